@@ -55,6 +55,9 @@ struct EventServerChange : tvo_api::Event {
     if (!ses.IsSubmitted() || ses.Param("elid") != "dns") return;
     const std::string wanted = ses.Param("packagegroup_dns");
     if (wanted == tvo_features::TurnOff || wanted == ses.OldValue("packagegroup_dns")) return;
+    // The keys of signed zones move along, but not half of them.
+    const auto names = ZoneNames("SELECT domain FROM core_dnssec_domain WHERE status='queue' LIMIT 1");
+    if (!names.empty()) throw axo_err::Conflict("domain_is_signing_with_dnssec", Readable(names.front()));
     for (const std::string& name : ZoneNames("SELECT name FROM domain WHERE dtype='master'")) TakeOver(name);
   }
 };

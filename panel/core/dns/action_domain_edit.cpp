@@ -53,6 +53,14 @@ tvo_limit::UserCursor NewOwner(const Session& ses, bool slave) {
   return user;
 }
 
+void CheckName(const Session& ses, const std::string& name, const tvo_limit::UserCursor& owner) {
+  CheckParents(ses, name);
+  // With his zone, somebody else would keep a site's or a mail domain's owner from all names below it.
+  if (ses.auth.level() == axo_access::User && !tvo_api::StrangersDomain(name, owner).empty())
+    throw axo_err::Access("domain", Readable(name));
+  if (tvo_api::IsPublicSuffix(name)) throw Fail("public_suffix", Readable(name));
+}
+
 void StoreNewRow(const Session& ses, const Domain& domain) {
   std::string name = ses.Param("name");
   if (!test::Trim<&test::Domain>(name)) throw axo_err::Value("name", ses.Param("name"), "domain", "");
@@ -61,11 +69,7 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
   if (tvo_db::GetCache()->Get<dns_db::DomainTable>()->DbFind("name = ?", name))
     throw axo_err::Exists("name", Readable(name));
   const auto owner = NewOwner(ses, type == "slave");
-  if (!IsAdmin(ses)) CheckParents(ses, name);
-  // With his zone, somebody else would keep a site's or a mail domain's owner from all names below it.
-  if (ses.auth.level() == axo_access::User && !tvo_api::StrangersDomain(name, owner).empty())
-    throw axo_err::Access("domain", Readable(name));
-  if (tvo_api::IsPublicSuffix(name) && !tvo_api::MayGiveNames(ses)) throw Fail("public_suffix", Readable(name));
+  if (!tvo_api::MayGiveNames(ses)) CheckName(ses, name, owner);
   if (type == "slave") RequireMaster(ses);
 
   domain->Name = name;

@@ -59,6 +59,11 @@ TEST_F(Neighbours, ADomainBringsItsSiteAndTakesItAlong) {
   Must(add + "name=eves.hers.example owner=eve");
   Must("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=www.eves.hers.example");
   AddSite("hers.example", "", "eve");
+  // An administrator's restore brings back what he had given away.
+  for (const std::string zone : {"eves.hers.example su=eve", "hers.example su=bob"}) {
+    Must("domain.delete elid=" + zone);
+    Must(add + "for_admin=on given_names=on name=" + zone);
+  }
   ASSERT_TRUE(Answers("http://news.example/", "<h1>portal.example"));
   EXPECT_THAT(Get("http://www.shop.example/"), HasSubstr("<h1>shop.example"));
   EXPECT_THAT(Get("http://www.xn--80aairftm.example/"), HasSubstr("<h1>магазин.example"));
