@@ -94,24 +94,36 @@ void DovecotInterface::SetSSLCertForDomain(const std::string& name, const std::s
   new axo_job::CallOnCommit("dovecot.reload", "hard=on");
 }
 
-// One broken box makes the program fail, but it still tells of the others.
+// One broken box makes the program fail, but it still tells of the others. An owner can also keep it waiting, by locks
+// and pipes among his boxes' files: so each is asked about by himself.
 bool DovecotInterface::CacheQuota(std::map<std::string, int>& used) const {
-  axo_proc::Execute report({doveadm_, "-f", "tab", "quota", "get", "-A"}, axo_proc::Execute::OutPipe);
-  auto lines = str::Split<StringVector>(report.SetTimeout(600).Str(), "\n");
-  for (std::string& line : lines) {
-    // The address, the quota's name, what it counts, and how much of that: KiB.
-    const std::string address = str::GetWord(line, '\t');
-    str::GetWord(line, '\t');
-    if (str::GetWord(line, '\t') == "STORAGE") used[address] = static_cast<int>(str::Int64(line) / 1024);
+  std::map<std::string, StringVector> owners;
+  const auto box = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
+  for (box->First(); !box->Eof(); box->Next()) owners[box->uid.Str()].push_back(box->name.Str());
+
+  bool whole = true;
+  const axo_file::Tmp list("/tmp/boxes");
+  for (const auto& [uid, boxes] : owners) {
+    axo_file::Write(list.path, str::Join(boxes, "\n") + "\n");
+    axo_proc::Execute report({doveadm_, "-o", "mail_max_lock_timeout=5s", "-f", "tab", "quota", "get", "-F", list.path},
+                             axo_proc::Execute::OutPipe);
+    report.SetTimeout(60 + static_cast<int>(boxes.size() / 10));
+    for (std::string& line : str::Split<StringVector>(report.Str(), "\n")) {
+      // The address, the quota's name, what it counts, and how much of that: KiB, or "error".
+      const std::string address = str::GetWord(line, '\t');
+      str::GetWord(line, '\t');
+      if (str::GetWord(line, '\t') != "STORAGE" || line.starts_with("error")) continue;
+      used[address] = static_cast<int>(str::Int64(line) / 1024);
+    }
+    whole = report.Result() == 0 && whole;
   }
-  if (report.Result() == 0) return true;
-  AXO_LOG(logger, WARNING, "Unable to get email quota.");
-  return false;
+  if (!whole) AXO_LOG(logger, WARNING, "Unable to get email quota.");
+  return whole;
 }
 
 void DovecotInterface::Measure() {
   measured = {};
-  if (DovPasswdConfig::Get<DovPasswd>(passwd_, true)->First()) measured.whole = CacheQuota(measured.used);
+  measured.whole = CacheQuota(measured.used);
 }
 
 void DovecotInterface::CacheSizes() {
