@@ -45,8 +45,9 @@ class Signed : public DnsTest {
     EXPECT_TRUE(Soon(Dig("+short " + zone + " DS") + " | grep '^" + newest + " '"));
   }
 
-  /// The daily run; returns its status.
+  /// The daily run; returns its status. A panel that starts may be at it by itself.
   static int Upkeep() {
+    EXPECT_TRUE(Soon("! pgrep -x tvodns_dnssec && ! pgrep -f '[j]obrunner.*dns_upkeep'"));
     const std::string driver = Server::package == "bind" ? "named" : "pdns";
     return InPanel("sbin/tvodns_dnssec --manager panvera --driver " + driver).code;
   }
