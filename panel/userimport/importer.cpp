@@ -118,8 +118,7 @@ void Import4::CopyRemoteFiles() {
   // PHP's settings name this server's programs: the panel has just written them.
   StringVector ours;
   for (axo_file::Dir dir(Param("userhomedir"), axo_file::IgnoreMissed); dir.Read();)
-    if (dir.HasPrefix("php-bin"))
-      for (const char* file : {"/php", "/php.ini"}) ours.push_back(dir.name() + file);
+    if (dir.HasPrefix("php-bin")) ours.push_back(dir.name());
   userimport::SyncUserFiles files(username_, from, Side::Local(Param("userhomedir")), Checked("overwrite"), ours);
   if (files.Result() != 0) Tell("files", {{"value", username_}}, files.Output());
 }

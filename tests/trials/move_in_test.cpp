@@ -150,6 +150,18 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
                 "find cur new -type f | wc -l"),
             "newer\n1\n");
   EXPECT_THAT(New("curl -sSk -m 30 -u box@amy.example:new-secret imaps://198.51.100.2/"), testing::HasSubstr("INBOX"));
+
+  // And once more, for what is here: all is there once.
+  New("crontab -l -u amy | sed 's/^7 /8 /' | crontab -u amy - && sbin/axoctl -m panvera userimport.users sok=ok "
+      "snext=ok "
+      "itype=panvera5_remote userlist=amy remote_user=root url=https://198.51.100.1:1500/panvera "
+      "servername=198.51.100.1 ssh_port=22 auth_type=bykey import_files=on shell_auto=on ipaddrs=198.51.100.2 "
+      "overwrite_mode=replace && for i in $(seq 200); do ls var/userimport_params* >/dev/null 2>&1 || break; "
+      "sleep 0.2; done");
+  EXPECT_EQ(
+      New("cat /var/www/amy/data/www/elsewhere/own.txt; crontab -l -u amy | grep -E '^[0-9#]+ .*(date|true|false)'"),
+      "my page\n7 */3 * * 1-5\tdate +\\%F >/dev/null 2>&1\n### 6 5 * * 2,5\ttrue\n6 5 4 3 *\tfalse\n");
+  EXPECT_THAT(New("sbin/axoctl -m panvera problems"), testing::Not(testing::HasSubstr("Not all files")));
 }
 
 TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {

@@ -3,11 +3,24 @@
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/stdconfig.h>
 
+#include <map>
+
 #include "remote5.h"
 
 namespace tvopriv_action_userimport {
 
 using str::url::Encode;
+
+namespace {
+
+/// As a job's form has it: that nobody gets what it prints is a box there.
+std::string WithoutSilence(const std::string& command) {
+  const std::string silent = " >/dev/null 2>&1";
+  return command.size() > silent.size() && command.ends_with(silent) ? command.substr(0, command.size() - silent.size())
+                                                                     : command;
+}
+
+}  // namespace
 
 // ---- FTP
 
@@ -77,12 +90,10 @@ void ImportAxo4Tools::PrepareCron(Session& ses, axo_xml::XPath& jobs) {
   if (jobs.empty()) return;
   static const StringMap periods = {{"hourly", "every_hour"},   {"daily", "every_day"},   {"weekly", "every_week"},
                                     {"monthly", "every_month"}, {"yearly", "every_year"}, {"reboot", "key_reboot"}};
-  const std::string silent = " >/dev/null 2>&1", old_panel = "/usr/local/panvera/";
+  const std::string old_panel = "/usr/local/panvera/";
   StringSet here;
   for (const auto& [key, command] : GetLocalList("scheduler&su=" + Encode(user_), "key", "command"))
-    here.insert(command.size() > silent.size() && command.ends_with(silent)
-                    ? command.substr(0, command.size() - silent.size())
-                    : command);
+    here.insert(WithoutSilence(command));
   const auto stat = GetStatPtr("stat_80cron");
   for (const auto& job : jobs) {
     const std::string command = job.Text("name"), period = job.Text("period");
@@ -132,21 +143,31 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
   const auto rows = Completed(jobs, "scheduler.edit", "key");
   if (rows.empty()) return;
   const StringMap& here = GetLocalList("scheduler&su=" + Encode(user_), "key", "command");
-  StringSet commands;  // of jobs whose time he may have changed here
-  for (const auto& [key, command] : here) commands.insert(command);
+  StringSet commands, theirs;
+  std::multimap<std::string, std::string> changed;  // jobs whose time he may have changed here, by their commands
+  for (const auto& job : rows) theirs.insert(userimport::KeyOf(job, "key"));
+  for (const auto& [key, command] : here) {
+    commands.insert(WithoutSilence(command));
+    if (!theirs.contains(key)) changed.emplace(WithoutSilence(command), key);
+  }
   // Sites make these themselves.
   const std::string own = axo_cf::GetPath("analyzer.d") + "/";
   for (const auto& job : rows) {
     if (own.size() > 1 && job.Text("command").starts_with(own)) continue;
-    const bool is_here = here.contains(userimport::KeyOf(job, "key"));
-    if ((is_here || commands.contains(job.Text("command"))) && !replace_) {
+    const std::string command = WithoutSilence(job.Text("command"));
+    std::string known = userimport::KeyOf(job, "key");
+    if (!replace_ && (here.contains(known) || commands.contains(command))) {
       ++stat->skipped;
       continue;
     }
-    StringMap params;  // with its key the job that is here is changed
-    userimport::FillParamsMap(job, params,
-                              std::string("removed_experience_tags,userexperience") + (is_here ? "" : ",elid"), false);
+    if (!here.contains(known)) {
+      const auto same = changed.extract(command);
+      known = same ? same.mapped() : "";
+    }
+    StringMap params;
+    userimport::FillParamsMap(job, params, "removed_experience_tags,userexperience,elid", false);
     params["sok"] = "ok";
+    if (!known.empty()) params["elid"] = known;  // that one is changed: else it would run twice
     Call(ses, "stat_80cron", "scheduler.edit", params, "cron_create", str::url::Decode(params["key"]));
   }
 }

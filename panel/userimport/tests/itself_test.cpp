@@ -25,8 +25,8 @@ TEST_F(Itself, KeepsWhatItHas) {
   };
   in("mariadb -u amy_my -pamy-secret shop -e \"CREATE TABLE t (a TEXT); INSERT INTO t VALUES ('my row')\"");
   // As the panel writes them for sites whose PHP runs by itself.
-  in("cd ~amy && mkdir php-bin && echo here >php-bin/php && echo here >php-bin/php.ini && chown -R amy: php-bin && "
-     "chmod 0555 php-bin/php && chmod 0400 php-bin/php.ini");
+  in("cd ~amy && mkdir php-bin && echo here >php-bin/php && echo here >php-bin/.php.ini && chown -R amy: php-bin && "
+     "chmod 0555 php-bin/php && chmod 0400 php-bin/.php.ini");
   // Root's own start-up files would take seconds for each command.
   in("rm -f /root/.bashrc; ln -sfn $PWD /usr/local/axo5; mkdir -p /run/sshd /root/.ssh && /usr/sbin/sshd && ssh-keygen "
      "-q -N '' -f etc/k && "
