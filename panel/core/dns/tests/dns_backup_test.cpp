@@ -124,8 +124,9 @@ TEST_F(WholeZones, ThatCannotBeSignedGoOnAnsweringAndHoldUpNoOther) {
   EXPECT_THAT(Must("domain.record elid=bad.test"), Not(HasSubstr("undone")));
   EXPECT_TRUE(Idle());
 
-  // As a crash leaves it.
+  // As a crash leaves it. The panel that starts then doesn't wait for the night.
   Sql("UPDATE core_dnssec_domain SET status='queue', update_time=0 WHERE domain='good.test'");
+  EXPECT_TRUE(Soon("cat var/longtask.log", "'dns_upkeep' finished with status ERR"));
   EXPECT_EQ(Upkeep(), 1);
   EXPECT_EQ(Ask("SELECT group_concat(status || (update_time > 0)) FROM core_dnssec_domain"), "protected0,protected1");
   EXPECT_TRUE(Validates("bad.test", "www.bad.test"));
