@@ -4,6 +4,10 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
+#include <tvoapi/unfinished_later.h>
+#include <tvocommonbase/periodic.h>
 
 namespace account {
 
@@ -32,14 +36,38 @@ bool IsCentos8() {
 
 namespace {
 
+const StringSet Retried = {NoteKind, JobsNoteKind, "ftp_user"};  // what a suspension changes on the server
+
+}  // namespace
+
+void RetryUndo() try {
+  if (!tvo_api::IsRepairing()) tvo_api::KeepUnfinished(Retried);  // that of a repair stays anyway
+} catch (const axo_err::Error& error) {                           // nothing was noted, and the disk is full
+  AXO_LOG(logger, WARNING, "An undo isn't tried again: %s", error.what());
+}
+
+namespace {
+
 class CheckUnixUser : public tvo_api::CheckValue {
  public:
   CheckUnixUser() : CheckValue("unixuser", true, axo_access::AccessAll) {}
   bool Check(std::string& value, const std::string&) const override { return test::UnixUserName(value); }
 };
 
+struct ActionUnfinished : tvo_api::ConstAction {
+  ActionUnfinished() : ConstAction("user.unfinished", axo_access::AccessSuper) {}
+  void Execute(tvo_api::Session&) const override { tvo_api::RetryUnfinished(Retried); }
+};
+
 TVO_MODULE(account_checks, "") {
   new CheckUnixUser;
+}
+
+// Not before the start has tried it.
+TVO_MODULE(account_unfinished, "sysuser periodic axo:services") {
+  new ActionUnfinished;
+  axo_cf::AddParam("UserUnfinishedPeriod", "1");
+  periodic::RegisterAction("user.unfinished", "", "UserUnfinishedPeriod");
 }
 
 }  // namespace

@@ -14,6 +14,11 @@ extern axo_log::Module logger;
 
 /// What an account is called in the notes of unfinished changes; the key is its name.
 inline constexpr char NoteKind[] = "user";
+/// The same for his scheduled jobs.
+inline constexpr char JobsNoteKind[] = "user.jobs";
+
+/// For an undo that fails, as on a full disk: the panel tries every minute to put right what has been noted.
+void RetryUndo();
 
 /// Everybody's home lies in a folder that its owner and the web server may pass, but not the other users: they are all
 /// in this group.

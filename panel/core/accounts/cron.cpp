@@ -49,8 +49,6 @@ class ActionRun : public tvo_api::FormAction {
 
 // A suspended user's jobs rest, and go with him.
 
-const char NoteKind[] = "user.jobs";
-
 /// His table as it was, should the request fail after all.
 class TableUndo : public axo_job::SafeJob {
  public:
@@ -58,8 +56,10 @@ class TableUndo : public axo_job::SafeJob {
 
  private:
   void onRollback() override {
-    if (const auto written = tvo_api::task::WriteCrontab(name_, text_); written.status)
-      throw axo_err::Error("scheduler", "write", name_).add_param("output", written.errors);
+    const auto written = tvo_api::task::WriteCrontab(name_, text_);
+    if (!written.status) return;
+    account::RetryUndo();
+    throw axo_err::Error("scheduler", "write", name_).add_param("output", written.errors);
   }
   const std::string name_, text_;
 };
@@ -70,7 +70,7 @@ const char WasActive[] = "jobs_stay";
 void NoteJobs(const std::string& name, bool active) {
   const auto table = tvo_api::task::ReadCrontab(name);
   if (table.status || table.text.empty()) return;
-  tvo_api::NoteUnfinished(NoteKind, name, {{"table", table.text}, {"active", str::OnOff(active)}});
+  tvo_api::NoteUnfinished(account::JobsNoteKind, name, {{"table", table.text}, {"active", str::OnOff(active)}});
   new TableUndo(name, table.text);
 }
 
@@ -127,7 +127,7 @@ TVO_MODULE(scheduler, "") {
   new EventUserSuspend;
   new EventUserResume;
   new EventUserDelete;
-  tvo_api::OnUnfinished(NoteKind, &RepairJobs);
+  tvo_api::OnUnfinished(account::JobsNoteKind, &RepairJobs);
 }
 
 }  // namespace

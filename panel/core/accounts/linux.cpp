@@ -152,7 +152,10 @@ void DeleteGroup(const std::string& name, gid_t gid) {
   if (gid == 0 || axo_user::GroupByGid(gid) != name) return;
   AXO_LOG(logger, WARNING, "Group '%s' was not deleted. Try to delete", name.c_str());
   const auto [code, output] = Run({"groupdel", "--", name});
-  if (code != 0 && code != 6) PostProblem("group_delete", name, output);
+  constexpr int missing = 6, not_written = 10;
+  if (code == not_written && tvo_api::IsRepairing()) throw axo_err::Error("group", "delete", name);
+  if (code == not_written) account::RetryUndo();
+  if (code != 0 && code != missing) PostProblem("group_delete", name, output);
 }
 
 // What he runs would go on, in the end as the next one with his number.
@@ -226,9 +229,12 @@ class Keep : public axo_job::SafeJob {
   ~Keep() override { kept_.erase(name_); }
 
  protected:
-  void onRollback() override {
+  void onRollback() override try {
     RestoreShadow(name_, shadow_);
     if (ShellOf(name_) != shell_) SetShell(name_, shell_);
+  } catch (const axo_err::Error&) {
+    account::RetryUndo();
+    throw;
   }
 
  private:
@@ -472,7 +478,10 @@ void LinuxInterface::Close(const User& user) const {
 }
 
 void LinuxInterface::Delete(const User& user) const {
-  if (!DeleteAccount(user)) throw axo_err::Error("user", "delete");
+  if (!DeleteAccount(user)) {
+    account::RetryUndo();
+    throw axo_err::Error("user", "delete");
+  }
   RemoveRemains(user);
 }
 

@@ -287,6 +287,24 @@ TEST_F(UserTest, RestsWhileSuspended) {
   EXPECT_EQ(Call("admin.resume elid=root su=ann2").code, 0);
 }
 
+TEST_F(UserTest, IsLetInAgainAfterASuspensionThatFailedOnAFullDisk) {
+  Must("user.edit sok=ok name=ivo passwd=secret1");
+  const std::string state = "getent shadow ivo; crontab -l -u ivo";
+  ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u ivo -").code, 0);
+  const std::string before = InPanel(state).text;
+  // The disk is full as soon as the account is closed.
+  ASSERT_EQ(InPanel("for tool in bin/crontab sbin/usermod; do mv /usr/$tool /usr/$tool.real; "
+                    "printf '#!/bin/sh\\n[ ! -e /tmp/full ] || exit 1\\n%s \"$@\"\\n' /usr/$tool.real >/usr/$tool; "
+                    "chmod 755 /usr/$tool; done; echo 'touch /tmp/full' >>/usr/sbin/usermod")
+                .code,
+            0);
+  EXPECT_EQ(Call("user.suspend elid='ivo, nobody-of-that-name'").code, 1);
+  ASSERT_EQ(InPanel("for tool in bin/crontab sbin/usermod; do mv /usr/$tool.real /usr/$tool; done").code, 0);
+  EXPECT_NE(InPanel(state).text, before);
+  Must("user.unfinished");
+  EXPECT_EQ(InPanel(state).text, before);
+}
+
 TEST_F(UserTest, CanBeSuspendedWhenSomebodyHasRemovedHisAccount) {
   ASSERT_EQ(Call("user.edit sok=ok name=elmo passwd=secret1").code, 0);
   ASSERT_EQ(InPanel("userdel elmo").code, 0);
