@@ -4,6 +4,7 @@
 // Apache and the FTP servers look for links before they open a path, or not at all. A user who swaps a folder for a
 // link in between would get his neighbour's files from them. Here it is judged what was really opened.
 #include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <grp.h>
 #include <pwd.h>
@@ -15,6 +16,7 @@
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <iterator>
 
@@ -147,9 +149,45 @@ bool IsStrangers(const char* path) {
   return false;
 }
 
+/// Whether Apache may have one more process at work for a user: nobody's requests that hang take all of them. Each
+/// place is a byte of a file, and its lock ends with the process.
+bool HasPlace(uid_t uid) {
+  const char* const places = std::getenv("PANVERA_PLACES");
+  const int count = places ? std::atoi(places) : 0;
+  const int file = count ? Open("/var/lock/apache2/places", O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600) : -1;
+  if (file < 0) return true;
+  for (int place = 0; place < count; ++place) {
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    lock.l_start = static_cast<off_t>(uid) * count + (getpid() + place) % count;
+    lock.l_len = 1;
+    if (!fcntl(file, F_OFD_SETLK, &lock)) return true;
+  }
+  close(file);
+  return false;
+}
+
 }  // namespace
 
 extern "C" {
+
+/// Here a process of Apache's becomes a site's owner.
+int setuid(uid_t uid) noexcept {
+  static const auto become = reinterpret_cast<int (*)(uid_t)>(dlsym(RTLD_NEXT, "setuid"));
+  const bool begins = uid != geteuid() && IsPanelUser(uid);
+  if (begins && !HasPlace(uid)) {
+    errno = EAGAIN;
+    return -1;
+  }
+  if (become(uid)) return -1;
+  // What his scripts start would write into the server's own log, which no quota bounds.
+  const int nowhere = begins ? Open("/dev/null", O_WRONLY | O_CLOEXEC) : -1;
+  if (nowhere >= 0) {
+    dup2(nowhere, STDERR_FILENO);
+    close(nowhere);
+  }
+  return 0;
+}
 
 int seteuid(uid_t uid) noexcept {
   uid_t* place = worked_as;

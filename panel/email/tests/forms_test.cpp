@@ -106,10 +106,12 @@ TEST_F(MailTest, ALockedBoxKeepsNoOtherFromBeingMeasured) {
   AddBox("box@measured.example");
   ASSERT_TRUE(Soon(LogsIn("box@locked.example")));
   Sh("runuser -u bob -- sh -c 'head -c 3M /dev/zero >~bob/email/measured.example/box/.maildir/new/1'");
-  const std::string lock = "import fcntl, time; file = open('dovecot.index.log', 'r+'); fcntl.lockf(file, 2); "
-                           "print(flush=True); time.sleep(60)";
+  const std::string lock =
+      "import fcntl, time; file = open('dovecot.index.log', 'r+'); fcntl.lockf(file, 2); "
+      "print(flush=True); time.sleep(60)";
   Sh("cd ~ann/email/locked.example/box/.maildir && mkfifo /tmp/held && "
-     "(runuser -u ann -- python3 -c " + testkit::Quote(lock) + " >/tmp/held 2>&1 &) && head -n 1 /tmp/held");
+     "(runuser -u ann -- python3 -c " +
+     testkit::Quote(lock) + " >/tmp/held 2>&1 &) && head -n 1 /tmp/held");
   EXPECT_EQ(InPanel("timeout 50 sbin/axoctl -m panvera recache.email.used").code, 0);
   EXPECT_EQ(Sh("sqlite3 etc/panvera.db \"SELECT used FROM email WHERE path LIKE '%/measured.example/box'\""), "3\n");
 }

@@ -18,6 +18,20 @@ TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
     EXPECT_THAT(Get("http://shop.example/" + file), testing::HasSubstr(" 403 ")) << file;
 }
 
+TEST_F(Sites, OneUsersHangingScriptsLeaveProcessesToOthers) {
+  const std::string scripts[][3] = {{"bob", "hang.example", "sleep 40"},
+                                    {"eve", "calm.example", "printf 'Content-Type: text/plain\\n\\nCalm'"}};
+  for (const auto& [user, site, line] : scripts) {
+    Must("user.edit sok=ok elid=" + user + " limit_webdomains= limit_ssl=on limit_cgi=on");
+    AddSite(site, "cgi=on", user);
+    Put(site, "a.cgi", "#!/bin/sh\n" + line, user);
+    As(user, "chmod 755 " + Root(site, user) + "/a.cgi");
+  }
+  ASSERT_TRUE(Answers("http://calm.example/a.cgi", "Calm"));
+  Sh("for i in $(seq 300); do " + Curl("http://hang.example/a.cgi") + " >/dev/null 2>&1 & done; sleep 12");
+  EXPECT_THAT(Get("http://calm.example/a.cgi", "-m 5"), testing::HasSubstr("Calm"));
+}
+
 // It believes what it is told of the visitor's address.
 TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
   AddSite("office.example", "cgi=on");

@@ -56,6 +56,11 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   EXPECT_TRUE(Answers("http://spy.example/", "Found []"));
   EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
 
+  // No quota would bound what his programs write into the server's log.
+  Put("php.example", "spill.php", "<?php echo 'Spilt', shell_exec('echo spilt-by-bob >&2');");
+  EXPECT_THAT(Get("http://php.example/spill.php"), HasSubstr("Spilt"));
+  EXPECT_THAT(Sh("cat /var/log/apache2/error.log"), Not(HasSubstr("spilt-by-bob")));
+
   Put("php.example", ".htaccess",
       "php_flag engine on\n<Files index.php>\nSetHandler application/x-httpd-php\n</Files>\n");
   Edit("php.example", "php=off");

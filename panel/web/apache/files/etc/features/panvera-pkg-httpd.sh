@@ -57,6 +57,7 @@ grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
 }
 # With ITK, too: it reads a site's files as their owner, but looks for .htaccess as root.
 guard_homes $root/envvars
+sed -i '/^export PANVERA_PLACES=/d' $root/envvars
 
 # The ports are written anew only when Apache changes its place: the panel and the administrator add to them.
 if is_on nginx; then
@@ -66,6 +67,11 @@ if is_on nginx; then
     printf '# nginx passes requests on to this address.\nListen %s\n' "$backend" | put - $root/ports.conf
   fi
   put_once $from/backend.conf $root/conf-enabled/panvera-backend.conf
+  # With ITK lib/homeguard.so leaves each user so many processes: one whose scripts hang would take the places of all.
+  # Without nginx visitors keep theirs for some seconds, and would be sent away.
+  echo 'export PANVERA_PLACES=100' >>$root/envvars
+  keep_copy $root/mods-available/mpm_prefork.conf
+  sed -i 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' $root/mods-available/mpm_prefork.conf
   guard_backend "${backend##*:}"
 else
   rm -f $root/conf-enabled/panvera-backend.conf
