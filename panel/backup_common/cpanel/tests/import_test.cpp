@@ -53,13 +53,13 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
   // The same again: he has worked here meanwhile.
   const std::string look =
       "cd /var/www/acct/data; cat www/shop.test/index.html; find . -path '*/cur/*' | wc -l; "
-      "mariadb -N acct_shop -e 'SELECT * FROM goods'";
+      "crontab -l -u acct | grep -c '^[*0-9]'; mariadb -N acct_shop -e 'SELECT * FROM goods'";
   Sh("cd /var/www/acct/data; rm $(find . -path '*/cur/*' | head -n 1); echo newer >www/shop.test/index.html; "
      "mariadb acct_shop -e 'DELETE FROM goods'");
   Import("acct", "", "completed");
-  EXPECT_EQ(Sh(look), "newer\n2\n");
+  EXPECT_EQ(Sh(look), "newer\n2\n2\n");
   Import("acct", "");
-  EXPECT_EQ(Sh(look), "The shop\n2\ngreen tea\n");
+  EXPECT_EQ(Sh(look), "The shop\n2\n2\ngreen tea\n");
   EXPECT_TRUE(Soon(services[5].first, services[5].second));
 }
 
