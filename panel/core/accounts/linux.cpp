@@ -478,7 +478,17 @@ void LinuxInterface::Close(const User& user) const {
 }
 
 void LinuxInterface::Delete(const User& user) const {
-  if (!DeleteAccount(user)) {
+  bool gone = DeleteAccount(user);
+  if (!gone) {
+    // The tools need room, and his files may be what has filled the disk.
+    try {
+      RemoveHome(user);
+      gone = DeleteAccount(user);
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(logger, ERROR, "The files of '%s' stay: %s", user->Name.AsString().c_str(), error.what());
+    }
+  }
+  if (!gone) {
     account::RetryUndo();
     throw axo_err::Error("user", "delete");
   }

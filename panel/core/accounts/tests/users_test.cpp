@@ -150,6 +150,7 @@ TEST_F(UserTest, IsNotDeletedByHalves) {
   EXPECT_EQ(Call("user.delete elid=tom").code, 0);
   Mend("sbin/userdel");
   EXPECT_NE(InPanel("pgrep -u tom").code, 0);
+  EXPECT_NE(InPanel("ls /var/www/tom").code, 0) << "the disk may be full of them";
   EXPECT_THAT(InPanel("su tom -s /bin/sh -c id").text, HasSubstr("expired"));
   EXPECT_THAT(Call("user.edit sok=ok name=tom passwd=secret1").text, HasSubstr("taken"));
   EXPECT_THAT(Call("problems").text, HasSubstr("An account is left over"));
