@@ -41,6 +41,46 @@ bool IsBlank(const xmlChar* text) {
 
 constexpr std::size_t MaxExpansion = 10'000'000;
 
+// libxml2 compares each attribute of an element with all others. A few megabytes from somebody's server can hold half a
+// million, which would take it a quarter of an hour.
+constexpr int MostAttributes = 1000;
+
+// Looks for such an element in a document that comes piece by piece, before the parser gets it.
+class Attributes {
+ public:
+  /// False when one has too many.
+  bool Take(const char* text, std::size_t size) {
+    for (const char* const end = text + size; text < end && count_ <= MostAttributes; ++text) {
+      if (place_ == Outside) text = std::find(text, end, '<');
+      if (text == end) break;
+      Take(*text);
+    }
+    return count_ <= MostAttributes;
+  }
+
+ private:
+  void Take(char c) {
+    if (c == '<') {  // stands in no tag, nor in the quotes there
+      place_ = Begin;
+      count_ = 0;
+    } else if (place_ == Begin) {
+      place_ = c == '!' || c == '?' ? Outside : Tag;
+    } else if (place_ == Quotes) {
+      if (c == quote_) place_ = Tag;
+    } else if (place_ == Tag && (c == '"' || c == '\'')) {
+      place_ = Quotes;
+      quote_ = c;
+      ++count_;
+    } else if (c == '>') {
+      place_ = Outside;
+    }
+  }
+
+  enum { Outside, Begin, Tag, Quotes } place_ = Outside;
+  char quote_ = 0;
+  int count_ = 0;
+};
+
 // Whether an entity's text names another one, by `sign` and ";". The five that XML has itself are harmless.
 bool NamesEntity(const char* text, char sign) {
   while ((text = std::strchr(text, sign))) {
@@ -92,6 +132,7 @@ class Parser {
     if (!parser) throw Fail("parser");
     parser->_private = this;
     parser->sax->entityDecl = OnEntity;
+    parser->sax->attributeDecl = OnAttribute;
     parser->sax->error = OnError;
   }
 
@@ -102,11 +143,22 @@ class Parser {
   DocPtr Check(xmlDocPtr made) const {
     DocPtr doc(made, xmlFreeDoc);
     if (doc && !Failed() && !IsBomb(made)) return doc;
-    AXO_LOG(logger, WARNING, "Bad XML, line %d: %s", line_, *fault_ ? fault_ : "entities that stand for too much");
+    AXO_LOG(logger, WARNING, "Bad XML, line %d: %s", line_, *fault_ ? fault_ : "it stands for too much");
     return {nullptr, xmlFreeDoc};
   }
 
  private:
+  // Those with a value count for each element of that name.
+  static void OnAttribute(void* context, const xmlChar* element, const xmlChar* name, int type, int use,
+                          const xmlChar* value, xmlEnumerationPtr choices) {
+    const auto parser = static_cast<xmlParserCtxtPtr>(context);
+    if (++static_cast<Parser*>(parser->_private)->declared_ <= MostAttributes)
+      return xmlSAX2AttributeDecl(context, element, name, type, use, value, choices);
+    xmlFreeEnumeration(choices);
+    xmlStopParser(parser);
+    parser->wellFormed = 0;
+  }
+
   static void OnError(void* context, const char*, ...) {
     const auto parser = static_cast<xmlParserCtxtPtr>(context);
     auto& self = *static_cast<Parser*>(parser->_private);
@@ -120,6 +172,7 @@ class Parser {
   }
 
   std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser_;
+  int declared_ = 0;
   int line_ = 0;
   char fault_[200] = "";
 };
@@ -332,6 +385,8 @@ void Xml::Load(std::istream& stream) {
   std::memcpy(copy, buffer, begin);
   RemoveBadChars(copy, begin, length, sequence, expected);
   std::size_t carry = sequence - expected;
+  Attributes attributes;
+  attributes.Take(buffer, begin - carry);
   const Parser parser(xmlCreatePushParserCtxt(nullptr, nullptr, buffer, static_cast<int>(begin - carry), "stream"));
   xmlCtxtUseOptions(parser.get(), XML_PARSE_HUGE);
   std::memmove(buffer, buffer + begin - carry, carry);
@@ -344,7 +399,8 @@ void Xml::Load(std::istream& stream) {
     carry = sequence - expected;
     skipped += stream.gcount() + static_cast<long>(carry) - static_cast<long>(length);
     length -= carry;
-    xmlParseChunk(parser.get(), buffer, static_cast<int>(length), last);
+    if (!attributes.Take(buffer, length)) parser.get()->wellFormed = 0;
+    if (!parser.Failed()) xmlParseChunk(parser.get(), buffer, static_cast<int>(length), last);
     if (parser.Failed()) break;
     std::memmove(buffer, buffer + length, carry);
   }
@@ -362,6 +418,10 @@ void Xml::LoadFromFile(const std::string& path) {
     AXO_LOG(logger, WARNING, "Empty XML file '%s'", path.c_str());
     return;
   }
+  Attributes attributes;
+  std::ifstream file(path, std::ios::binary);
+  for (char piece[65536]; file.read(piece, sizeof piece), file.gcount() > 0;)
+    if (!attributes.Take(piece, file.gcount())) throw Fail("parse_file", path);
   const Parser parser(xmlNewParserCtxt());
   DocPtr doc = parser.Check(xmlCtxtReadFile(parser.get(), path.c_str(), nullptr, XML_PARSE_HUGE));
   if (!doc) throw Fail("parse_file", path);
@@ -375,6 +435,7 @@ void Xml::LoadFromString(const std::string& text) {
     AXO_LOG(logger, WARNING, "Use empty string as XML document");
     return;
   }
+  if (!Attributes().Take(clean.data(), clean.size())) throw Fail("parse", "too many attributes");
   const Parser parser(xmlNewParserCtxt());
   DocPtr doc = parser.Check(
       xmlCtxtReadMemory(parser.get(), clean.data(), static_cast<int>(clean.size()), nullptr, nullptr, XML_PARSE_HUGE));

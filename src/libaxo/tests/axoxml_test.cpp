@@ -93,19 +93,27 @@ TEST(Xml, RefusesBombs) {
     const std::string former = "&#37;p" + std::to_string(i - 1) + ";";
     parameters += "<!ENTITY % p" + std::to_string(i) + " '" + former + former + "'>";
   }
-  std::string many;
-  for (int i = 0; i < 20'000; ++i) many += "&x;";
+  std::string many, attributes, defaults, quotes;
+  for (int i = 0; i < 20'000; ++i) {
+    many += "&x;";
+    attributes += " b" + std::to_string(i) + "='>'";
+    defaults += "<!ATTLIST b b" + std::to_string(i) + " CDATA ''>";
+    quotes += "b='' ";
+  }
   const std::string bombs[] = {
       document("<!ENTITY x 'x'><!ENTITY y '&x;&x;'>", "&y;"),
       document("<!ENTITY x 'x'><!ENTITY y '&#38;x;'>", "&y;"),
       document(parameters + "%p19;", ""),
       document("<!ENTITY x '" + std::string(1000, 'x') + "'>", many),
+      document("", "<!-- <b c=' --><b" + attributes + "/>"),
+      document(defaults, "<b/>"),
   };
   for (const auto& bomb : bombs) {
     EXPECT_EQ(Caught([&] { XmlString xml(bomb); }), "xml parse") << bomb.substr(0, 80);
     std::istringstream stream(bomb);
     EXPECT_EQ(Caught([&] { Xml xml(stream); }), "xml parse") << bomb.substr(0, 80);
   }
+  EXPECT_EQ(Caught([&] { XmlString xml(document("", "<b>" + quotes + "</b><![CDATA[" + quotes + "]]>")); }), "nothing");
   EXPECT_EQ(XmlString(document("<!ENTITY x 'a &lt; &#38;#38; 5&#37;'>", "&x;")).GetRoot().Str(), "a < & 5%");
   EXPECT_EQ(XmlString(document("<!ENTITY x SYSTEM 'file:///etc/passwd'>", "&x;")).GetRoot().Str(), "");
 }
