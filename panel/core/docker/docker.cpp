@@ -58,26 +58,23 @@ void Run(StringMap parameters) {
   DockerOperation(Operation::run, str::Replace(line, words));
 }
 
-bool Answers(const axo_db::ConnectionParams& server) {
+/// Asks without a password: while the server is down, its port is open to any program of a customer. Once it runs, it
+/// refuses that.
+bool Answers(const std::string& host) {
   try {
-    axo_db::Connect(server);
+    axo_db::Connect({.type = "mysql", .host = host, .user = "root"});
     return true;
   } catch (const axo_err::Error& error) {
-    // Waiting doesn't mend a wrong password: whoever logs in next says what is the matter.
     return error.xml().Str().find("Access denied") != std::string::npos;
   }
 }
 
-void AwaitServer(StringMap parameters, const std::string& password) {
+void AwaitServer(StringMap parameters) {
   const auto attempts = str::Int(axo_cf::GetParam("DockerMaxAttempt"));
   if (attempts < 0) throw axo_err::Error("mysqlserver", "count_error");
-  axo_db::ConnectionParams server;
-  server.type = "mysql";
-  server.host = HostAndPort(parameters["host"], parameters["port"]);
-  server.user = "root";
-  server.password = password;
+  const std::string host = HostAndPort(parameters["host"], parameters["port"]);
   const auto limit = std::chrono::steady_clock::now() + attempts * AttemptTime;
-  while (!Answers(server)) {
+  while (!Answers(host)) {
     RefuseDeadContainer(parameters["name"]);
     if (std::chrono::steady_clock::now() >= limit) throw axo_err::Error("mysqlserver", "count_error");
     axo_proc::Sleep(1000);
@@ -115,7 +112,7 @@ struct ActionCheckRestart : tvo_api::ConstAction {
 
   void Execute(Session& ses) const override {
     const auto server = tvo_db::GetCache()->Get<DbMySQLServers>();
-    if (server->FindByServer(ses.Param("container"))) AwaitServer(server->Parameters(), server->RootPasswd);
+    if (server->FindByServer(ses.Param("container"))) AwaitServer(server->Parameters());
     ses.Ok();
   }
 };
@@ -244,9 +241,8 @@ std::string HostAndPort(const std::string& address, const std::string& port) {
   return (address.find(':') == std::string::npos ? address : "[" + address + "]") + ":" + port;
 }
 
-SetDockerContainer::SetDockerContainer(StringMap parameters, const std::string& old_name, bool reinstall,
-                                       std::string password)
-    : parameters_(std::move(parameters)), password_(std::move(password)) {
+SetDockerContainer::SetDockerContainer(StringMap parameters, const std::string& old_name, bool reinstall)
+    : parameters_(std::move(parameters)) {
   for (const char* key : {"name", "type"})
     if (parameters_[key].empty()) throw axo_err::Value(key, "");
   const bool published = parameters_.contains("port");
@@ -254,13 +250,12 @@ SetDockerContainer::SetDockerContainer(StringMap parameters, const std::string& 
   if (!reinstall || old_name != parameters_["name"]) RefuseTakenName(parameters_["name"]);  // the undo would remove it
 
   const auto server = tvo_db::GetCache()->Get<DbMySQLServers>();
-  if (password_.empty() && server->HomeDir.Lookup(parameters_["install_dir"])) password_ = server->RootPasswd;
   if (reinstall && server->FindByServer(old_name)) before_ = server->Parameters();
   try {
     if (reinstall) StopAndRemoveContainer(old_name);
     Run(parameters_);
     if (!published) return;
-    AwaitServer(parameters_, password_);
+    AwaitServer(parameters_);
     Record(parameters_, old_name);  // only now: a written row keeps all other changes waiting
   } catch (...) {
     Rollback();
@@ -272,7 +267,7 @@ void SetDockerContainer::onRollback() {
   StopAndRemoveContainer(parameters_["name"]);
   if (before_.empty()) return;
   Run(before_);
-  AwaitServer(before_, password_);
+  AwaitServer(before_);
 }
 
 }  // namespace docker

@@ -74,24 +74,23 @@ void RefuseDeadContainer(const std::string& name);
 /// "192.0.2.1:3310", "[2001:db8::1]:3310".
 std::string HostAndPort(const std::string& address, const std::string& port);
 
-/// Runs a MySQL container, and returns when its server answers root. The parameters are "name", "type", "image",
+/// Runs a MySQL container, and returns when its server answers. The parameters are "name", "type", "image",
 /// "install_dir", "conf_dir", "host" and "port".
 ///
 /// An image makes a new server whose root has no password. That happens only without "port": such a container has no
 /// network, and is neither waited for nor recorded. One with a port is refused unless its folder has a server's data.
 ///
 /// With `reinstall` it takes the place of the container `old_name`, whose row must be unchanged as yet; a rollback
-/// brings that one back. `password` is for a server that has no row.
+/// brings that one back.
 class SetDockerContainer : public axo_job::SafeJob {
  public:
-  SetDockerContainer(StringMap parameters, const std::string& old_name, bool reinstall, std::string password = {});
+  SetDockerContainer(StringMap parameters, const std::string& old_name, bool reinstall);
 
  private:
   void onRollback() override;
 
   StringMap parameters_;
   StringMap before_;
-  std::string password_;
 };
 
 }  // namespace docker

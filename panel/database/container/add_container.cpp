@@ -214,7 +214,7 @@ void DockerAddMysqlContainer::Execute(Session& ses) const {
   ses.ProgressNextStep("server_download");
   Pull(image);
   if (!kept) SetRootPassword(ses, server->Parameters(), password);
-  new docker::SetDockerContainer(server->Parameters(), "", false, server->RootPasswd);
+  new docker::SetDockerContainer(server->Parameters(), "", false);
   server->Post();
 }
 

@@ -115,6 +115,25 @@ TEST_F(Container, RestartsForASettingAndOutlivesABadOne) {
   EXPECT_THAT(InPanel("cat /etc/tvomysql/box/custom.cnf").text, Not(HasSubstr("nonsense")));
 }
 
+/// While it is down, any customer can take its port, and ask for the password in clear as a server may.
+TEST_F(Container, TellsItsPasswordToNobodyElse) {
+  const std::string impostor =
+      "sub answer { print $c substr(pack(q(V), length $_[1]), 0, 3), chr $_[0], $_[1]; sysread $c, $_, 9999 } $| = 1;"
+      " my $l = IO::Socket::INET->new(LocalAddr => q(127.0.0.1), LocalPort => 3310, Listen => 9, ReuseAddr => 1);"
+      " while ($c = $l->accept) { $c->autoflush(1);"
+      " answer(0, qq(\\x0a5.7.1\\0) . pack(q(V), 1) . qq(12345678\\0) . pack(q(vCvvC), 0xf7ff, 33, 2, 8, 21) ."
+      " qq(\\0) x 10 . qq(123456789012\\0mysql_native_password\\0));"
+      " answer(2, qq(\\xfemysql_clear_password\\0)); print qq(called $_\\n) }";
+  InPanel("docker stop box");
+  InPanel("systemd-run -q --unit=impostor --uid=ann -p StandardOutput=file:/tmp/told perl -MIO::Socket::INET -e " +
+          testkit::Quote(impostor));
+  ASSERT_TRUE(Soon("ss -Htln sport = 3310", "127.0.0.1"));
+  EXPECT_NE(Failure("db.server.settings elid=box"), "");
+  EXPECT_THAT(InPanel("systemctl stop impostor; cat /tmp/told").text, Not(HasSubstr("secret")));
+  InPanel("docker start box");
+  Must("docker.check.restart container=box");
+}
+
 TEST_F(Container, RefusesWhatWouldHarmOthers) {
   InPanel("docker create --name stranger " + image);
   const std::pair<std::string, std::string> cases[] = {
