@@ -1,5 +1,6 @@
 #include "restore.h"
 
+#include <libaxo/axojob/end.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
@@ -16,29 +17,19 @@ namespace {
 
 using axo_file::safe::Folder;
 
-/// Keeps other requests away from a database until this one has ended.
-class jHold : public axo_job::Job {
- public:
-  jHold(const std::string& server_id, const std::string& name) : key_(server_id, name) {
-    const std::lock_guard lock(mutex_);
-    if (!held_.insert(key_).second) throw axo_err::Error("dbms", "restoring", name);
-  }
-  ~jHold() override {
-    const std::lock_guard lock(mutex_);
-    held_.erase(key_);
-  }
+std::mutex held_mutex;
+std::set<std::pair<std::string, std::string>> held;  // the ids of servers, and names
 
-  static bool IsHeld(const std::string& server_id, const std::string& name) {
-    const std::lock_guard lock(mutex_);
-    return held_.contains({server_id, name});
-  }
-
- private:
-  using Key = std::pair<std::string, std::string>;
-  static inline std::mutex mutex_;
-  static inline std::set<Key> held_;
-  const Key key_;
-};
+/// Keeps other requests away from a database until this one's last job has ended.
+void Hold(const std::string& server_id, const std::string& name) {
+  const std::lock_guard lock(held_mutex);
+  const auto [place, free] = held.emplace(server_id, name);
+  if (!free) throw axo_err::Error("dbms", "restoring", name);
+  axo_job::AfterAllJobs([key = *place] {
+    const std::lock_guard again(held_mutex);
+    held.erase(key);
+  });
+}
 
 /// The folder in which all files of a user lie.
 std::string TopFolder(const OwnerCursor& owner) {
@@ -102,7 +93,7 @@ void Replace(const Driver& driver, const DatabaseCursor& database, dbms::Restore
   const std::string charset = driver->GetCharset(name);
 
   const std::string aside = "backup" + str::hex::Encode(str::Random(4));
-  new jHold(server_id, aside);
+  Hold(server_id, aside);
   NoteRestore(driver, server_id, name, aside, loader.dbuser);
   driver->RenameDatabase(name, aside);
   Load(driver, loader, charset.empty() ? BestCharset(driver) : charset);
@@ -164,9 +155,9 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
   auto database = tvo_db::GetCache()->Get<DbAssign>();
   const bool known = database->FindByName(name, server_id);
   if (known && database->Owner.AsString() != owner->Id.AsString()) throw axo_err::Error("dbms", "db_exists", name);
+  Hold(server_id, name);
   // Else the old database would come back in place of this one.
   if (AwaitsOldDatabase(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
-  new jHold(server_id, name);
   const auto driver = Connect(server);
   if (!known) CheckNewDatabaseName(driver, name, server_id);
 
@@ -183,7 +174,8 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
 }
 
 bool IsBeingRestored(const std::string& server_id, const std::string& name) {
-  return jHold::IsHeld(server_id, name);
+  const std::lock_guard lock(held_mutex);
+  return held.contains({server_id, name});
 }
 
 void RefuseWhileRestored(const std::string& server_id, const std::string& name) {
