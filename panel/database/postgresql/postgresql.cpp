@@ -457,8 +457,11 @@ void PostgreSQL::RenameDatabase(const std::string& from, const std::string& to) 
   new pg_job::jEditHba(server(), [&](const std::string& file) { return RenameHbaDatabase(file, from, to); });
 }
 
-void PostgreSQL::PassGrants(const std::string& from, const std::string& to, const StringSet&) const {
+void PostgreSQL::PassGrants(const std::string& from, const std::string& to, const StringSet& own) const {
   new pg_job::jPassSettings(server(), from, to);
+  // Also from where others come. The owner's accounts have their lines already.
+  for (const auto& user : own) pg_job::SetRemoteAccess(server(), from, user, false, {});
+  new pg_job::jEditHba(server(), [&](const std::string& file) { return RenameHbaDatabase(file, from, to); });
 }
 
 void PostgreSQL::DropDatabaseAndUsers(const std::string& name, const StringSet& own) const {

@@ -63,8 +63,12 @@ TEST_F(Owners, KeepWhomTheyHaveLetInAfterARestore) {
                "GRANT CONNECT ON DATABASE open TO report")
                 .code,
             0);
+  const std::string hba = "/etc/postgresql/15/main/pg_hba.conf";
+  InPanel("echo 'host open report 192.0.2.7/32 md5' >>" + hba);
   Must("db.dump name=open backuptmpdir=/var/www/ann/data server=PostgreSQL");
   Must("db.restore type=db su=ann server=PostgreSQL name=open path=/var/www/ann/data/open.sql");
+  EXPECT_EQ(InPanel("grep -oE '(open|backup).*192.0.2.7/32' " + hba + " | tr '\\t' ' '").text,
+            "open report 192.0.2.7/32\n");
   EXPECT_EQ(As("report", "open", "SELECT a FROM t").text, "7\n");
   EXPECT_NE(As("report", "open", "DELETE FROM t").code, 0);
   Must("db.delete su=ann elid=" + Key("report"));
