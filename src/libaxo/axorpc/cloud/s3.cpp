@@ -393,8 +393,9 @@ void S3::List(const std::string& path, std::vector<std::string>& names) {
         client_->Send("GET", client_->url + "?" + (token.empty() ? "" : "continuation-token=" + Encode(token) + "&") +
                                  "delimiter=%2F&list-type=2" + (prefix.empty() ? "" : "&prefix=" + Encode(prefix))));
     const axo_xml::XmlString document(answer.text);
-    for (const auto& node :
-         document.GetNodes("//*[local-name()='Key']|//*[local-name()='CommonPrefixes']/*[local-name()='Prefix']")) {
+    // One set: two would be compared element by element, which takes a lying service's answer minutes.
+    for (const auto& node : document.GetNodes(
+             "//*[local-name()='Key' or (local-name()='Prefix' and local-name(..)='CommonPrefixes')]")) {
       const auto key = node.Str();
       if (key != prefix) names.push_back(axo_file::Name(axo_file::GoodPath(key)));  // the folder itself is no entry
     }
