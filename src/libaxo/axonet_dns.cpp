@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <ctime>
 #include <map>
 #include <string_view>
@@ -20,6 +21,9 @@ namespace axo_net {
 namespace {
 
 axo_log::Module logger("libaxo", "core");
+
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::minutes Patience(1);  // with a server that trickles: for a message, and for an SOA record
 
 constexpr std::size_t HeaderSize = 12;
 constexpr std::size_t LongestName = 255;
@@ -312,7 +316,9 @@ std::string DomainRecord::stype() const {
 
 bool Receive(const ResHandle& socket, void* buffer, std::size_t size) {
   auto* to = static_cast<char*>(buffer);
+  const auto end = Clock::now() + Patience;
   while (size > 0) {
+    if (Clock::now() > end) return false;
     const auto got = recv(socket, to, size, 0);
     if (got < 0 && errno == EINTR) continue;
     if (got <= 0) return false;
@@ -351,7 +357,8 @@ bool GetDomainRecords(const std::string& ip, const std::string& domain, DomainRe
   AXO_LOG(logger, EXT, "DNS request sent");
 
   Answers answers(type, records);
-  for (;;) {
+  const auto end = Clock::now() + Patience;
+  while (type != DomainRecordType::Soa || Clock::now() < end) {
     unsigned char size[2];
     if (!Receive(socket, size, sizeof size)) return false;
     message.resize(size[0] << 8 | size[1]);
@@ -361,6 +368,7 @@ bool GetDomainRecords(const std::string& ip, const std::string& domain, DomainRe
     if (!answer || (message[3] & 0x0F) != 0) return false;
     if (answers.Read(message)) return true;
   }
+  return false;
 }
 
 }  // namespace axo_net
