@@ -7,7 +7,9 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <grp.h>
+#include <netinet/in.h>
 #include <pwd.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -170,6 +172,26 @@ bool HasPlace(uid_t uid) {
 }  // namespace
 
 extern "C" {
+
+/// The FTP servers leave each address a few places. A program on this server has 16 million addresses, and gets none by
+/// any other than 127.0.0.1.
+int accept(int listener, sockaddr* peer, socklen_t* size) {
+  static const auto take = reinterpret_cast<int (*)(int, sockaddr*, socklen_t*)>(dlsym(RTLD_NEXT, "accept"));
+  const int fd = take(listener, peer, size);
+  sockaddr_in6 from{};
+  socklen_t room = sizeof from;
+  if (fd < 0 || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
+  in_addr address = reinterpret_cast<const sockaddr_in&>(from).sin_addr;
+  if (from.sin6_family == AF_INET6 && IN6_IS_ADDR_V4MAPPED(&from.sin6_addr))
+    std::memcpy(&address, from.sin6_addr.s6_addr + 12, sizeof address);
+  else if (from.sin6_family != AF_INET)
+    return fd;
+  const in_addr_t number = ntohl(address.s_addr);
+  if (number >> 24 != IN_LOOPBACKNET || number == INADDR_LOOPBACK) return fd;
+  close(fd);
+  errno = ECONNABORTED;
+  return -1;
+}
 
 /// Here a process of Apache's becomes a site's owner.
 int setuid(uid_t uid) noexcept {

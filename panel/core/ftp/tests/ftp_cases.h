@@ -42,6 +42,17 @@ TEST_F(FtpServer, OneHostLeavesPlacesForOthers) {
   EXPECT_EQ(got.code, 0) << got.text;
 }
 
+TEST_F(FtpServer, AProgramHereLeavesPlacesForOthers) {
+  Add("later");
+  InPanel(R"(runuser -u bob -- timeout 15 python3 -c "
+import socket, time
+crowd = [socket.create_connection(('127.0.0.1', 21), 5, ('127.0.0.%d' % (2 + n % 40), 0)) for n in range(400)]
+time.sleep(15)
+" >/dev/null 2>&1 & sleep 5)");
+  const auto got = Curl("later:secret1");
+  EXPECT_EQ(got.code, 0) << got.text;
+}
+
 TEST_F(FtpServer, EveryChangeShowsAtTheNextLogIn) {
   for (const char* name : {"old", "changed", "paused", "back", "gone", "cleared"}) Add(name);
   Must("ftp.user.edit sok=ok su=bob elid=old name=new");
