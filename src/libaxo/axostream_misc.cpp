@@ -46,6 +46,13 @@ class Bytes {
 
 }  // namespace
 
+std::optional<std::string> ReadAtMost(std::istream& in, size_t most) {
+  std::string text, piece(1 << 16, '\0');
+  while (in.read(piece.data(), static_cast<std::streamsize>(piece.size())), in.gcount() > 0)
+    if (text.append(piece, 0, static_cast<size_t>(in.gcount())).size() > most) return std::nullopt;
+  return text;
+}
+
 BackReader::BackReader(std::istream& in) : in_(in) {
   Reset();
 }

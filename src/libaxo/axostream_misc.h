@@ -1,11 +1,15 @@
 #pragma once
 #include <cstdint>
 #include <istream>
+#include <optional>
 #include <string>
 #include <utility>
 
-/// Large files of lines that must not be read whole.
+/// Streams that may be too large to be read whole.
 namespace axo_stream {
+
+/// What is left of a stream, such as a program's output; nothing when that is more than so many bytes.
+std::optional<std::string> ReadAtMost(std::istream& in, size_t most);
 
 /// Delivers the lines from the last to the first: the tail of a log.
 ///

@@ -5,6 +5,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostream_misc.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/auth.h>
@@ -129,15 +130,12 @@ axo_proc::Execute ImportAxo4Arc::Tar(const StringVector& arguments, int flags) c
 std::string ImportAxo4Arc::GetFileContent(const std::string& member, size_t largest) const {
   try {
     auto tar = Tar({"--extract", "--to-stdout", "--", member}, axo_proc::Execute::OutPipe);
-    std::string content, piece(1 << 16, '\0');
-    auto& out = tar.Out();
-    while (out.read(piece.data(), static_cast<std::streamsize>(piece.size())), out.gcount() > 0) {
-      content.append(piece, 0, static_cast<size_t>(out.gcount()));
-      if (content.size() <= largest) continue;
+    const auto content = axo_stream::ReadAtMost(tar.Out(), largest);
+    if (!content) {
       tar.Terminate();
       throw axo_err::Value("size", member);
     }
-    if (tar.Result() == 0) return content;
+    if (tar.Result() == 0) return *content;
   } catch (const axo_err::Error&) {  // it is in the log
   }
   throw axo_err::Error("userimport", "extract_file", member);

@@ -6,6 +6,7 @@
 #include <libaxo/axorpc_json.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostream_misc.h>
 #include <plugins/virusdie/private.h>
 #include <plugins/virusdie/report.h>
 #include <plugins/virusdie/virusdie.h>
@@ -145,12 +146,9 @@ std::string ForFileManager(const Session& ses, const Threat& threat) {
 std::pair<int, std::string> RunAs(const UserCursor& customer, const StringVector& line, int flags) {
   axo_proc::Execute program(line, flags);
   program.SetUser(customer->Name).SetTimeout(Patience);
-  std::string text;
-  for (char block[4096]; program.Out().read(block, sizeof block), program.Out().gcount() > 0;) {
-    text.append(block, static_cast<size_t>(program.Out().gcount()));
-    if (text.size() > LongestOutput) program.Terminate();
-  }
-  return {program.Result(), text};
+  const auto text = axo_stream::ReadAtMost(program.Out(), LongestOutput);
+  if (!text) program.Terminate();
+  return {program.Result(), text.value_or("")};
 }
 
 /// A threat's function with one task.

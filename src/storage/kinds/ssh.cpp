@@ -4,6 +4,7 @@
 #include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostream_misc.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axothread_state.h>
 #include <storage/beside.h>
@@ -121,18 +122,15 @@ void SshStorage::Delete(const std::string& name) {
 
 void SshStorage::List(StringList& list, const std::string& dir) {
   auto listing = Remote("ls " + axo_proc::Escape(axo_file::ConcatPath(root_, dir)), axo_proc::Execute::OutPipe);
-  std::string text, piece(1 << 16, '\0');
-  auto& out = listing.Out();
-  while (out.read(piece.data(), static_cast<std::streamsize>(piece.size())), out.gcount() > 0) {
-    text.append(piece, 0, static_cast<size_t>(out.gcount()));
-    if (text.size() <= LargestListing) continue;
+  const auto text = axo_stream::ReadAtMost(listing.Out(), LargestListing);
+  if (!text) {
     listing.Terminate();
     throw std::runtime_error("The list of '" + dir + "' on " + host_ + " has no end");
   }
   // A missing folder is an empty one, but a missing server isn't.
   if (const int code = listing.Result(); code < 0 || code == Unreachable)
     throw std::runtime_error("Can't list '" + dir + "' on " + host_);
-  std::istringstream lines(text);
+  std::istringstream lines(*text);
   for (std::string line; std::getline(lines, line);) {
     if (list.size() > axo_rpc::MostNames) throw std::runtime_error("Too many names in '" + dir + "' on " + host_);
     if (const std::string name = axo_file::Name(line); IsSafeName(name)) list.push_back(name);
