@@ -5,6 +5,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/db/driver.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 
@@ -103,6 +104,7 @@ class ActionDbUsers::Redirect : public tvo_api::ConstAction {
   bool CheckAccess(const tvo_api::Authen& who) const override { return MayUseDatabases(who); }
 
   void Execute(Session& ses) const override {
+    tvo_api::RequireSeen(ses, "db", KeyIn(ses));
     const auto database = DatabaseByKey(KeyIn(ses));
     CheckUserAccess(ses, database);
     if (!ses.Param("plid").empty()) NamedUser(ses, Connect(ServerOf(database)), database);
@@ -119,6 +121,7 @@ class ActionDbUsers::Identity : public tvo_api::ConstAction {
   void Execute(Session& ses) const override {
     if (ses.Param("elid").empty()) return;
     ses.NewNode("plid", KeyIn(ses));
+    tvo_api::RequireSeen(ses, "db", KeyIn(ses));
     const auto database = DatabaseByKey(KeyIn(ses));
     if (!database->CheckAccess(ses.auth.level(), ses.auth.ext("id"))) throw axo_err::Missed("plid", database->Name);
     const auto server = ServerOf(database);

@@ -98,4 +98,17 @@ TEST_F(DbUsers, AGrantInSqlGivesNoPowerOverAStranger) {
   EXPECT_TRUE(Has("root"));
 }
 
+TEST_F(DbUsers, OfAHiddenDatabaseAreNotToldToAnAdministrator) {
+  AddDatabase("seen", "ann");
+  AddDatabase("hidden", "bob");
+  Must("admin.edit sok=ok name=cid passwd=cid-secret");
+  Must("userrights.filter plid=cid elid=db sok=ok name=seen");
+  const std::string log_in = "db.users.identity su=cid skip_formaction=on elid=";
+  EXPECT_THAT(Must("-o xml " + log_in + Key("seen")), HasSubstr("seen-secret"));
+  EXPECT_THAT(Call("-o xml " + log_in + Key("hidden")).text, Not(HasSubstr("hidden-secret")));
+  InPanel("echo 'SELECT 1;' >/var/www/bob/data/in.sql");
+  const std::string load = "db.restore type=db owner=bob server=MySQL path=/var/www/bob/data/in.sql ";
+  EXPECT_NE(Call(load + "su=cid name=hidden").code, 0);
+}
+
 }  // namespace
