@@ -63,8 +63,7 @@ void ClearUp(const std::string& local) {
 
 /// One question that fails must not end the night: the panel may be starting again, or a request holds its database for
 /// minutes. It is given up after six hours.
-axo_client::Result Query(const std::string& function, const StringList& args = {}, int tries = 6 * 60 * 6,
-                         std::chrono::seconds pause = std::chrono::seconds(10)) {
+axo_client::Result Query(const std::string& function, const StringList& args = {}, int tries = 6 * 60 * 6) {
   for (;; --tries) {
     try {
       axo_client::Local panel("panvera", "backup2");
@@ -74,7 +73,7 @@ axo_client::Result Query(const std::string& function, const StringList& args = {
       AXO_LOG(logger, WARNING, "The panel doesn't answer: %s", error.what());
       if (!tries) throw;
     }
-    std::this_thread::sleep_for(pause);
+    std::this_thread::sleep_for(std::chrono::seconds(10));
   }
 }
 
@@ -82,14 +81,22 @@ axo_client::Result Ask(const std::string& query, const StringList& args = {}) {
   return Query("backup2.item" + query, args);
 }
 
-/// Also looks whose the folder of the panel's storage is by now.
+/// Tests have none to wait.
+std::chrono::seconds Hour() {
+  const std::string test = axo_env::GetEnv("BACKUP2_TEST_HOUR");
+  return std::chrono::seconds(test.empty() ? 3600 : str::Int(test));
+}
+
+/// Also looks whose the folder of the panel's storage is by now. A folder whose disk is missing isn't there.
 bool IsStorageThere(int tries, std::chrono::seconds pause) {
-  try {
-    Query("backup2.storage", {}, tries, pause);
-    return true;
-  } catch (const std::exception& error) {
-    AXO_LOG(logger, WARNING, "The storage can't be looked at: %s", error.what());
-    return false;
+  for (;; --tries) {
+    try {
+      if (Query("backup2.storage", {}, 0).value("lost").empty()) return true;
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, WARNING, "The storage can't be looked at: %s", error.what());
+    }
+    if (!tries) return false;
+    std::this_thread::sleep_for(pause);
   }
 }
 
@@ -195,12 +202,6 @@ void SideBySide(Function work) {
   for (auto& worker : workers) worker.get();
 }
 
-/// After that a backup is no usual one. Tests have no hour to wait.
-std::chrono::seconds LongBackup() {
-  const std::string test = axo_env::GetEnv("BACKUP2_TEST_LONG");
-  return std::chrono::seconds(test.empty() ? 3600 : str::Int(test));
-}
-
 /// Makes all backups that are due.
 class Round {
  public:
@@ -224,7 +225,7 @@ class Round {
     Pace pace;
     for (int failed = 0; failed < enough;) {
       // For six hours, but not so often that it takes us for an attacker.
-      if (!again_.empty() && !IsStorageThere(6 * 12, std::chrono::minutes(5))) return;
+      if (!again_.empty() && !IsStorageThere(6 * 12, Hour() / 12)) return;
       const axo_client::Result told = Ask("&handed_out=on");
       for (const auto& row : told.elems())
         if (const std::string user = row.Text("name"); Take(user)) again_.emplace_back(user, row.Text("date"));
@@ -267,7 +268,7 @@ class Round {
     auto said = std::async(std::launch::async, [&] { return backup.Str(); });
     std::future<void> stand_in;
     // A customer can halt what reads his files, for days, and a small server makes one backup at a time.
-    if (said.wait_for(LongBackup()) == std::future_status::timeout && stand_ins_-- > 0)
+    if (said.wait_for(Hour()) == std::future_status::timeout && stand_ins_-- > 0)
       stand_in = std::async(std::launch::async, [this] { Work(); });
     const std::string text = said.get();
     const bool later = text.starts_with(Later);
@@ -275,12 +276,12 @@ class Round {
     pace.Note(std::chrono::milliseconds(str::Int(text.substr(text.rfind(' ') + 1))));
     if (status || !later) Report(user, status);
     const bool made = axo_file::Exists(GetInfoFile(PanelBackups, user, date));
-    if (status && !made && !later) {
+    if (status && !made) {
       const std::lock_guard section(taken_lock_);
       again_.emplace_back(user, date);
+    } else if (later) {  // a copy needs the backup
+      own_.Add({user, date, status != 0});
     }
-    // A backup that failed whole is made once more with the copy, whose success counts for both.
-    if (later) own_.Add({user, date, status != 0 && made});
     if (!stand_in.valid()) return false;
     stand_in.get();
     return true;
@@ -304,7 +305,7 @@ void Night() {
   for (axo_file::Dir dir("var/backup/panvera.private", axo_file::IgnoreMissed); dir.Read();) ClearUp(dir.FullName());
   const std::string today = axo_date::Date().AsDate();
   // One that is down holds up the customers' own storages for minutes only.
-  IsStorageThere(3, std::chrono::seconds(10));
+  IsStorageThere(3, Hour() / 360);
   OwnStorages own;
   std::optional<Round> round;
   bool others;

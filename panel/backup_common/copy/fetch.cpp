@@ -20,7 +20,8 @@ namespace {
 
 axo_log::Module logger("main", "panvera");
 
-constexpr std::int64_t MostInfo = 1 << 20;  // bytes: the storage may be a customer's own server
+/// Bytes; the storage may be a customer's own server. With their seals a hundred thousand pieces take seven million.
+constexpr std::int64_t MostInfo = 8 << 20;
 
 /// Whether the storage answers, and hasn't got the file.
 bool IsMissing(backup2::Storage& storage, const std::string& remote) {

@@ -91,6 +91,8 @@ std::string LookupLastFull(const Settings& settings, const std::string& user, co
   for (axo_date::Date day = today - today.weekday(); day < today; day += 1) {
     const std::string info = GetInfoFile(folder, user, day.AsDate());
     if (!axo_file::Exists(info) || !IsBase(GetInfo(info), day.AsDate(), hash)) continue;
+    // The server's own files only come back when all pieces have seals.
+    if (user == "root" && !hash.empty() && !GetInfo(info).contains("seals")) continue;
     const std::string listing = GetIndexFile(folder, user, day.AsDate());
     if (!axo_file::Exists(listing)) continue;
     if (IsStored(token, str::CGetWord(GetInfo(info)["last-slice"]))) return listing;

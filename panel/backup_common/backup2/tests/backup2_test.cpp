@@ -127,7 +127,7 @@ TEST_F(Backup2Test, OneThatTakesLongHoldsUpNobody) {
       "cp sbin/backup2_sysdata /tmp; sed -i '2i case \"$*\" in *ann*) sleep 15;; esac' sbin/backup2_sysdata;"
       "rm -rf " +
       Local + "/*/$(date +%F)");
-  const auto night = InPanel("BACKUP2_TEST_LONG=1 timeout 200 taskset -c 0 sbin/backup2");
+  const auto night = InPanel("BACKUP2_TEST_HOUR=1 timeout 200 taskset -c 0 sbin/backup2");
   EXPECT_EQ(night.code, 0) << night.text;
   EXPECT_EQ(InPanel("grep -o \"Backup of '[ar][a-z]*': done\" var/backup2.log | tail -n 2").text,
             "Backup of 'root': done\nBackup of 'ann': done\n");
@@ -159,6 +159,21 @@ TEST_F(Backup2Test, ANightGoesOnWithoutThePanelForAWhile) {
             "ann|1\nbob|1\nroot|1\n")
       << InPanel("tail -n 50 var/backup2.log").text;
   EXPECT_EQ(InPanel("ls " + Local + "/*/$(date +%F)/*.info | wc -l").text, "3\n");
+}
+
+/// A network disk, of which the empty folder is left. Who also has a storage of his own is saved as all others are.
+TEST_F(Backup2Test, AStorageThatIsAwayForAWhileCostsNobodyHisBackup) {
+  GiveBobAStorage();
+  Must("backup2.storage");
+  const std::string lists = Local + "/*/$(date +%F) " + Local + ".private/*/$(date +%F)";
+  const auto night = InPanel("rm -rf " + lists + R"sh(
+place=$(sed -n 's/^BackupToken.*path=\([^;"]*\).*/\1/p' etc/panvera.conf); mv $place /srv/away; mkdir $place
+(until grep -q "'bob': failed" var/backup2.log.now; do sleep 0.2; done; sleep 9; rmdir $place; mv /srv/away $place) &
+tail -n 0 -F var/backup2.log >var/backup2.log.now & follow=$!
+BACKUP2_TEST_HOUR=24 timeout 200 sbin/backup2; code=$?; kill $follow; exit $code)sh");
+  EXPECT_EQ(night.code, 0) << night.text;
+  EXPECT_EQ(InPanel("ls -d " + lists + " | wc -l").text, "4\n") << InPanel("tail -n 50 var/backup2.log").text;
+  EXPECT_EQ(InPanel("sqlite3 etc/panvera.db 'SELECT DISTINCT status FROM backup_queue'").text, "1\n");
 }
 
 }  // namespace

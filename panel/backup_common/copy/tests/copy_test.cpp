@@ -278,7 +278,7 @@ touch store/ann/$day/{$day.ann.info,F$day.ann.tgz.aes.part2}.new
 $copy --server --rescan; diff -r before var/backup/panvera
 storage empty; mkdir empty; $copy --server --rescan; echo $?; diff -r before var/backup/panvera
 mv $local new; mkdir -p empty/ann $local; $copy --server --rescan; echo $?; rm -r $local; mv new $local
-echo -- too large; storage store; rm -r $local/ann; mv store/ann/$day/$day.ann.info large; truncate -s 2M store/ann/$day/$day.ann.info
+echo -- too large; storage store; rm -r $local/ann; mv store/ann/$day/$day.ann.info large; truncate -s 9M store/ann/$day/$day.ann.info
 $copy --server --rescan; echo $?; ls $local/ann/$day; mv -f large store/ann/$day/$day.ann.info
 echo -- another password; storage store; rm -r $local/ann; $copy --server --rescan; ls $local/ann/$day; cut -d= -f1 $local/.encrypted_indexes
 echo -- deleted while another storage was in use; rm -r $local/{ann,bob}; printf 'bob=2026-02-01 00:00:00' >$local/.deleted

@@ -96,6 +96,15 @@ TEST_F(RunTest, AnIncrementalBackupNeedsAFullOneOfTheSameWeekAndPassword) {
   EXPECT_EQ(axo_file::GoodPath(found("2026-01-10")), base);
   EXPECT_EQ(found("2026-01-11"), "");  // Sunday
   EXPECT_EQ(found("2026-01-09"), "exists");
+
+  // Of root's files nothing comes back without seals.
+  const std::string roots = Local + "/root/2026-01-09/2026-01-09.root.";
+  WriteFile(roots + "tgz", "");
+  for (const std::string seals : {"", "\nseals=x"}) {
+    WriteFile(roots + "info", ReadFile(Local + "/ann/2026-01-09/2026-01-09.ann.info") + seals);
+    EXPECT_EQ(axo_file::GoodPath(backup2::LookupLastFull(job.settings, "root", "2026-01-10")),
+              seals.empty() ? "" : roots + "tgz");
+  }
 }
 
 TEST_F(RunTest, TheArchiverGetsTheJob) {

@@ -74,7 +74,8 @@ BackupToken MoveBelow(const BackupToken& token, const ServerMark& us) {
   return below;
 }
 
-void CheckFolder(const BackupToken& token) {
+/// False when the folder doesn't tell whose it is.
+bool CheckFolder(const BackupToken& token) {
   const ServerMark us = ThisServer();
   const StoragePtr storage = GetStorage(token);
   ServerMark mark = ReadMark(*storage);
@@ -100,14 +101,16 @@ void CheckFolder(const BackupToken& token) {
         .Post();
   }
   if (next.Str() != token.Str()) axo_cf::SetParam("BackupToken", next.Str());
+  return !mark.id.empty();
 }
 
 class ActionCheckFolder : public tvo_api::Action {
  public:
   ActionCheckFolder() : Action("backup2.storage", axo_access::AccessSuper) {}
 
-  void Execute(tvo_api::Session&) const override {
-    if (const BackupToken token(axo_cf::GetParam("BackupToken")); token) CheckFolder(token);
+  void Execute(tvo_api::Session& ses) const override {
+    const BackupToken token(axo_cf::GetParam("BackupToken"));
+    if (token && !CheckFolder(token)) ses.NewNode("lost", "on");
   }
 };
 
