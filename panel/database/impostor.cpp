@@ -29,8 +29,8 @@ std::string KernelText(const axo_net::SockAddr& place) {
 /// The accounts whose programs take connections to that TCP port of this machine.
 std::set<uid_t> Listeners(const std::string& ip, int port) {
   const axo_net::SockAddr place(ip, port);
-  StringSet names = {KernelText(place), KernelText({"0.0.0.0", port}), KernelText({"::", port})};
-  if (place.family() == AF_INET) names.insert(KernelText({"::ffff:" + ip, port}));
+  StringSet names = {KernelText(place), KernelText({"::", port})};
+  if (place.family() == AF_INET) names.insert({KernelText({"0.0.0.0", port}), KernelText({"::ffff:" + ip, port})});
   std::set<uid_t> accounts;
   for (const char* list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
     std::ifstream lines(list);
@@ -43,6 +43,8 @@ std::set<uid_t> Listeners(const std::string& ip, int port) {
       if (!words || state != "0A") break;
       if (names.contains(local)) accounts.insert(account);
     }
+    // Who has the IPv4 port leaves others only that of IPv6, which any customer can take beside it.
+    if (!accounts.empty()) break;
   }
   return accounts;
 }

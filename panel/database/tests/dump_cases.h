@@ -34,7 +34,10 @@ class Dumps : public dbkit::On<Server> {
     ASSERT_TRUE(Soon(Server::root + testkit::Quote(running), "(600)"));
   }
 
-  static void ExpectNoLeftovers() { EXPECT_THAT(AsRoot(Server::list), Not(testing::ContainsRegex("tmp_|backup"))); }
+  /// For a moment there is a temporary account also while the panel measures a database.
+  static void ExpectNoLeftovers() {
+    EXPECT_TRUE(Soon("! " + Server::root + testkit::Quote(Server::list) + " | grep -E 'tmp_|backup'"));
+  }
 };
 
 TEST_F(Dumps, AreDownloadedAndUploadedInTheBrowser) {
