@@ -196,7 +196,8 @@ int accept(int listener, sockaddr* peer, socklen_t* size) {
 /// Here a process of Apache's becomes a site's owner.
 int setuid(uid_t uid) noexcept {
   static const auto become = reinterpret_cast<int (*)(uid_t)>(dlsym(RTLD_NEXT, "setuid"));
-  const bool begins = uid != geteuid() && IsPanelUser(uid);
+  const bool is_apache = !std::strcmp(program_invocation_short_name, "apache2");  // Dovecot says there what it refuses
+  const bool begins = is_apache && uid != geteuid() && IsPanelUser(uid);
   if (begins && !HasPlace(uid)) {
     errno = EAGAIN;
     return -1;
