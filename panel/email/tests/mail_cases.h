@@ -346,6 +346,15 @@ TEST_F(MailTest, LinesThatAreMissingForAWhileCostNobodyHisBox) {
   EXPECT_EQ(rows(), before);
 }
 
+TEST_F(MailTest, OneHostCantTakeAllPlaces) {
+  Sh("rm -f /tmp/taken /tmp/free; ip netns exec outside timeout 90 bash -c 'for i in {1..260}; do "
+     "exec {place}<>/dev/tcp/198.51.100.1/25; done; touch /tmp/taken; until [ -e /tmp/free ]; do sleep 0.3; done' "
+     ">/dev/null 2>&1 & true");
+  ASSERT_TRUE(Soon("test -e /tmp/taken"));
+  EXPECT_EQ(InPanel("sleep 2; exec 3<>/dev/tcp/127.0.0.1/25 && timeout 20 head -c 3 <&3").text, "220");
+  Sh("touch /tmp/free");
+}
+
 // A hang-up or a restart would end the server, and nobody would have mail.
 TEST_F(MailTest, AServerWhoseFilesHaveAMistakeRunsOn) {
   AddDomain("on.example");
