@@ -95,12 +95,18 @@ int OpenToRead(const char* path, int flags, mode_t mode) {
   return pipe;
 }
 
+/// Dovecot says by its standard error what it refuses. And an FTP server that has shut a user into his folder must look
+/// up no account: it would read his files for that, as root.
+bool IsApache() {
+  return !std::strcmp(program_invocation_short_name, "apache2");
+}
+
 constexpr char Locks[] = "/var/lock/apache2/lockdb";
 
 /// Apache has one file of WebDAV locks, and opens it as each user. He gets one in his home in its place: whoever spoils
 /// that keeps only himself from uploading. The web server's own account has no place for one.
 bool IsLocks(const char* path) {
-  return geteuid() != 0 && !std::strncmp(path, Locks, sizeof Locks - 1);
+  return geteuid() != 0 && !std::strncmp(path, Locks, sizeof Locks - 1) && IsApache();
 }
 
 /// Apache writes the first pages of an empty one before it so much as deletes a file, which a full home needs most.
@@ -196,8 +202,7 @@ int accept(int listener, sockaddr* peer, socklen_t* size) {
 /// Here a process of Apache's becomes a site's owner.
 int setuid(uid_t uid) noexcept {
   static const auto become = reinterpret_cast<int (*)(uid_t)>(dlsym(RTLD_NEXT, "setuid"));
-  const bool is_apache = !std::strcmp(program_invocation_short_name, "apache2");  // Dovecot says there what it refuses
-  const bool begins = is_apache && uid != geteuid() && IsPanelUser(uid);
+  const bool begins = IsApache() && uid != geteuid() && IsPanelUser(uid);
   if (begins && !HasPlace(uid)) {
     errno = EAGAIN;
     return -1;

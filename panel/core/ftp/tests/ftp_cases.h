@@ -33,6 +33,15 @@ TEST_F(FtpServer, ALinkInPlaceOfTheFolderLeadsToNobodyElse) {
   Must("ftp.reconfigure");
 }
 
+// The server is still root when it has shut him in, and would take his files for the system's.
+TEST_F(FtpServer, NoAccountsAreLookedUpInHisFolder) {
+  Add("shut", "home=shut");
+  InPanel(
+      "cd ~bob/shut && mkdir -p etc var/lock/apache2 && mkfifo etc/passwd etc/group && "
+      "echo his >var/lock/apache2/lockdb && chown -R bob: .");
+  EXPECT_THAT(Curl("shut:secret1", "-m 15 ftp://192.0.2.1/var/lock/apache2/lockdb").text, testing::HasSubstr("his"));
+}
+
 TEST_F(FtpServer, OneHostLeavesPlacesForOthers) {
   Add("late");
   InPanel(
