@@ -22,6 +22,7 @@
 #include <cstring>
 #include <ctime>
 #include <map>
+#include <set>
 #include <stdexcept>
 
 #include "unpack.h"
@@ -93,10 +94,18 @@ class Way {
     backup2::ChosenPaths ours;
     for (axo_file::Dir dir(axo_file::ConcatPath(place_, "data"), axo_file::IgnoreMissed); dir.Read();)
       if (job_.user != "root" && dir.HasPrefix("php-bin")) ours.Add("data/" + dir.name());
+    bool accounts = false;
     const auto wanted = [&](std::string_view path) {
+      if (job_.user == "root" && Accounts.contains(path)) return !(accounts = true);
       return !ours.Has(path) && !IsIdentity(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] { Files(wanted, date_ == "custom" ? "0" : "022"); });
+    if (accounts)
+      backup2::SaveFileReport(
+          job_.user, job_.owner,
+          "This server's accounts stay as they are. To get back those of the backup, choose its files "
+          "/etc/passwd, shadow, group and gshadow",
+          1);
     Databases(false);
   }
 
@@ -120,6 +129,12 @@ class Way {
   }
 
  private:
+  /// Those of another day or machine would take the numbers of its programs and the accounts of newer customers, and
+  /// the panel makes none whose name is there: nobody else could be restored. So they only come back when they are
+  /// chosen.
+  inline static const std::set<std::string, std::less<>> Accounts = {"etc/passwd", "etc/shadow", "etc/group",
+                                                                     "etc/gshadow"};
+
   /// What tells this machine from others. With a lost one's the storage would count as another server's.
   bool IsIdentity(std::string_view path) const {
     return job_.user == "root" && (path == "etc/machine-id" || path.ends_with("etc/panvera_backup2.server"));

@@ -67,6 +67,12 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
   EXPECT_EQ(Run("cat home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; cd $local/undo; grep -r ."),
             "old\nnewer\nold\nnewer\nroot/etc/x/conf:newer\n");
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
+
+  // All of the server's files, but for its accounts: no customer could be restored after that.
+  Run("echo old | tee srv/etc/passwd >srv/etc/hosts; save root F 2026-01-06 srv etc; echo newer | tee srv/etc/passwd >srv/etc/hosts");
+  Restore("--user root --date 2026-01-06 --save-old", {Place("srv")});
+  EXPECT_EQ(Run("cat srv/etc/{passwd,hosts}"), "newer\nold\n");
+  EXPECT_THAT(Report(), HasSubstr("accounts stay as they are"));
 }
 
 /// Somebody else can have the name of the one in an archive, or he has worked here since he came.
