@@ -44,24 +44,39 @@ class AdminImport : public backup_import::Import {
     return type == "panvera4_remote" || type == "panvera4_arc" || type == "panvera5_remote";
   }
 
-  /// An archive, or a folder with some. Backups of this panel among them stay as they are.
+  /// An archive, or a folder with some. Backups of this panel among them stay as they are. One file of these stands for
+  /// all of its user's.
   void FromServer() override {
     AdmitFrom(axo_access::Super);
     const std::string given = cgi_.Param("local");
     if (given.empty() || !axo_file::Exists(given)) throw axo_err::Error("file_not_found", "", given);
-    const std::string path = backup2::GetLocalBackupPath(axo_file::RealPath(given));
+    const std::string chosen = axo_file::RealPath(given);
+    const bool whole = axo_file::Info(chosen).IsDir();
+    const std::string name = axo_file::Name(chosen);
+    const std::string path = whole ? chosen : backup2::GetLocalBackupPath(chosen);
     StringVector archives;
     if (axo_file::Info(path).IsDir()) {
+      const bool closed = backup2::IsForRootAlone(path);
       StringVector infos;
-      for (axo_file::Dir dir(path); dir.Read();)
-        if (backup2::IsInfoFile(dir)) infos.push_back(dir.name());
-      if (!infos.empty() && !backup2::IsForRootAlone(path)) throw axo_err::Error("backup2_foreign_folder", "", path);
+      StringSet owners;
+      for (axo_file::Dir dir(path); dir.Read();) {
+        if (!IsVisibleFile(dir)) continue;
+        const bool is_info = backup2::IsInfoFile(dir);
+        if (is_info && !closed) throw axo_err::Error("backup2_foreign_folder", "", path);
+        const std::string owner = Owner(dir);
+        if (!whole && owner != backup2::GetUserName(name)) continue;
+        owners.insert(owner);
+        if (is_info) infos.push_back(dir.name());
+      }
       backup2::SaveFileReport(cgi_.auth().name, cgi_.auth().name, "", 0);  // begins it
+      // One answer for many can't say of each who he is.
+      const bool same = AreSame() && owners.size() == 1;
       const StringSet known =
-          backup_import::PutBackups(infos, {path, cgi_.Param("local_password"), cgi_.auth().name, AreSame()});
-      for (axo_file::Dir dir(path); dir.Read();)
-        if (!known.contains(dir.name()) && dir.Info(axo_file::NoFollow).IsFile() && !dir.HasPrefix("."))
-          archives.push_back(dir.FullName());
+          backup_import::PutBackups(infos, {path, cgi_.Param("local_password"), cgi_.auth().name, same});
+      if (!whole && !known.contains(name)) archives.push_back(chosen);
+      for (axo_file::Dir dir(path); whole && dir.Read();)
+        if (!known.contains(dir.name()) && IsVisibleFile(dir)) archives.push_back(dir.FullName());
+      if (!infos.empty() && !archives.empty()) reply_["several"] = "on";
       if (archives.empty()) backup2::FinalizeReport(cgi_.auth().name, "import");  // else the restore ends it
     } else {
       archives.push_back(path);
@@ -75,6 +90,15 @@ class AdminImport : public backup_import::Import {
       Take(own);
       axo_file::RemoveFile(own);
     });
+  }
+
+  static bool IsVisibleFile(const axo_file::Dir& entry) {
+    return !entry.HasPrefix(".") && entry.Info(axo_file::NoFollow).IsFile();
+  }
+  /// Whose a file in a folder of backups is. A side file is taken over for the one whom it names.
+  static std::string Owner(const axo_file::Dir& file) {
+    const std::string last = backup2::IsInfoFile(file) ? backup2::GetLastSliceLocalPath(file.FullName()) : "";
+    return last.empty() ? backup2::GetUserName(file.name()) : str::CGetWord(last, '/');
   }
 
   void FromPanel() override {

@@ -232,7 +232,20 @@ TEST_F(BackupImportTest, BackupsOfThisPanelAreTakenOverAsTheyAre) {
   EXPECT_THAT(Must("backup2.report"), HasSubstr("an account ann already"));
   EXPECT_NE(InPanel("ls " + index).code, 0);
 
-  EXPECT_THAT(Load("root", load + " -F overwrite_mode=append"), HasSubstr("<h1"));
+  // One answer can't say of two who they are. A file stands for its user's backups alone.
+  const std::string known = " -F overwrite_mode=append";
+  const std::string bobs = "var/backup/panvera/bob/" + day;
+  InPanel("rm -rf " + bobs + "; cd /srv/old; for f in *.ann.tgz; do cp $f ${f%ann.tgz}bob.tgz; done;" +
+          "sed s/ann/bob/g " + day + ".ann.info >" + day + ".bob.info");
+  Load("root", load + known);
+  EXPECT_THAT(Must("backup2.report"), AllOf(HasSubstr("an account ann already"), HasSubstr("an account bob already")));
+  EXPECT_NE(InPanel("ls " + index).code, 0);
+  EXPECT_THAT(Load("root", load + "/F" + day + ".ann.tgz" + known), HasSubstr("<h1"));
+  EXPECT_EQ(InPanel("ls " + index).code, 0);
+  EXPECT_NE(InPanel("ls " + bobs).code, 0);
+
+  InPanel("rm -r /srv/old/*.bob.* /srv/all/ann/" + day + " " + index);
+  EXPECT_THAT(Load("root", load + known), HasSubstr("<h1"));
   EXPECT_EQ(InPanel("stat -c %U /srv/old/* | sort -u").text, "root\n");  // they are still the administrator's
   EXPECT_EQ(InPanel("diff -r /srv/old /srv/all/ann/" + day + "; diff -r -x .backup.inuse /srv/index " + index).text,
             "");
