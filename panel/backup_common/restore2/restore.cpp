@@ -51,6 +51,11 @@ axo_client::Result Ask(const std::string& query, const StringMap& params) {
     }
 }
 
+/// The backup may be that of somebody else who has his name.
+struct Stranger : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
 /// One backup on its way back.
 class Way {
  public:
@@ -82,9 +87,9 @@ class Way {
                                 std::string("The panel's data and the databases: ") + error.what(), 1);
       }
       if (job_.same_domain && Place() && IsStrangers())
-        throw std::runtime_error("The account " + job_.name +
-                                 " here has none of the backup's domains and may be somebody else's: it stays as it "
-                                 "is. If it is the same customer's, please import this backup alone");
+        throw Stranger("The account " + job_.name +
+                       " here has none of the backup's domains and may be somebody else's: it stays as it is. If it is "
+                       "the same customer's, please import this backup alone");
       FindStanding();
       if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata(Deleted()); });
     }
@@ -439,7 +444,12 @@ void RestoreAll(const Job& job) {
   }
   std::string date = job.date;
   if (!backup2::CheckDate(date)) throw axo_err::Value("date", date);
-  Way(job, settings.local_dir(), date).All();
+  try {
+    Way(job, settings.local_dir(), date).All();
+  } catch (const Stranger&) {
+    backup2::DelBackupOnError(settings.local_dir(), job.user, date);  // he would see it in his list
+    throw;
+  }
   // Nobody brings the same archive twice: it stays when something is missing.
   const axo_xml::Xml report = backup2::GetBackupReport(backup2::GetReportFile(job.owner), false);
   if (job.type == "import" && settings.params().GetNode("/doc/disabled") && !report.GetNode("/doc/elem[not(@restore)]"))

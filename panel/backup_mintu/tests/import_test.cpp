@@ -184,6 +184,9 @@ TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
               AllOf(HasSubstr("eve"), HasSubstr("root"), HasSubstr("bob here has none of the backup's domains")));
   EXPECT_EQ(InPanel("ls /srv/in").text, "ann.tgz\nbob.tgz\ncarl.tgz\neve.tgz\nroot.tgz\n");
 
+  EXPECT_THAT(Must("backup2.list su=bob"), Not(HasSubstr("\n        custom")));  // nor does he see it
+  EXPECT_NE(InPanel("ls /srv/all/bob/custom/*").code, 0);
+
   // The same when none of the others can be taken.
   InPanel("rm /srv/in/ann.tgz /srv/in/carl.tgz var/backup2_restore_report.root.xml");
   EXPECT_THAT(Load("root", from_folder + known + "replace"), HasSubstr("<h1"));
