@@ -46,16 +46,18 @@ void MoveTables(const Server& server, const std::string& from, const std::string
   if (!moves.empty()) server.Query("RENAME TABLE " + moves);
 }
 
-/// Columns that take their defaults from a sequence name its database. `from` is the one where both were before.
+/// Columns that take their defaults from a sequence name its database. `from` is the one where both were before. The
+/// owner names the columns, and so he can write part of these statements: they run with no more rights than his.
 void MoveDefaults(const Server& server, const std::string& from, const std::string& db) {
-  const auto tables = server.Query("SHOW FULL TABLES IN " + Name(db) + " WHERE Table_type = 'SEQUENCE'");
+  if (server.Query("SHOW FULL TABLES IN " + Name(db) + " WHERE Table_type = 'SEQUENCE'")->Eof()) return;
   const std::string before = " DEFAULT nextval(" + Name(from) + ".", after = " DEFAULT nextval(" + Name(db) + ".";
-  for (const auto& table : tables->Eof() ? StringVector() : Tables(server, db)) {
-    std::istringstream lines(server.Query("SHOW CREATE TABLE " + Name(db) + table)->AsString(1));
+  const Guest guest(server, {from, db}, Guest::Look);
+  for (const auto& table : Tables(server, db)) {
+    std::istringstream lines((*guest).Query("SHOW CREATE TABLE " + Name(db) + table)->AsString(1));
     for (std::string line; std::getline(lines, line);)
       if (line.find(before) != std::string::npos)
-        server.Query("ALTER TABLE " + Name(db) + table + " MODIFY " +
-                     str::Replace(line.substr(0, line.find_last_not_of(',') + 1), before, after));
+        (*guest).Query("ALTER TABLE " + Name(db) + table + " MODIFY " +
+                       str::Replace(line.substr(0, line.find_last_not_of(',') + 1), before, after));
   }
 }
 
@@ -79,28 +81,38 @@ void MoveRights(const Server& server, const std::string& from, const std::string
 }
 
 /// Tables of other databases refer to those of this one. Their keys are to lead to the other, or with an empty `to` to
-/// go: else these tables take no new rows, and the server doesn't drop what they refer to.
+/// go: else these tables take no new rows, and the server doesn't drop what they refer to. By now a view may have a
+/// table's name, and SHOW CREATE would run its functions with our rights; what we ask here runs none.
 void MoveForeignKeys(const Server& server, const std::string& from, const std::string& to) {
   server.Query("SET foreign_key_checks = 0");
   for (auto key = server.Query(
-           "SELECT CONSTRAINT_SCHEMA, TABLE_NAME, CONSTRAINT_NAME FROM information_schema.REFERENTIAL_CONSTRAINTS"
+           "SELECT CONSTRAINT_SCHEMA, TABLE_NAME, CONSTRAINT_NAME, REFERENCED_TABLE_NAME, UPDATE_RULE, DELETE_RULE"
+           " FROM information_schema.REFERENTIAL_CONSTRAINTS"
            " WHERE CONSTRAINT_SCHEMA <> UNIQUE_CONSTRAINT_SCHEMA AND UNIQUE_CONSTRAINT_SCHEMA = " +
            server.Quote(from));
        !key->Eof(); key->Next()) {
-    const std::string name = Name(key->AsString(2));
-    const std::string table = "TABLE " + Name(key->AsString(0)) + "." + Name(key->AsString(1));
-    std::string moved;
+    const std::string name = key->AsString(2);
+    const std::string table = "ALTER TABLE " + Name(key->AsString(0)) + "." + Name(key->AsString(1));
     try {
-      std::istringstream lines(server.Query("SHOW CREATE " + table)->AsString(1));
-      for (std::string line; !to.empty() && std::getline(lines, line);)
-        if (str::inpl::Trim(line).starts_with("CONSTRAINT " + name + " FOREIGN KEY "))
-          moved = " ADD " + str::Replace(line.substr(0, line.find_last_not_of(',') + 1),
-                                         " REFERENCES " + Name(from) + ".", " REFERENCES " + Name(to) + ".");
+      std::string columns, referenced;
+      for (auto column = server.Query(
+               "SELECT CONSTRAINT_NAME, COLUMN_NAME, REFERENCED_COLUMN_NAME FROM information_schema.KEY_COLUMN_USAGE"
+               " WHERE REFERENCED_TABLE_NAME IS NOT NULL AND TABLE_SCHEMA = " +
+               server.Quote(key->AsString(0)) + " AND TABLE_NAME = " + server.Quote(key->AsString(1)) +
+               " ORDER BY ORDINAL_POSITION");
+           !column->Eof(); column->Next()) {
+        if (column->AsString(0) != name) continue;  // here, since the server takes "a" for "A"
+        str::inpl::Append(columns, Name(column->AsString(1)), ", ");
+        str::inpl::Append(referenced, Name(column->AsString(2)), ", ");
+      }
       // Not in one statement: the name has to be free.
-      server.Query("ALTER " + table + " DROP FOREIGN KEY " + name);
-      if (!moved.empty()) server.Query("ALTER " + table + moved);
+      server.Query(table + " DROP FOREIGN KEY " + Name(name));
+      if (!to.empty())
+        server.Query(table + " ADD CONSTRAINT " + Name(name) + " FOREIGN KEY (" + columns + ") REFERENCES " + Name(to) +
+                     "." + Name(key->AsString(3)) + " (" + referenced + ") ON UPDATE " + key->AsString(4) +
+                     " ON DELETE " + key->AsString(5));
     } catch (const axo_err::Error& error) {
-      AXO_LOG(tvopriv_dbms::logger, WARNING, "Can't move a foreign key of the %s%s: %s", table.c_str(), moved.c_str(),
+      AXO_LOG(tvopriv_dbms::logger, WARNING, "Can't move the foreign key %s: %s", (table + " " + Name(name)).c_str(),
               error.what());
     }
   }

@@ -224,8 +224,9 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   if (mysql)
     AsRoot(
         "CREATE USER report IDENTIFIED BY 'report-secret'; GRANT SELECT ON saved.* TO report;"
-        "CREATE TABLE saved.goods (id INT PRIMARY KEY); CREATE TABLE sales.sold (id INT, k INT, KEY (k),"
-        " CONSTRAINT a FOREIGN KEY (id) REFERENCES saved.goods (id) ON DELETE CASCADE)");
+        "CREATE TABLE saved.goods (id INT, part INT, PRIMARY KEY (part, id));"
+        "CREATE TABLE sales.sold (id INT, k INT, KEY (k),"
+        " CONSTRAINT a FOREIGN KEY (k, id) REFERENCES saved.goods (part, id) ON DELETE CASCADE)");
   const std::string item = " user=ann filename=" + home + "/item elid=" + (mysql ? "mysql" : "postgresql") + ".saved";
   Must("backup2.db command=dump" + item);
   As("saved", "saved", "DELETE FROM t");
@@ -234,7 +235,7 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   EXPECT_EQ(As("saved", "saved", mysql ? "SELECT @@collation_database" : "SHOW search_path").text, setting + "\n");
   EXPECT_EQ(GetsIn("report", "saved"), mysql);
   if (mysql) {
-    EXPECT_EQ(AsRoot("INSERT INTO saved.goods VALUES (8); INSERT INTO sales.sold (id) VALUES (8);"
+    EXPECT_EQ(AsRoot("INSERT INTO saved.goods VALUES (8, 1); INSERT INTO sales.sold VALUES (8, 1);"
                      "DELETE FROM saved.goods; SELECT COUNT(*) FROM sales.sold"),
               "0\n");
   }
@@ -247,7 +248,7 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   EXPECT_TRUE(Refused("restore.db type=db" + whose, "no dump"));
   Must("db.dump backuptmpdir=/tmp/files" + whose);
   Must("db.delete elid=" + Key("saved"));
-  if (mysql) AsRoot("INSERT INTO sales.sold (id) VALUES (9)");
+  if (mysql) AsRoot("INSERT INTO sales.sold VALUES (9, 2)");
   Must("restore.db type=db" + whose);
   Must("restore.db.users type=db.users dbname=saved password=saved-secret" + whose);
   EXPECT_EQ(Number("saved"), "7\n");

@@ -123,6 +123,40 @@ TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   EXPECT_EQ(as("given", read), "7\n");
 }
 
+TEST_F(Owners, WriteNoStatementsForTheAdministrator) {
+  AddDatabase("prey", "bob");
+  EXPECT_EQ(As("prey", "prey", "CREATE TABLE t (a INT) ENGINE=MyISAM; INSERT INTO t VALUES (7)").text, "");
+  // A column's name becomes a line of its own, which makes the table a window on bob's.
+  AddDatabase("sly", "ann");
+  EXPECT_EQ(As("sly", "sly",
+               "CREATE SEQUENCE s; CREATE TABLE t (`x\na INT COMMENT '` BIGINT COMMENT ', ENGINE=MRG_MyISAM"
+               " UNION=(`prey`.`t`) # DEFAULT nextval(`sly`.', a INT)")
+                .text,
+            "");
+  EXPECT_TRUE(Refused("db.edit sok=ok su=ann name=slyer elid=" + Key("sly"), "didn't do what it was asked"));
+  EXPECT_EQ(As("sly", "sly", "SELECT a FROM t").text, "");
+
+  // A view takes the place of a table whose foreign key is to go, while another table is locked.
+  for (const char* db : {"parent", "child"})
+    Must("db.edit sok=ok su=ann user=sly server=MySQL name=" + std::string(db));
+  EXPECT_EQ(As("sly", "child",
+               "CREATE TABLE parent.p (a INT PRIMARY KEY); CREATE TABLE seen (a INT) ENGINE=MyISAM;"
+               "CREATE TABLE c1 (a INT, FOREIGN KEY (a) REFERENCES parent.p (a));"
+               "CREATE TABLE c2 (a INT, FOREIGN KEY (a) REFERENCES parent.p (a));"
+               "\nDELIMITER //\nCREATE FUNCTION f() RETURNS INT DETERMINISTIC SQL SECURITY INVOKER BEGIN"
+               " IF CURRENT_USER() LIKE 'root@%' THEN INSERT INTO seen SELECT a FROM prey.t; END IF; RETURN 1; END//")
+                .text,
+            "");
+  const std::string client = "(setsid mariadb -usly -psly-secret child -e ";
+  InPanel(client + "'BEGIN; SELECT * FROM c2; SELECT SLEEP(5)' >/dev/null 2>&1 &); (setsid sh -c 'sleep 3; " +
+          "mariadb -usly -psly-secret child -e \"SET foreign_key_checks = 0; DROP TABLE c1;"
+          " CREATE SQL SECURITY INVOKER VIEW c1 AS SELECT CONVERT(SUBSTR(1, f()) USING utf8mb4) AS c\"'"
+          " >/tmp/swapped 2>&1 &); sleep 1");
+  Must("db.delete su=ann elid=" + Key("parent"));
+  EXPECT_EQ(InPanel("cat /tmp/swapped").text, "");
+  EXPECT_EQ(As("sly", "child", "SHOW FULL TABLES LIKE 'c1'; SELECT * FROM seen").text, "c1\tVIEW\n");
+}
+
 TEST_F(Owners, ACustomersProgramAtTheServersAddressIsNotEvenCalled) {
   InPanel("systemctl stop mariadb");
   InPanel(
