@@ -72,10 +72,11 @@ std::string FreeName(const Session& ses, const UserCursor& owner) {
     for (const char* table : {"domain", "webdomain"})
       if (const std::string other = OwnerIn(table, name); !other.empty() && other != owner->Id.AsString())
         throw axo_err::Error("emaildomain", "foreign", name);
-    return name;
+  } else {
+    if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
+    objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
   }
-  if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
-  objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
+  if (tvo_api::MayGiveNamesOfOthers(ses)) return name;
   if (const std::string domain = tvo_api::StrangersDomain(name, owner); !domain.empty())
     throw axo_err::Error("emaildomain", "foreign", domain);
   return name;

@@ -55,14 +55,15 @@ std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor
   for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
     names.push_back(name.substr(dot + 1));
   const std::vector<Claim> claims = ClaimsOf(names);
+  const std::string id = user ? user->Id.AsString() : "";
   bool with_zones = true;
   for (const std::string& domain : names) {
     bool own = false, administrators = false, copy = false;
     for (const Claim& claim : claims) {
       if (claim.name != domain || (claim.is_zone && !with_zones)) continue;
-      if (claim.owner == user->Id.AsString()) {
+      if (claim.owner == id) {
         own = true;
-      } else if (claim.owner.empty() || claim.owner == user->Owner.AsString()) {
+      } else if (claim.owner.empty() || (user && claim.owner == user->Owner.AsString())) {
         (claim.is_copy ? copy : administrators) = true;
       } else {
         return domain;

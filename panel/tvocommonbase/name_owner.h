@@ -10,7 +10,7 @@ namespace tvo_api {
 /// to somebody else; and who was given one has all below it.
 ///
 /// Returns the domain by which the name is not that user's, or nothing. `name` is in lower-case ASCII form, and can
-/// begin with "*.".
+/// begin with "*."; a null user stands for the administrators.
 std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor& user);
 
 }  // namespace tvo_api

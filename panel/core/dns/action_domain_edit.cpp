@@ -54,11 +54,12 @@ tvo_limit::UserCursor NewOwner(const Session& ses, bool slave) {
 }
 
 void CheckName(const Session& ses, const std::string& name, const tvo_limit::UserCursor& owner) {
-  CheckParents(ses, name);
+  const bool given = tvo_api::MayGiveNames(ses);
+  if (!given) CheckParents(ses, name);
   // With his zone, somebody else would keep a site's or a mail domain's owner from all names below it.
-  if (ses.auth.level() == axo_access::User && !tvo_api::StrangersDomain(name, owner).empty())
-    throw axo_err::Access("domain", Readable(name));
-  if (tvo_api::IsPublicSuffix(name)) throw Fail("public_suffix", Readable(name));
+  const bool asks = ses.auth.level() != axo_access::Reseller && !tvo_api::MayGiveNamesOfOthers(ses);
+  if (asks && !tvo_api::StrangersDomain(name, owner).empty()) throw axo_err::Access("domain", Readable(name));
+  if (!given && tvo_api::IsPublicSuffix(name)) throw Fail("public_suffix", Readable(name));
 }
 
 void StoreNewRow(const Session& ses, const Domain& domain) {
@@ -69,7 +70,7 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
   if (tvo_db::GetCache()->Get<dns_db::DomainTable>()->DbFind("name = ?", name))
     throw axo_err::Exists("name", Readable(name));
   const auto owner = NewOwner(ses, type == "slave");
-  if (!tvo_api::MayGiveNames(ses)) CheckName(ses, name, owner);
+  CheckName(ses, name, owner);
   if (type == "slave") RequireMaster(ses);
 
   domain->Name = name;

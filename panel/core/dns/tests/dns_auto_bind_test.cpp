@@ -141,6 +141,20 @@ TEST_F(Automatic, AZoneIsHandedOverAndThenFollowsItsNewOwnerOnly) {
   EXPECT_EQ(Remembered("gift.example"), "");
 }
 
+TEST_F(Automatic, AnAdministratorTakesNoNamesFromCustomersWhomHeIsNotShown) {
+  Must("admin.edit sok=ok name=kim passwd=secret1");
+  Must("userrights.filter plid=kim elid=user sok=ok fullname= active=any name=ann");
+  for (const std::string user : {"ann", "bob"}) AddZone("of-" + user + ".example", user);
+  const std::string zone = "domain.edit sok=ok ip_existing=192.0.2.1 ";
+  for (const std::string& request :
+       {zone + "owner=ann name=mail.", zone + "owner_admins=on name=www.",
+        Site("owner=ann ipaddrs=192.0.2.1 name=login."), Mail("owner=ann ipsrc=192.0.2.1 name=shop.")}) {
+    EXPECT_TRUE(Refused(request + "of-bob.example su=kim", "another account"));
+    if (request.find("owner=ann") != std::string::npos) Must(request + "of-ann.example su=kim");
+  }
+  Must(zone + "su=kim owner_admins=on name=kims.example");
+}
+
 TEST_F(Automatic, ZonesAreFoundByTheNamesAboveAndBelowThem) {
   AddModule("sitepeer");
   Restart();
