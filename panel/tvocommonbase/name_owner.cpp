@@ -56,12 +56,17 @@ std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor
     names.push_back(name.substr(dot + 1));
   const std::vector<Claim> claims = ClaimsOf(names);
   const std::string id = user ? user->Id.AsString() : "";
+  // A reseller has what his customers have.
+  const auto is_own = [&id](const std::string& owner) {
+    return owner == id ||
+           (!id.empty() && !owner.empty() && tvo_db::GetCache()->Get<tvo_db::User>(owner)->Owner.AsString() == id);
+  };
   bool with_zones = true;
   for (const std::string& domain : names) {
     bool own = false, administrators = false, copy = false;
     for (const Claim& claim : claims) {
       if (claim.name != domain || (claim.is_zone && !with_zones)) continue;
-      if (claim.owner == id) {
+      if (is_own(claim.owner)) {
         own = true;
       } else if (claim.owner.empty() || (user && claim.owner == user->Owner.AsString())) {
         (claim.is_copy ? copy : administrators) = true;

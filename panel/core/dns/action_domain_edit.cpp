@@ -57,8 +57,8 @@ void CheckName(const Session& ses, const std::string& name, const tvo_limit::Use
   const bool given = tvo_api::MayGiveNames(ses);
   if (!given) CheckParents(ses, name);
   // With his zone, somebody else would keep a site's or a mail domain's owner from all names below it.
-  const bool asks = ses.auth.level() != axo_access::Reseller && !tvo_api::MayGiveNamesOfOthers(ses);
-  if (asks && !tvo_api::StrangersDomain(name, owner).empty()) throw axo_err::Access("domain", Readable(name));
+  if (!tvo_api::MayGiveNamesOfOthers(ses) && !tvo_api::StrangersDomain(name, owner).empty())
+    throw axo_err::Access("domain", Readable(name));
   if (!given && tvo_api::IsPublicSuffix(name)) throw Fail("public_suffix", Readable(name));
 }
 

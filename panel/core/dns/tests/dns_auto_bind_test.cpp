@@ -155,6 +155,18 @@ TEST_F(Automatic, AnAdministratorTakesNoNamesFromCustomersWhomHeIsNotShown) {
   Must(zone + "su=kim owner_admins=on name=kims.example");
 }
 
+TEST_F(Automatic, AResellerMakesZonesForNamesOfHisOwnCustomersOnly) {
+  for (const std::string user : {"res", "kid"}) AddUser(user, Limits);
+  Sql("UPDATE users SET level=24 WHERE name='res';"
+      "UPDATE users SET users=(SELECT id FROM users WHERE name='res') WHERE name='kid'");
+  for (const std::string user : {"ann", "kid"}) {
+    Must(Site("ipaddrs=192.0.2.1 name=far-" + user + ".example su=" + user));
+    Must("domain.delete elid=far-" + user + ".example su=" + user);
+  }
+  EXPECT_TRUE(Refused("domain.edit sok=ok ip=198.51.100.6 name=far-ann.example su=res", "another account"));
+  AddZone("far-kid.example", "res");
+}
+
 TEST_F(Automatic, ZonesAreFoundByTheNamesAboveAndBelowThem) {
   AddModule("sitepeer");
   Restart();
