@@ -23,11 +23,14 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
   if (HasAction("domain")) queries.push_back(Sql("SELECT name, users, dtype FROM domain WHERE name IN (?)", names));
   if (HasAction("emaildomain"))
     queries.push_back(Sql("SELECT name, users, 'mail' FROM emaildomain WHERE name IN (?)", names));
-  if (HasAction("webdomain"))
+  if (HasAction("webdomain")) {
+    StringVector sites = names;
+    for (const std::string& name : names) sites.push_back("*." + name);
     queries.push_back(
         Sql("SELECT a.name, w.users, 'site' FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE a.name "
             "IN (?)",
-            names));
+            sites));
+  }
   std::vector<Claim> claims;
   for (const std::string& query : queries)
     for (auto row = tvo_db::GetCache()->Query(query); !row->Eof(); row->Next()) {
@@ -65,7 +68,8 @@ std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor
   for (const std::string& domain : names) {
     bool own = false, administrators = false, copy = false;
     for (const Claim& claim : claims) {
-      if (claim.name != domain || (claim.is_zone && !with_zones)) continue;
+      // Who serves all names below a domain has it.
+      if ((claim.name != domain && claim.name != "*." + domain) || (claim.is_zone && !with_zones)) continue;
       if (is_own(claim.owner)) {
         own = true;
       } else if (claim.owner.empty() || (user && claim.owner == user->Owner.AsString())) {

@@ -167,6 +167,16 @@ TEST_F(Automatic, AResellerMakesZonesForNamesOfHisOwnCustomersOnly) {
   AddZone("far-kid.example", "res");
 }
 
+TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
+  const std::string theirs = "another account", zone = "domain.edit sok=ok ip_existing=192.0.2.1 ";
+  // All names below a domain are the domain.
+  Must(Site("su=ann name=main.example aliases=*.wild.example ipaddrs=192.0.2.1"));
+  Must("domain.delete su=ann elid=wild.example");
+  EXPECT_TRUE(Refused(Mail("su=bob name=wild.example ipsrc=192.0.2.1"), theirs));
+  EXPECT_TRUE(Refused(zone + "su=bob name=wild.example", theirs));
+  AddZone("wild.example", "ann");
+}
+
 TEST_F(Automatic, ZonesAreFoundByTheNamesAboveAndBelowThem) {
   AddModule("sitepeer");
   Restart();
