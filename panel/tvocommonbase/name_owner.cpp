@@ -41,6 +41,18 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
   return claims;
 }
 
+/// Whether another customer has a site or a mail domain below the name.
+bool HoldsStrangers(const std::string& name, const std::string& user) {
+  const std::string below = "%." + name;
+  const auto any = [](const std::string& query) { return !tvo_db::GetCache()->Query(query + " LIMIT 1")->Eof(); };
+  return (HasAction("webdomain") &&
+          any(Sql("SELECT 1 FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE a.name LIKE ? AND "
+                  "w.users<>?",
+                  below, user))) ||
+         (HasAction("emaildomain") &&
+          any(Sql("SELECT 1 FROM emaildomain WHERE name LIKE ? AND users<>?", below, user)));
+}
+
 /// Whether the server itself or its name servers are called by names in that zone.
 bool IsProviders(const std::string& zone) {
   for (std::string names = axo_net::GetHostName() + ' ' + axo_cf::GetParam("NameServers"); !names.empty();) {
@@ -79,8 +91,11 @@ std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor
       }
     }
     if (own) return {};
-    // Those who may have no zones get theirs from an administrator.
-    if (administrators) return tvo_limit::GetLimit(user, "domains") != "0" || IsProviders(domain) ? domain : "";
+    // Those who may have no zones get theirs from an administrator. Who has names there already may be the one.
+    if (administrators) {
+      const bool has_none = tvo_limit::GetLimit(user, "domains") == "0";
+      return has_none && !IsProviders(domain) && !HoldsStrangers(name, id) ? "" : domain;
+    }
     // The zone above has given the name of a copy away.
     with_zones = with_zones && !copy && !axo_cf::FindOption("InsecureDomain");
   }

@@ -175,6 +175,13 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
   EXPECT_TRUE(Refused(Mail("su=bob name=wild.example ipsrc=192.0.2.1"), theirs));
   EXPECT_TRUE(Refused(zone + "su=bob name=wild.example", theirs));
   AddZone("wild.example", "ann");
+
+  // An administrator has made it for the one who uses it.
+  for (const char* user : {"sue", "tim"}) AddUser(user, "limit_domains=0 limit_webdomains= limit_emaildomains=");
+  Must(zone + "owner_admins=on name=sueco.example");
+  Must(Site("su=sue name=www.sueco.example ipaddrs=192.0.2.1"));
+  EXPECT_TRUE(Refused(Mail("su=tim name=sueco.example ipsrc=192.0.2.1"), theirs));
+  Must(Mail("su=sue name=sueco.example ipsrc=192.0.2.1"));
 }
 
 TEST_F(Automatic, ZonesAreFoundByTheNamesAboveAndBelowThem) {
