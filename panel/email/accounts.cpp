@@ -92,7 +92,7 @@ class EventBusy : public objbusy::BusyEvent {
  private:
   static axo_db::QueryPtr Find(const std::string& columns, objbusy::BusyObjectType type, const std::string& name) {
     const std::string condition = type == objbusy::ipaddr       ? Sql("ipsrc=?", name)
-                                  : type == objbusy::domainname ? Sql("name=?", name)
+                                  : type == objbusy::domainname ? Sql("name=? OR name LIKE ?", name, "%." + name)
                                                                 : "1=0";
     return GetCache()->Query("SELECT " + columns + " FROM emaildomain WHERE " + condition);
   }

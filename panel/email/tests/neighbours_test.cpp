@@ -80,6 +80,7 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
   for (const char* user : {"giver", "heir"}) AddUser(user, Limits);
   AddDomain("pass.example", "secure=on", "giver");
   AddDomain("empty.example", "secure=on ssl_name=mail.pass.example", "giver");
+  AddDomain("below.pass.example", "", "giver");
   const std::string box = "box@pass.example";
   AddBox(box, "aliases=alias");
   Must("addsorter name=rule what_1=subject text_1=sorted deed_1=fileinto folder_1=Sorted plid=" + box);
@@ -99,7 +100,7 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
   EXPECT_EQ(Sh("find ~heir/email -type l"), Sh("ls -d ~heir/email/pass.example/box/.maildir/.Same"));
   ASSERT_TRUE(Settled());
 
-  EXPECT_EQ(Value("emaildomain su=heir", "count(//elem)"), "2");
+  EXPECT_EQ(Value("emaildomain su=heir", "count(//elem)"), "3");
   EXPECT_EQ(Must("emaildomain su=giver") + Must("sslcert su=giver") + LinesWith("/giver/"), "");
   EXPECT_TRUE(Arrives("alias@pass.example", box, "after"));
   EXPECT_TRUE(Soon(Fetch(box), "Subject: before"));
