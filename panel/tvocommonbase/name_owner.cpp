@@ -78,7 +78,7 @@ std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor
   };
   bool with_zones = true;
   for (const std::string& domain : names) {
-    bool own = false, administrators = false, copy = false;
+    bool own = false, strangers = false, administrators = false, copy = false;
     for (const Claim& claim : claims) {
       // Who serves all names below a domain has it.
       if ((claim.name != domain && claim.name != "*." + domain) || (claim.is_zone && !with_zones)) continue;
@@ -86,11 +86,14 @@ std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor
         own = true;
       } else if (claim.owner.empty() || (user && claim.owner == user->Owner.AsString())) {
         (claim.is_copy ? copy : administrators) = true;
-      } else {
+      } else if (claim.name == name) {
         return domain;
+      } else {
+        strangers = true;
       }
     }
     if (own) return {};
+    if (strangers) return domain;
     // Those who may have no zones get theirs from an administrator. Who has names there already may be the one.
     if (administrators) {
       const bool has_none = tvo_limit::GetLimit(user, "domains") == "0";

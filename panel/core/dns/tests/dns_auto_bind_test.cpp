@@ -182,6 +182,14 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
   Must(Site("su=sue name=www.sueco.example ipaddrs=192.0.2.1"));
   EXPECT_TRUE(Refused(Mail("su=tim name=sueco.example ipsrc=192.0.2.1"), theirs));
   Must(Mail("su=sue name=sueco.example ipsrc=192.0.2.1"));
+
+  // Two who have a domain both get names below it, but neither gets what the other has.
+  AddZone("both-have.example", "bob");
+  Must(Site("owner=ann name=both-have.example ipaddrs=192.0.2.1"));
+  Must(Site("su=ann name=shop.both-have.example ipaddrs=192.0.2.1"));
+  Must(Mail("su=bob name=lists.both-have.example ipsrc=192.0.2.1"));
+  EXPECT_TRUE(Refused(Mail("su=ann name=both-have.example ipsrc=192.0.2.1"), theirs));
+  EXPECT_TRUE(Refused(Site("su=bob name=shop.both-have.example ipaddrs=192.0.2.1"), "shop.both-have.example"));
 }
 
 TEST_F(Automatic, ZonesAreFoundByTheNamesAboveAndBelowThem) {
