@@ -268,6 +268,33 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   }
 }
 
+/// He couldn't make them again by himself: the name lies in the provider's zone.
+TEST_F(MoveOld, WhatAnArchiveReplacesKeepsTheNameThatAnAdministratorGave) {
+  const std::string name = "shop.given.example";
+  Must("domain.edit sok=ok name=given.example owner_admins=on ip=192.0.2.1");
+  Must("domain.edit sok=ok owner=bob ip=192.0.2.1 name=" + name);
+  Must("webdomain.edit sok=ok owner=bob ipsrc=manual ipaddrs=192.0.2.1 name=" + name);
+  Must("emaildomain.edit sok=ok owner=bob name=" + name);
+  Must("email.edit sok=ok su=bob name=box passwd=new-secret domainname=" + name);
+  Must("webdomain.edit sok=ok su=bob ipsrc=manual ipaddrs=192.0.2.1 name=auto.example");  // brings its zone along
+  std::string sites, zones;
+  for (const std::string& site : {name, std::string("auto.example")}) {
+    sites += "<item><elid>" + site + "</elid><domain>" + site + "</domain><ip>203.0.113.5</ip></item>";
+    zones += "<item><name>" + site + "</name><ip>203.0.113.5</ip><record><sdtype>A</sdtype><name>far</name>" +
+             "<addr>198.51.100.7</addr></record></item>";
+  }
+  Pack("<wwwdomain>" + sites + "</wwwdomain><zones>" + zones + "</zones><emaildomain><item><name>" + name +
+           "</name></item></emaildomain><email><item><elid>box@" + name + "</elid><name>box</name><domain>" + name +
+           "</domain><passwd>$1$abcdefgh$Yq2SFp9WqNNLGTJKsgIG91</passwd></item></email>",
+       "true");
+  const std::string made = Unpack("overwrite=on");
+  ExpectMade(made, {"Domains: made: 2,", "Sites: made: 2,", "Mail domains: made: 1,", "Mailboxes: made: 1,"});
+  EXPECT_THAT(made, Not(testing::ContainsRegex("failed: [1-9]|could not")));
+  EXPECT_TRUE(Soon("curl -sSk -m 30 -u box@" + name + ":box-secret imaps://192.0.2.1/", "INBOX"));
+  for (const std::string& zone : {name, std::string("auto.example")})
+    EXPECT_TRUE(Soon("dig @127.0.0.1 +short a far." + zone, "198.51.100.7")) << zone;
+}
+
 TEST_F(MoveOld, AnArchiveReachesNothingElse) {
   Pack(
       "<wwwredirect><item><domain>ann.example</domain><name>/theft</name><url>https://thief.example/</url></item>"

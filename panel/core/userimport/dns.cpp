@@ -164,7 +164,8 @@ class MakeZone : public IAInternal {
  public:
   MakeZone(ImportCommonTools* owner, const std::shared_ptr<ImportStat>& stat, Session& ses, const StringMap& params,
            const std::string& name, const std::string& key, std::shared_ptr<Secondaries> secondaries)
-      : IAInternal(owner, stat, ses, "domain.edit", params, "userimport", "domain_create", name),
+      : IAInternal(owner, stat, ses, "domain.edit", params, "userimport",
+                   params.contains("elid") ? "domain_delete" : "domain_create", name),
         key_(key),
         secondaries_(std::move(secondaries)) {}
 
@@ -230,19 +231,15 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
       PushError(axo_err::Error("userimport", "domain_alien", name));
       continue;
     }
-    if (here != known.end() && !is_copy &&
-        !MayMake(ses, {"domain",
-                       name,
-                       user_,
-                       "stat_20domain",
-                       "domain_alien",
-                       "domain_delete",
-                       "domain.delete",
-                       {{"elid", key}}})) {
+    const bool is_own = here != known.end() && !is_copy;
+    if (is_own && !replace_) {
+      AXO_LOG(logger, WARNING, "domain '%s' already exists, skipping", name.c_str());
+      ++GetStatPtr("stat_20domain")->skipped;
       kept_zones_.insert(key);
       continue;
     }
     StringMap params = params_of(domain);
+    if (is_own) params["elid"] = key;
     params["su"] = user_;
     Plan(std::make_shared<MakeZone>(this, GetStatPtr("stat_20domain"), ses, params, name, key, secondaries));
   }
@@ -356,7 +353,7 @@ void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records,
     if (exclude_records_.contains(type) && !kept_zones_.contains(domain)) {
       if (!zone.Take(Same(type, record)).empty()) continue;
       AXO_DEBUG(logger, "find exclude record type %s", type.c_str());
-      const std::string which = Replaced(type, record);
+      const std::string which = Replaced(type, record) + " or " + same_name + " and rtype='cname'";
       AXO_DEBUG(logger, "xpath ready %s", which.c_str());
       for (const std::string& rkey : zone.Take(which)) {
         AXO_DEBUG(logger, "record found");

@@ -159,15 +159,20 @@ class ImportCommonTools : public AbstractImporter {
     std::string owner;  // of the one here; empty when there is none
     const char* stat;
     const char *alien_object, *delete_object;
-    const char* deletes;  // the function that takes it away
+    const char* deletes;  // the function that takes it away, or out of the way
     StringMap key;
   };
   /// Whether it is to be made: another user's stays as it is, which is an error; the user's own is skipped, or deleted
   /// before.
   bool MayMake(Session& ses, const Known& known);
+  /// The same for a mail domain. The user's own is changed in its place: as a new one it might be refused.
+  bool MayMakeMailDomain(Session& ses, const std::string& name, const std::string& id, const std::string& owner);
+  /// Plans that the boxes of a replaced one go first, for those of the source.
+  void EmptyMailDomain(Session& ses, const std::string& id);
   /// The addresses at which this panel reaches the server that an administrator empties; an archive has none.
   virtual StringVector OldServer() const { return {}; }
-  /// Plans the zones that this panel hasn't, by the source's key and the parameters for each.
+  /// Plans the zones that this panel hasn't, by the source's key and the parameters for each. Replaced, the user's own
+  /// stand and get the source's addresses and records: as new ones they might be refused.
   void PlanZones(Session& ses, const axo_xml::XPath& domains,
                  const std::function<std::string(const axo_xml::XmlNode&)>& key_of,
                  const std::function<StringMap(const axo_xml::XmlNode&)>& params_of);
@@ -217,7 +222,7 @@ class ImportAxo4Tools : public virtual ImportCommonTools {
   void PrepareWWWRedirect(Session& ses, axo_xml::XPath& redirects, axo_xml::XPath& sites, const StringSet& skip);
   void PrepareWWWErrPage(Session& ses, axo_xml::XPath& error_pages, axo_xml::XPath& sites, const StringSet& skip);
   void PrepareSSL(Session& ses, axo_xml::XPath& certs, StringSet& known);
-  /// Tells to whom the mail domains belong that were here before.
+  /// Tells to whom the mail domains belong that stay as they were here before.
   void PrepareEmailDom(Session& ses, axo_xml::XPath& domains, StringMap& known);
   /// Groups are boxes that only forward. Adds where each new box's mail lies at the source, and all such places.
   void PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, StringMap& homes, StringVector& files,
@@ -240,7 +245,8 @@ class ImportAxo4Tools : public virtual ImportCommonTools {
   /// Has a free certificate renewed, for the names that the site has.
   void PlanRenewal(Session& ses, const std::string& cert, const std::string& site, const std::string& aliases);
 
-  StringSet free_;  // certificates of the current user's that this run stores
+  StringSet free_;      // certificates of the current user's that this run stores
+  StringSet replaced_;  // his mail domains whose boxes still have to make way
 };
 
 /// What importers from another server add: its panel.

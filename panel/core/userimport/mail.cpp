@@ -24,10 +24,29 @@ bool ImportCommonTools::HasBox(const std::string& domain_id, const std::string& 
   return boxes.contains(name + "@" + domain) || boxes.contains(name + "@" + domain_id);
 }
 
+bool ImportCommonTools::MayMakeMailDomain(Session& ses, const std::string& name, const std::string& id,
+                                          const std::string& owner) {
+  // A certificate that it uses couldn't be replaced.
+  return MayMake(ses, {"Email domain",
+                       name,
+                       owner,
+                       "stat_50emaildomain",
+                       "emaildomain_alien",
+                       "emaildomain_delete",
+                       "emaildomain.edit",
+                       {{"elid", id}, {"secure", "off"}, {"sok", "ok"}}});
+}
+
+void ImportCommonTools::EmptyMailDomain(Session& ses, const std::string& id) {
+  for (const auto& [address, active] : GetLocalList("email&elid=" + Encode(id), "name", "active"))
+    MayMake(ses, {"mailbox", address, user_, "stat_60email", "", "email_delete", "email.delete", {{"elid", address}}});
+}
+
 // ---- From the previous version
 
 void ImportAxo4Tools::PrepareEmailDom(Session& ses, axo_xml::XPath& domains, StringMap& known) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  replaced_.clear();
   if (domains.empty()) return;
   known = GetLocalList("emaildomain", "name", "owner");
   GetStatPtr("stat_50emaildomain");
@@ -36,15 +55,8 @@ void ImportAxo4Tools::PrepareEmailDom(Session& ses, axo_xml::XPath& domains, Str
   for (const auto& domain : domains) {
     const std::string name = domain.Text("name"), id = InAscii(name);
     const auto here = known.find(id);
-    if (!MayMake(ses, {"Email domain",
-                       name,
-                       here == known.end() ? "" : here->second,
-                       "stat_50emaildomain",
-                       "emaildomain_alien",
-                       "emaildomain_delete",
-                       "emaildomain.delete",
-                       {{"elid", id}}}))
-      continue;
+    const bool is_here = here != known.end();
+    if (!MayMakeMailDomain(ses, name, id, is_here ? here->second : "")) continue;
     StringMap params = {
         {"sok", "ok"}, {"name", name}, {"owner", user_}, {"ipsrc", str::CGetWord(GetIpList("", " "), ' ')}};
     const auto action = actions.find(domain.Text("dtype"));
@@ -52,6 +64,11 @@ void ImportAxo4Tools::PrepareEmailDom(Session& ses, axo_xml::XPath& domains, Str
     if (action != actions.end() && *action->second.second) params["redirval"] = domain.Text(action->second.second);
     for (const char* flag : {"greylist", "spamassassin", "avcheck", "dkim"})
       params[flag] = str::OnOff(bool(domain.FindNode(flag)));
+    if (is_here) {
+      params["elid"] = id;
+      known.erase(here);
+      replaced_.insert(id);
+    }
     Call(ses, "stat_50emaildomain", "emaildomain.edit", params, "emaildomain_create", name);
   }
 }
@@ -115,6 +132,7 @@ void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, Strin
     const std::string name = str::CGetWord(address, '@'), mail = MailOf(box);
     if (!mail.empty()) files.push_back(mail);
 
+    if (replaced_.erase(id)) EmptyMailDomain(ses, id);
     const auto known = domains.find(id);
     // The domain has been told of; nobody's boxes get into another customer's.
     if (known != domains.end() && known->second != user_) continue;
@@ -167,19 +185,13 @@ void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains, c
     const auto known = here.find(InAscii(id));
     const bool is_here = known != here.end();
     const std::string owner = is_here ? known->second : "";
-    const bool make = MayMake(ses, {"Email domain",
-                                    name,
-                                    owner,
-                                    "stat_50emaildomain",
-                                    "emaildomain_alien",
-                                    "emaildomain_delete",
-                                    "emaildomain.delete",
-                                    {{"elid", InAscii(id)}}});
+    const bool make = MayMakeMailDomain(ses, name, InAscii(id), owner);
     if (is_here && owner != user_) continue;
     if (make) {
       StringMap params;
       userimport::FillParamsMap(domain, params, "id,ip,users,tag,elid,ipsrc,active,int_suspend", false);
       params["sok"] = "ok";
+      if (is_here) params["elid"] = InAscii(id);
       params["owner"] = user_;
       params["ipsrc"] = str::CGetWord(GetIpList("", " "), ' ');
       // A certificate that didn't come along would cost him the domain with its mailboxes.
@@ -191,6 +203,10 @@ void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains, c
             TryRemoteQuery(user_auth_id_, "func=sslcert.edit&elid=" + Encode(params["ssl_name"]), "rmissed_ssl");
         if (!Covers(cert, alias)) params["secure"] = "off";
       }
+      // It signs with the key that the world knows, and takes none while it has another.
+      if (is_here && !params["dkim_key"].empty())
+        Call(ses, nullptr, "emaildomain.edit", {{"elid", InAscii(id)}, {"dkim", "off"}, {"sok", "ok"}},
+             "emaildomain_delete", name);
       Call(ses, "stat_50emaildomain", "emaildomain.edit", params, "emaildomain_create", name);
       Rest(ses, domain, "emaildomain", {{"elid", InAscii(id)}});
     }
@@ -204,6 +220,7 @@ void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, co
   const auto list = TryRemoteQuery(auth_id_, "func=email&elid=" + Encode(domain_id), "rmissed_email");
   const auto rows = list.GetNodes("/doc/elem");
   userimport::Detalize(url_, auth_id_, "email.edit&needhash=on&plid=" + Encode(domain_id), "name", rows);
+  if (replace_ && is_here && !rows.empty()) EmptyMailDomain(ses, InAscii(domain_id));
   for (const auto& box : rows) {
     const std::string name = box.Text("name");
     if (!replace_ && is_here && HasBox(InAscii(domain_id), name, domain)) {

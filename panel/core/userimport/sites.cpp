@@ -82,6 +82,7 @@ void ImportCommonTools::DeleteWWW(Session& ses, axo_xml::XPath& sites, const std
         continue;
       }
     }
+    // Its zone stands, and gets the source's records.
     if (known != here.end() && !MayMake(ses, {"webdomain",
                                               name,
                                               known->second,
@@ -89,7 +90,7 @@ void ImportCommonTools::DeleteWWW(Session& ses, axo_xml::XPath& sites, const std
                                               "webdomain_alien",
                                               "webdomain_delete",
                                               "webdomain.delete",
-                                              {{"elid", id}, {"remove_directory", "on"}}}))
+                                              {{"elid", id}, {"remove_directory", "on"}, {"just_clear_db", "on"}}}))
       skip.insert(name);
   }
 }
