@@ -115,8 +115,11 @@ void CompareListings(const ReadListing& base_listing, const ReadListing& current
 }
 
 std::string Newest(const std::string& plan, const std::string& type, const std::string& date) {
+  const std::string now = backup_system::Datetime2Backupid(axo_date::DateTime());
   std::string best, best_time;
   for (const Backup& backup : Backups()) {
+    // After a night with the clock ahead all others would build on that one, and no full backup would be due.
+    if (date.empty() && backup.id() > now) continue;
     // A date asks for the base of a backup that somebody else may have made as well.
     if (date.empty() ? !backup.IsOf(plan) : backup.Plan() != plan) continue;
     if (!type.empty() && backup.type() != type) continue;

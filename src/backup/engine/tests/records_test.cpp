@@ -228,6 +228,8 @@ TEST_F(Records, APlanMakesAFullBackupWhenItIsTime) {
   }
   // Of another server, whose plan has the same name.
   Backup(backup_system::Datetime2Backupid(now), "a b", "inc", "full", "").MarkForeign();
+  // The clock was ahead that night.
+  Backup(backup_system::Datetime2Backupid(axo_date::DateTime(time(nullptr) + 9 * 86400)), "a b", "inc", "full", "");
   EXPECT_EQ(Singleton<backup_type::Types>::Instance().Create("diff")->GetBaseBackup("a b", ""), last);
 }
 
