@@ -169,6 +169,8 @@ class RestoreRun {
     listing.data.set("state", stays ? "done" : "started");
     listing.data.set("error", "");
     listing.data.DropWarnings();
+    // An earlier restore may have broken off in it.
+    if (stays && item.wanted && behavior == Skip) listing.data.AddWarning("stays", "");
     listing.Save();
     if (stays) return true;
 

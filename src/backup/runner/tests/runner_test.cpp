@@ -61,6 +61,11 @@ TEST_F(BackupRunner, ACustomerComesBackFromTheLastOfSeveralNights) {
   EXPECT_THAT(InPanel("crontab -u bob -l").text, HasSubstr("/bin/true"));
   EXPECT_EQ(InPanel("ls -A tmp/.panvera-backup").text, ".backuptmpdir\nbanners\n");
   InPanel("rm -r /var/www/bob/data/docs/d");
+
+  // What is there already may be what an earlier restore left when it broke off.
+  InPanel("rm /var/www/bob/data/docs/old; sbin/backuprun -m panvera --backup " + Newest() +
+          " --behavior skip_existant --data user-bob-- restore");
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore left something out"));
 }
 
 // What a customer starts himself: his files come back, and nothing that the provider has changed since.
