@@ -63,6 +63,20 @@ void RemoveLinks(const std::string& files, const backup_system::Data& part) {
     throw EBackup("wrong_archive", part.Id());
 }
 
+// Accounts of another day or machine would take the numbers of this one's programs and the place of newer customers',
+// and the panel makes none whose name is there. Nor may what tells this machine from others come with all of its files.
+void LeaveOutAccounts(const std::string& files, RestoreData& item) {
+  const axo_file::safe::Folder top(files);
+  if (const auto etc = FolderBelow(top, "etc")) {
+    for (const char* name : {"passwd", "shadow", "group", "gshadow"}) {
+      if (!etc.Info(name).IsMissed()) item.AddWarning("accounts_stay", "");
+      etc.Remove(name, true);
+    }
+    etc.Remove("machine-id", true);
+  }
+  if (const auto own = FolderBelow(top, Settings::GetAbsolutePath("etc"))) own.Remove("panvera_backup2.server", true);
+}
+
 // False when the path has nothing to do with the part, or wasn't saved.
 bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const std::string& files,
                  const backup_extract::Gaps& gaps, std::string file) {
@@ -171,6 +185,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
   const std::string base = part.get("basepath");
   if (base.empty() || target.empty() || run_.build.machines) return finished;
   GiveFiles();
+  if (part.typeonly() == "files") LeaveOutAccounts(files_, listing_.data);
   RequireFile(files_, part);
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
   PutBack(files_, gaps_, base, target, OwnerOf(part));
@@ -212,6 +227,8 @@ void RestoreFiles(const Run& run) {
       const auto now = GetBackupListXml(!run.build.machines, OwnerOf(item));
       const std::string files = dir + "/files";
       const auto gaps = Unpack(archives.Of(item), files);
+      if (item.type() == "files" && (file == "/" || axo_file::GoodPath(file) == "/etc"))
+        LeaveOutAccounts(files, listing.data);
       for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, gaps, file);
       if (!found) throw EBackup("no_data_found", file);
       listing.data.set("state", "done");

@@ -159,6 +159,29 @@ TEST_F(BackupRunner, FoldersAboveWhatWasSavedStayAsTheyAre) {
   InPanel("rm -r /srv/own /var/www/bob/data/a");
 }
 
+// No customer could be restored after that, and newer ones would lose theirs.
+TEST_F(BackupRunner, AccountsOnlyComeBackWhenTheyAreChosen) {
+  Must("backup.plan.edit sok=ok id=etc name=Etc backup_type=full archiver=tgz storage=1 dlimit=9");
+  for (const std::string path : {"passwd", "machine-id", "saved"})
+    Must("backup.plan.datafilter.edit sok=ok plid=etc include=on type=files filename=/etc/" + path);
+  InPanel("cp -a /etc/passwd /etc/machine-id /srv; echo old | tee /etc/machine-id >/etc/saved");
+  EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan etc backup").text, HasSubstr("<ok/>"));
+  InPanel("echo later:x:4999:4999::/:/bin/false >>/etc/passwd");
+  const std::string run = "sbin/backuprun -m panvera --backup " + Newest() + " --data files--- ";
+  const struct {
+    std::string call, now;
+  } cases[] = {{"--behavior edit_existant restore", "later\nnew\nold\n"},
+               {"--file / restorefiles", "later\nnew\nold\n"},
+               {"--file /etc/ restorefiles", "later\nnew\nold\n"},
+               {"--file /etc/passwd restorefiles", "new\nnew\n"}};
+  for (const auto& c : cases) {
+    InPanel("echo new | tee /etc/machine-id >/etc/saved");
+    EXPECT_THAT(InPanel(run + c.call).text, HasSubstr("<ok/>")) << c.call;
+    EXPECT_EQ(InPanel("grep -o ^later /etc/passwd; cat /etc/machine-id /etc/saved").text, c.now) << c.call;
+  }
+  InPanel("mv /srv/passwd /srv/machine-id /etc; rm /etc/saved");
+}
+
 TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
   ASSERT_THAT(Save().text, HasSubstr("<ok/>"));
   const std::string good = Newest();
