@@ -55,10 +55,13 @@ class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
     }
     admin->Level = super ? account::Super : account::Admin;
     account::SetPassword(ses, admin);
+    if (!admin->IsNew()) account::DropSessions(ses, admin);  // before he is stored, for it looks at the old values
     if (super && was_super) sys_user::interface()->DoSet(admin);
-    if (super && !was_super) sys_user::interface()->DoCreate(admin);
+    if (super && !was_super) {
+      admin->Post();  // or a repair could take his account for one that is left over
+      sys_user::interface()->DoCreate(admin);
+    }
     if (!super && was_super) sys_user::interface()->DoDelete(admin);
-    if (!admin->IsNew()) account::DropSessions(ses, admin);
   }
 
   void TableBeforeDelete(Session&, const Record& admin) const override {

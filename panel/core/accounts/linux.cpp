@@ -372,7 +372,10 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
   } catch (...) {
     constexpr int taken = 9;  // by somebody who is none of ours
     // A full disk can stop useradd when the account stands in one file already.
-    if (code == taken || !axo_user::Exists(name) || DeleteAccount(user)) DeleteGroup(name, static_cast<gid_t>(gid));
+    if (code == taken || !axo_user::Exists(name) || DeleteAccount(user))
+      DeleteGroup(name, static_cast<gid_t>(gid));
+    else
+      account::RetryUndo();
     throw;
   }
 }
@@ -489,6 +492,7 @@ void LinuxInterface::Delete(const User& user) const {
     }
   }
   if (!gone) {
+    NoteAccount(user, "");  // behind a commit the request's own notes have gone
     account::RetryUndo();
     throw axo_err::Error("user", "delete");
   }
@@ -536,7 +540,9 @@ void LinuxInterface::RemoveHome(const User& user) {
 
 void LinuxInterface::Repair(const std::string& name, StringMap facts) const {
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  if (user->Name.Lookup(name) && (user->Level == account::User || user->Level == account::Super)) {
+  // A note can be old, and somebody be making a new user of this name: he holds the row.
+  const bool known = user->DbFindForUpdate("name=?", name);
+  if (known && (user->Level == account::User || user->Level == account::Super)) {
     if (!facts.contains("row") || !sys_user::HasAccount(user)) return;
     if (ShellOf(name) != user->Shell.AsString() && ShellOf(name) != facts["shell"]) SetShell(name, user->Shell);
     // The account is changed before the commit: with a new row all is done.
@@ -550,7 +556,9 @@ void LinuxInterface::Repair(const std::string& name, StringMap facts) const {
   gone->Gid.Set(facts["gid"]);
   // It may not be his yet, and would then be taken for somebody else's.
   if (!facts["new_folder"].empty()) axo_file::Remove(facts["new_folder"]);
-  if (!axo_user::Exists(name) || DeleteAccount(gone)) RemoveRemains(gone);
+  if (axo_user::Exists(name) && !DeleteAccount(gone)) throw axo_err::Error("user", "delete", name);
+  axo_db::CommitDatabases();  // others wait for the row, and a home may hold millions of files
+  RemoveRemains(gone);
 }
 
 void LinuxInterface::Cache() const {

@@ -234,6 +234,7 @@ TEST_F(UserTest, IsDeletedAndSuspendedOrNotWhenThePowerFailsMeanwhile) {
   Mend("sbin/userdel");
   // As if it had come no further than this with both, and its notes had not reached the disk.
   EXPECT_EQ(Call("problems.delete elid='user_left pia'").code, 0);
+  EXPECT_EQ(InPanel("rm var/unfinished/*").code, 0);
   ASSERT_EQ(InPanel("usermod -L -e $(getent shadow pia | cut -d: -f8) eli && usermod -L -e 1970-01-02 leo").code, 0);
   Restart();
   EXPECT_TRUE(CanLogIn("eli", "secret1"));
@@ -241,6 +242,39 @@ TEST_F(UserTest, IsDeletedAndSuspendedOrNotWhenThePowerFailsMeanwhile) {
   EXPECT_TRUE(CanLogIn("leo", "secret1"));
   EXPECT_EQ(Call("problems.solve elid='user_left pia'").code, 0);
   EXPECT_EQ(Traces("pia"), "");
+}
+
+// The panel takes in whoever has root's power on the server.
+TEST_F(UserTest, IsNoAdministratorBecauseHisAccountCouldNotBeRemoved) {
+  Must("admin.edit sok=ok super=on name=olga passwd=secret1");
+  Break("sbin/userdel");
+  EXPECT_EQ(Call("admin.delete elid=olga").code, 0);
+  ASSERT_EQ(InPanel("mv /usr/sbin/chpasswd /tmp && ln -s /bin/false /usr/sbin/chpasswd").code, 0);
+  EXPECT_EQ(Call("admin.edit sok=ok super=on name=otto passwd=secret1").code, 1);
+  for (int start = 0; start < 2; ++start) {
+    Restart();
+    EXPECT_THAT(Must("admin"), Not(testing::AnyOf(HasSubstr("olga"), HasSubstr("otto")))) << start;
+  }
+  ASSERT_EQ(InPanel("mv /tmp/chpasswd /usr/sbin").code, 0);
+  Mend("sbin/userdel");
+  Must("user.unfinished");
+  EXPECT_EQ(InPanel("getent passwd olga otto").text, "");
+}
+
+TEST_F(UserTest, IsNotTakenForAFormerOneWhileHeIsMade) {
+  ASSERT_EQ(InPanel("mv /usr/sbin/chpasswd /tmp && cd /usr/sbin && "
+                    "printf '#!/bin/sh\\nsleep 2\\nexec /tmp/chpasswd \"$@\"\\n' >chpasswd && chmod 755 chpasswd")
+                .code,
+            0);
+  for (const std::string call : {"user.edit name=nina", "admin.edit super=on name=nora"}) {
+    const std::string name = call.substr(call.size() - 4), level = name == "nina" ? "16" : "30";
+    InPanel("sbin/axoctl -m panvera " + call + " sok=ok passwd=secret1 & sleep 1; mkdir -p var/unfinished; " +
+            "echo user " + name + " level=" + level + " uid=$(id -u " + name + ") gid=$(id -g " + name +
+            ") >var/unfinished/1; sbin/axoctl -m panvera user.unfinished; wait");
+    EXPECT_EQ(InPanel("getent passwd " + name).code, 0) << name;
+    EXPECT_NE(InPanel("ls var/unfinished/1").code, 0) << "the note is worked off";
+  }
+  ASSERT_EQ(InPanel("mv /tmp/chpasswd /usr/sbin").code, 0);
 }
 
 TEST_F(UserTest, LeavesNoFilesWhenHeHasRenamedHisHome) {
