@@ -144,7 +144,8 @@ void CatchUpWithOwners() try {
 void RepairAccountsAtStart() {
   tvo_api::OnUnfinished(NoteKind, [](const std::string& name, StringMap) {
     const auto account = tvo_db::GetCache()->Get<FTPUsers>();
-    if (account->Name.Lookup(name) && account->Active) return Publish(account);
+    // A note can be old, and somebody be making a new account of this name: he holds the row.
+    if (account->DbFindForUpdate("name=?", name) && account->Active) return Publish(account);
     auto nobody = tvo_db::GetCache()->Get<tvo_db::User>();
     ftp_user::interface()->Delete(nobody, name, "/");
   });
