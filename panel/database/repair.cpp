@@ -43,8 +43,8 @@ DatabaseCursor Row(const ServerCursor& server, const std::string& name, bool for
   return database->FindByName(name, server->Id.AsString(), for_update) ? database : nullptr;
 }
 
-bool IsRecorded(const ServerCursor& server, const std::string& user) {
-  return tvo_db::GetCache()->Get<DbUsersPasswords>()->FindByName(user, server->Id.AsString());
+bool IsRecorded(const ServerCursor& server, const std::string& user, bool for_update = false) {
+  return tvo_db::GetCache()->Get<DbUsersPasswords>()->FindByName(user, server->Id.AsString(), for_update);
 }
 
 void SwitchAsOwner(const Driver& driver, const DatabaseCursor& database) {
@@ -134,9 +134,11 @@ void RepairHandOver(const ServerCursor& server, const std::string& owner_id, Str
 void RepairAccount(const ServerCursor& server, const std::string& user, StringMap& facts) {
   const auto driver = Connect(server);
   const std::string name = facts["db"];
+  // A note can be old, and somebody be making a new account of this name: he holds the record.
+  const bool recorded = IsRecorded(server, user, true);
   StringSet users;
   driver->GetDatabaseUsers(name, users);
-  if (const auto database = Row(server, name); database && users.contains(user) && IsRecorded(server, user))
+  if (const auto database = Row(server, name); database && users.contains(user) && recorded)
     return SwitchAsOwner(driver, database);
   if (driver->UserExists(user)) driver->DropUser(name, user);
   new jDropUserPassword(driver, server->Id.AsString(), user);
