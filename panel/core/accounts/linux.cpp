@@ -147,17 +147,6 @@ bool SetPassword(const User& user) {
   return true;
 }
 
-// The user's own group, never another one that only has his name.
-void DeleteGroup(const std::string& name, gid_t gid) {
-  if (gid == 0 || axo_user::GroupByGid(gid) != name) return;
-  AXO_LOG(logger, WARNING, "Group '%s' was not deleted. Try to delete", name.c_str());
-  const auto [code, output] = Run({"groupdel", "--", name});
-  constexpr int missing = 6, not_written = 10;
-  if (code == not_written && tvo_api::IsRepairing()) throw axo_err::Error("group", "delete", name);
-  if (code == not_written) account::RetryUndo();
-  if (code != 0 && code != missing) PostProblem("group_delete", name, output);
-}
-
 // What he runs would go on, in the end as the next one with his number.
 void EndProcesses(const User& user) {
   const int uid = user->Uid;
@@ -263,6 +252,28 @@ void NoteAccount(const User& user, const std::string& new_folder) {
                            {"gid", user->Gid.AsString()},
                            {"home", user->Home},
                            {"new_folder", new_folder}});
+}
+
+// For a deletion that fails: behind a commit the request's own notes have gone.
+void RetryDeletion(const User& user) try {
+  NoteAccount(user, "");
+  account::RetryUndo();
+} catch (const axo_err::Error& error) {  // the disk is full
+  AXO_LOG(logger, ERROR, "The deletion of '%s' isn't tried again: %s", user->Name.AsString().c_str(), error.what());
+}
+
+// The user's own group, never another one that only has his name.
+void DeleteGroup(const User& user) {
+  const std::string name = user->Name;
+  const auto gid = static_cast<gid_t>(int(user->Gid));
+  if (gid == 0 || axo_user::GroupByGid(gid) != name) return;
+  AXO_LOG(logger, WARNING, "Group '%s' was not deleted. Try to delete", name.c_str());
+  const auto [code, output] = Run({"groupdel", "--", name});
+  constexpr int missing = 6, not_written = 10;
+  if (code == not_written && tvo_api::IsRepairing()) throw axo_err::Error("group", "delete", name);
+  // An account that is there is somebody else's, and is never noted.
+  if (code == not_written) axo_user::Exists(name) ? account::RetryUndo() : RetryDeletion(user);
+  if (code != 0 && code != missing) PostProblem("group_delete", name, output);
 }
 
 // A row that is never stored, for the account of a user who is gone.
@@ -373,7 +384,7 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
     constexpr int taken = 9;  // by somebody who is none of ours
     // A full disk can stop useradd when the account stands in one file already.
     if (code == taken || !axo_user::Exists(name) || DeleteAccount(user))
-      DeleteGroup(name, static_cast<gid_t>(gid));
+      DeleteGroup(user);
     else
       account::RetryUndo();
     throw;
@@ -492,8 +503,7 @@ void LinuxInterface::Delete(const User& user) const {
     }
   }
   if (!gone) {
-    NoteAccount(user, "");  // behind a commit the request's own notes have gone
-    account::RetryUndo();
+    RetryDeletion(user);
     throw axo_err::Error("user", "delete");
   }
   RemoveRemains(user);
@@ -512,7 +522,7 @@ void LinuxInterface::RemoveRemains(const User& user) const {
   if (!axo_user::Exists(name) && !mail.IsMissed() && mail.IsFile())
     new axo_job::RemoveFile(axo_file::ConcatPath("/var/mail", name));
   user->JobDeleteAxoUserTmp();
-  DeleteGroup(name, static_cast<gid_t>(int(user->Gid)));
+  DeleteGroup(user);
   // Last, for it keeps all others from changing the database until the commit, and a home may hold millions of files.
   if (!user->Uid.IsNull()) EndWorkLater(user->Uid);
 }

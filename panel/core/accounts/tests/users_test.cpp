@@ -261,6 +261,21 @@ TEST_F(UserTest, IsNoAdministratorBecauseHisAccountCouldNotBeRemoved) {
   EXPECT_EQ(InPanel("getent passwd olga otto").text, "");
 }
 
+TEST_F(UserTest, LeavesHisNameFreeThoughHisGroupCouldNotBeRemovedAtOnce) {
+  Must("user.edit sok=ok name=gil passwd=secret1");
+  // On a full disk userdel can leave the group, and groupdel says 10.
+  ASSERT_EQ(InPanel("cd /usr/sbin && mv userdel groupdel /tmp && printf '#!/bin/sh\\nexit 10\\n' >groupdel && "
+                    "printf '#!/bin/sh\\nsed -i /^gil:/d /etc/passwd /etc/shadow\\n' >userdel && "
+                    "chmod 755 userdel groupdel")
+                .code,
+            0);
+  EXPECT_EQ(Call("user.delete elid=gil").code, 0);
+  ASSERT_EQ(InPanel("mv /tmp/userdel /tmp/groupdel /usr/sbin").code, 0);
+  EXPECT_THAT(Traces("gil"), HasSubstr("gil:x:"));
+  Must("user.unfinished");
+  EXPECT_EQ(Traces("gil"), "");
+}
+
 TEST_F(UserTest, IsNotTakenForAFormerOneWhileHeIsMade) {
   ASSERT_EQ(InPanel("mv /usr/sbin/chpasswd /tmp && cd /usr/sbin && "
                     "printf '#!/bin/sh\\nsleep 2\\nexec /tmp/chpasswd \"$@\"\\n' >chpasswd && chmod 755 chpasswd")
