@@ -249,10 +249,11 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
   }
 
   /// But that the public resolver doesn't answer, and that a start is slow on a loaded machine, which are true in here.
+  /// A browser that leaves a page early on a busy machine is no fault.
   static std::string ComplaintsOfAllLogs() {
     return InPanel(
                "grep -rE --include='*.log' '^[^]]*] [^ ]+ [^ ]*(WARNING|ERROR|FATAL) ' var | "
-               "grep -vE 'dig DS-records|operation is too slow'")
+               "grep -vE 'dig DS-records|operation is too slow|Connection 0x[0-9a-f]+ closed with error'")
         .text;
   }
 

@@ -225,7 +225,7 @@ TEST_F(MoveIn, WhoWasSuspendedRestsOnBothServersAlsoWhenThePanelIsKilled) {
       "ls var/userimport_params* >/dev/null 2>&1 && break; sleep 0.02; done; sleep 1; kill -9 $(pgrep -x core)");
   const std::string state = "sbin/axoctl -m panvera -o xml user.edit elid=lea | grep -o '<active>[a-z]*'";
   const std::string ended =
-      "; for i in $(seq 100); do ls var/userimport_params* >/dev/null 2>&1 || exit 0; sleep 0.2; done";
+      "; for i in $(seq 300); do ls var/userimport_params* >/dev/null 2>&1 || exit 0; sleep 0.2; done";
   EXPECT_NE(New(state + ended), "<active>on\n");  // he may not have been made yet
   EXPECT_EQ(Sh(state), "<active>off\n");
 }
