@@ -1,5 +1,6 @@
 // What the form "passdomain" shows: the objects, and how they fit the new owner's limits.
 #include <libaxo/axotest.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/datapass/action_passdomain.h>
 #include <tvocommonbase/datapass/private.h>
 #include <tvocommonbase/objbusy.h>
@@ -123,7 +124,9 @@ UserPtr OldOwner(const Session& ses) {
 }
 
 UserPtr NewOwner(const Session& ses) {
-  return tvo_db::GetCache()->Get<tvo_db::User>(ses.Param("new_owner"));
+  const UserPtr user = tvo_db::GetCache()->Get<tvo_db::User>(ses.Param("new_owner"));
+  if (tvo_api::HiddenUsers(ses).Has(user->Name)) throw axo_err::Missed("users", ses.Param("new_owner"));
+  return user;
 }
 
 bool Owns(const UserPtr& owner, const std::string& type, const std::string& name) {
@@ -163,9 +166,11 @@ void ActionPassDomain::TuneForm(Session& ses, const std::string& name, const Use
   }
   ses.NewSelect("new_owner");
   std::string chosen;
+  tvo_api::HiddenUsers hidden(ses);
   for (auto row = tvo_db::GetCache()->Query("SELECT id, name FROM users WHERE level = 16 AND id <> ? ORDER by name",
                                             owner->Id);
        !row->Eof(); row->Next()) {
+    if (hidden.Has(row->AsString("name"), axo_access::User)) continue;
     const std::string id = row->AsString("id");
     ses.AddChildNode("val", row->AsString("name")).SetProp("key", id);
     if (chosen.empty() || id == ses.Param("new_owner")) chosen = id;

@@ -2,6 +2,7 @@
 #include <libaxo/axofile.h>
 #include <sys/stat.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/datapass/action_passdomain.h>
 #include <tvocommonbase/datapass/executor.h>
@@ -43,7 +44,7 @@ void RefuseWithoutRight(const UserPtr& user, const Objects& objects) {
 }
 
 /// The lists come from the request, and a site's pass removes its path from the home of whoever is named as its owner.
-std::vector<datapass::PassDescr> Plan(const UserPtr& owner, const Objects& objects, int maxtrys) {
+std::vector<datapass::PassDescr> Plan(const Session& ses, const UserPtr& owner, const Objects& objects, int maxtrys) {
   StringSet certs;
   if (!objects.sslcerts.empty()) {
     const auto list = tvo_api::InternalCall("sslcert");
@@ -57,6 +58,7 @@ std::vector<datapass::PassDescr> Plan(const UserPtr& owner, const Objects& objec
       const std::string elid = is_cert ? owner->Name + "%#%" + name : name, repr = is_cert ? name : TryPunyDecode(name);
       if (is_cert ? !certs.contains(elid) : !Owns(owner, type, name))
         throw axo_err::Error("datapass", "foreign_object", repr).add_message("objtype", "objtype_" + type);
+      tvo_api::RequireSeen(ses, type, elid);
       passes.push_back({maxtrys, group.commit_prio, type, elid, repr, "move_" + type});
     }
   }
@@ -143,7 +145,7 @@ void ActionPassDomain::Set(Session& ses, const std::string&) const {
   const Objects objects = Objects::From(ses);
   RefuseWithoutRight(to, objects);
   const int maxtrys = ses.Has("maxtrys") ? static_cast<int>(str::Int(ses.Param("maxtrys"))) : 3;  // as the form
-  const auto passes = Plan(from, objects, maxtrys);
+  const auto passes = Plan(ses, from, objects, maxtrys);
   RefuseSharedRoots(from, objects.webdomains);
 
   const SizeDescr size = Measure(ses, objects);
