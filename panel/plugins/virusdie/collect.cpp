@@ -165,7 +165,7 @@ class Virusdie::CollectReports : public tvo_api::ConstAction {
     for (const auto& [user, report] : read)
       plugin_virusdie::RunApart([&, &user = user, &report = report] {
         if (plugin_virusdie::CheckUserVDLimit(str::Str(user)))
-          plugin_virusdie::SendUserEmailNotify(ses, str::Str(user), report);
+          plugin_virusdie::SendUserEmailNotify(str::Str(user), report);
       });
     ses.Ok();
   }
@@ -187,7 +187,7 @@ class Virusdie::CollectReports : public tvo_api::ConstAction {
       // Each is a transaction of its own: whatever is wrong with one, the others come in.
       for (const int id : reports) {
         bool read = false;
-        plugin_virusdie::RunApart([&] { read = Import(ses, str::Str(id)); });
+        plugin_virusdie::RunApart([&] { read = Import(str::Str(id)); });
         if (!read) continue;
         ses.NewNode("checked_user", name);
         collected.emplace_back(user_id, id);
@@ -197,12 +197,12 @@ class Virusdie::CollectReports : public tvo_api::ConstAction {
   }
 
   /// Whether the report has come in. Nothing is written to the database before all has been read.
-  static bool Import(const Session& ses, const std::string& id) {
+  static bool Import(const std::string& id) {
     const auto report = GetCache()->Get<VDReports>();
     if (!report->Find(id)) return false;  // deleted by now
     const UserCursor user = GetCache()->Get<tvo_db::User>(report->User);
     try {
-      return Read(ses, *report, user);
+      return Read(*report, user);
     } catch (const std::exception& e) {
       AXO_LOG(logger, WARNING, "Failed to collect report for '%s'. Reason: %s", report->FileName.AsString().c_str(),
               e.what());
@@ -210,7 +210,7 @@ class Virusdie::CollectReports : public tvo_api::ConstAction {
     }
   }
 
-  static bool Read(const Session& ses, VDReports& report, const UserCursor& user) {
+  static bool Read(VDReports& report, const UserCursor& user) {
     const Archive archive(user, report.FileName);
     if (!archive.Open()) {
       Miss(report);
@@ -234,7 +234,7 @@ class Virusdie::CollectReports : public tvo_api::ConstAction {
     ProcessTreats(threats.path, report, user);
     report.Processed = true;
     report.Post();
-    CheckUserRepcount(ses, user);
+    CheckUserRepcount(user);
     return true;
   }
 

@@ -200,7 +200,7 @@ void SendVDEmailNotify(const MessageParams& params) {
 struct SendAdminReports : tvo_api::Action {
   SendAdminReports() : Action("virusdie_send_admin_reports", axo_access::AccessAdmin) {}
 
-  void Execute(Session& ses) const override {
+  void Execute(Session&) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     if (!IsAdminNotifyEnabled()) return;
     MessageParams params("root", "admin");
@@ -208,7 +208,9 @@ struct SendAdminReports : tvo_api::Action {
     params.address = GetPropValue("email", "");
     // The marks are stored before the mail server is asked: nobody's change waits for it.
     RunApart([&] {
-      params.data = tvo_api::InternalCall(ses, "virusdie.collect.user", {{"out", "xml"}, {"rlang", params.language}});
+      // As the panel: whoever calls may not be shown all users.
+      params.data =
+          tvo_api::InternalCall("virusdie.collect.user", StringMap{{"out", "xml"}, {"rlang", params.language}});
     });
     try {
       SendVDEmailNotify(params);
@@ -223,7 +225,7 @@ struct SendAdminReports : tvo_api::Action {
 
 }  // namespace
 
-void SendUserEmailNotify(const Session& ses, const std::string& user_id, int report_id) {
+void SendUserEmailNotify(const std::string& user_id, int report_id) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   AXO_DEBUG(logger, "%s:%d User %s, %d", __FILE__, __LINE__, user_id.c_str(), report_id);
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
@@ -234,8 +236,8 @@ void SendUserEmailNotify(const Session& ses, const std::string& user_id, int rep
   params.axourl = settings->AxoUrl;
   if (params.axourl.empty()) params.axourl = GetPropValue("admin_axourl", "");
   params.data = tvo_api::InternalCall(
-      ses, "virusdie.collect.user",
-      {{"user", user->Name}, {"report_id", str::Str(report_id)}, {"out", "xml"}, {"rlang", params.language}});
+      "virusdie.collect.user",
+      StringMap{{"user", user->Name}, {"report_id", str::Str(report_id)}, {"out", "xml"}, {"rlang", params.language}});
   SendVDEmailNotify(params);
 }
 

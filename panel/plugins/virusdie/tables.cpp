@@ -1,8 +1,10 @@
 #include <libaxo/axoaccess.h>
 #include <plugins/virusdie/tables.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/named_values.h>
 #include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 namespace plugin_virusdie {
 namespace {
@@ -86,6 +88,8 @@ bool VDReports::CheckAccess(int level, const std::string& user_id) {
 void VDReports::GetReportById(const tvo_api::Session& ses, const std::string& id) {
   Assert(id);
   if (!CheckAccess(ses.auth.level(), ses.auth.ext("id"))) throw axo_err::Access(name(), id);
+  const std::string owner = tvo_db::GetCache()->Get<tvo_db::User>(User.AsString())->Name;
+  if (tvo_api::HiddenUsers(ses).Has(owner, axo_access::User)) throw axo_err::Missed(name(), id);
 }
 
 VDSettings::VDSettings() : CustomTable("virusdie_settings"), Name(this, "name", 255), Value(this, "value", 255) {

@@ -72,14 +72,14 @@ std::shared_ptr<VDUserSettings> Virusdie::GetSettingsByUser(const std::string& n
   return settings;
 }
 
-void Virusdie::CheckUserRepcount(const Session& ses, const UserCursor& user) {
+void Virusdie::CheckUserRepcount(const UserCursor& user) {
   const int kept = GetSettingsByUser(user->Name)->MaxReports;
   if (kept < 1) return;
   const auto reports = GetCache()->Column(
       "SELECT id FROM virusdie_reports WHERE users=? AND processed='on' ORDER BY started DESC, id DESC", user->Id);
   std::string old;
   for (size_t i = static_cast<size_t>(kept); i < reports.size(); ++i) old = axo_session::AppendElid(old, reports[i]);
-  if (!old.empty()) tvo_api::Submit(ses, "virusdie.userreports.delete", {{"elid", old}});
+  if (!old.empty()) tvo_api::Submit("virusdie.userreports.delete", {{"elid", old}});
 }
 
 class Virusdie::UserSettings : public Below<tvo_api::FormAction> {
@@ -126,7 +126,7 @@ class Virusdie::UserSettings : public Below<tvo_api::FormAction> {
     settings->Post();
     if (ses.Has("email") && ses.Param("email") != tvo_api::email_notify::GetEmail(user->Name))
       plugin_virusdie::SetNotificationEmail(ses, user->Name);
-    CheckUserRepcount(ses, user);
+    CheckUserRepcount(user);
   }
 
  private:

@@ -6,6 +6,7 @@
 #include <plugins/virusdie/settings.h>
 #include <plugins/virusdie/virusdie.h>
 #include <tvoapi/filter.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/safethread.h>
 #include <tvodb/limit.h>
@@ -73,7 +74,9 @@ UserCursor Subject(const Session& ses, const std::string& param) {
   const int level = ses.auth.level();
   if (level == axo_access::User) return GetCache()->Get<tvo_db::User>(ses.auth.ext("id"));
   if (level < axo_access::Admin) throw axo_err::Access("function", ses.action.name());
-  return tvo_db::UserByName(ses.Param(param));
+  const std::string name = ses.Param(param);
+  if (tvo_api::HiddenUsers(ses).Has(name, axo_access::User)) throw axo_err::Missed("users", name);
+  return tvo_db::UserByName(name);
 }
 
 class Virusdie::Filter : public tvo_api::DbFilterAction {

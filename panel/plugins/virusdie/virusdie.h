@@ -38,7 +38,7 @@ void ShowThreat(tvo_api::Session& ses, const std::string& threat_id);
 /// Tells the user by mail what his report has found, if he wants that and there is something. Waits for the mail
 /// server, so the caller must not have changed rows. Throws axo_err::Missed for an unknown user, and what the sending
 /// throws.
-void SendUserEmailNotify(const tvo_api::Session& ses, const std::string& user_id, int report_id);
+void SendUserEmailNotify(const std::string& user_id, int report_id);
 /// Makes the functions behind the mails, in the module's constructor.
 void MakeNotices();
 
@@ -104,7 +104,7 @@ class Virusdie : public tvo_api::ExtListAction {
   /// A user's settings, made with their defaults when he has none. Throws axo_err::Missed for anybody else.
   static std::shared_ptr<plugin_virusdie::VDUserSettings> GetSettingsByUser(const std::string& user);
   /// Deletes the user's oldest reports when he has more than are to be kept.
-  static void CheckUserRepcount(const tvo_api::Session& ses, const UserCursor& user);
+  static void CheckUserRepcount(const UserCursor& user);
 
   /// Writes what is not to be scanned into the scan folder, and returns the file's name.
   static std::string FlushExcludes(const UserCursor& user, const axo_file::safe::Folder& folder,

@@ -56,6 +56,11 @@ TEST_F(Reports, TellWhatAScanHasFoundAndWhere) {
   EXPECT_THAT(Must("virusdie.userreports.details su=bob elid=" + id),
               AllOf(testing::ContainsRegex("shop.example +1"), testing::ContainsRegex("files +1")));
   EXPECT_NE(Call("virusdie.userreports.details su=ann elid=" + id).code, 0);
+  Must("admin.edit sok=ok name=cid passwd=cid-secret");
+  Must("virusdie.userreports.details su=cid elid=" + id);
+  Must("userrights.filter plid=cid elid=user sok=ok fullname= active=any name=ann");
+  for (const std::string& page : {std::string("userreports elid=bob"), "userreports.details elid=" + id})
+    EXPECT_NE(Call("virusdie." + page + " su=cid").code, 0) << page;
   EXPECT_EQ(Sh("stat -c %a var/virusdie/reports/bob/*"), "600\n");
 
   EXPECT_NE(Call("virusdie.userreports.delete su=ann elid=" + id).code, 0);
