@@ -1,6 +1,7 @@
 // The box "maildomain" on the forms of DNS: a mail domain of the same name comes or goes with a zone.
 #include <email/claims.h>
 #include <email/private.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 
 namespace tvopriv_email {
@@ -37,8 +38,10 @@ struct EventZoneDelete : tvo_api::Event {
     if (!ses.IsSubmitted() || !ses.Checked("maildomain")) return;
     const std::string managed = "SELECT d.name FROM emaildomain d JOIN users u ON u.id=d.users WHERE " + Managed(ses);
     for (std::string zones = ses.Param("elid"); !zones.empty();)
-      for (const std::string& name : Column(managed + " AND d.name=?", axo_session::GetElid(zones)))
+      for (const std::string& name : Column(managed + " AND d.name=?", axo_session::GetElid(zones))) {
+        tvo_api::RequireSeen(ses, "emaildomain", name);
         tvo_api::Submit(ses, "emaildomain.delete", {{"elid", name}});
+      }
   }
 };
 

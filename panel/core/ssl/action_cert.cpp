@@ -107,7 +107,9 @@ class ActionSSLCert : public tvo_api::StdListAction {
     void Execute(Session& ses) const override {
       std::string name = sslcert::Required(ses, "name");
       str::GetWord(name, sslcert::Separator);
-      const auto list = sslcert::GetSslCertList()->GetUserCertList(sslcert::Required(ses, "owner"));
+      const std::string owner = sslcert::Required(ses, "owner");
+      tvo_api::RequireSeen(ses, "sslcert", owner + sslcert::Separator + name);
+      const auto list = sslcert::GetSslCertList()->GetUserCertList(owner);
       axo_thread::SafeSection section(list->lock());
       const SSLCertParam cert = list->Get(name);
       ses.NewNode("data");

@@ -7,6 +7,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/dbaction.h>
 #include <tvoapi/filter.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/apistat.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvodb/tvodb.h>
@@ -139,6 +140,7 @@ class ActionSSLCertCSR : public tvo_api::TableNameListAction<SSLCSRTable> {
       const auto row = GetCache()->Get<SSLCSRTable>();
       const auto find = [&](const std::string& spelling) { return row->DbFind("users=? AND name=?", owner, spelling); };
       if (!find(name) && !find(Ascii(name))) throw axo_err::Missed("name", Ascii(name));
+      tvo_api::RequireSeen(ses, "sslcert.csr", row->Name);
       ses.NewNode("data");
       ses.AddChildNode("csr_pk", row->Key.AsString());
       ses.AddChildNode("csr_req", row->Request.AsString());

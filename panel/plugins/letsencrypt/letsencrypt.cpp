@@ -3,6 +3,7 @@
 #include <plugins/letsencrypt/letsencrypt.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -108,8 +109,9 @@ struct BackupGet : tvo_api::ConstAction {
 
   void Execute(Session& ses) const override {
     const Cert cert = GetCursor();
-    if (!cert->FindCert(BackupOwner(ses), ses.Param("cert_name")))
-      throw axo_err::Missed("sslcert", ses.Param("cert_name"));
+    const std::string owner = BackupOwner(ses), name = ses.Param("cert_name");
+    if (!cert->FindCert(owner, name)) throw axo_err::Missed("sslcert", name);
+    tvo_api::RequireSeen(ses, "sslcert", ses.auth.level() == axo_access::User ? name : owner + Separator + name);
     ses.NewNode("backup");
     for (const char* field : Record) ses.AddChildNode(field, cert->FieldByName(field)->AsString());
   }

@@ -1,4 +1,5 @@
 #include <libaxo/axostr.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/events.h>
 
@@ -45,6 +46,7 @@ void EventDomainEvent::AfterExecute(Session& ses) const {
   if (deleted.empty()) return;
 
   const StringMap sites = SitesCalled(ses, deleted);
+  for (const auto& [name, id] : sites) tvo_api::RequireSeen(ses, "webdomain", name);
   for (const auto& [name, id] : sites)
     if (deleted.contains(name)) tvo_api::Submit(ses, "webdomain.delete", {{"elid", name}});
   for (const auto& [name, id] : sites) {

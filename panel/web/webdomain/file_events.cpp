@@ -1,6 +1,7 @@
 // What the sites add to the file manager: its folders can be protected where they lie in a site.
 #include <libaxo/axofile.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/action_webdomain.h>
 #include <web/webdomain/events.h>
@@ -32,6 +33,13 @@ std::map<std::string, std::string> SitesByRoot(const Session& ses) {
   for (const auto site = tvo_db::GetCache()->Query(sql + " ORDER BY w.id"); !site->Eof(); site->Next())
     sites.emplace(axo_file::GoodPath(site->AsString(0)), site->AsString(1));
   return sites;
+}
+
+/// The site that the request names.
+SiteCursor NamedSite(const Session& ses) {
+  const SiteCursor site = GetDomain(ses, ses.Param("webdomain"));
+  tvo_api::RequireSeen(ses, "webdomain", site->Name);
+  return site;
 }
 
 /// The longest root that holds the path; empty when there is none.
@@ -68,7 +76,7 @@ void ActionFileDirAccess::Get(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   // A save opens the form too, and one that doesn't come from the file manager names only the site and its folder.
   if (elid.empty() && ses.Param("plid").empty() && ses.Has("webdomain")) {
-    ses.NewNode("webdomain", str::puny::Decode(GetDomain(ses, ses.Param("webdomain"))->Name));
+    ses.NewNode("webdomain", str::puny::Decode(NamedSite(ses)->Name));
     ses.NewNode("path", ses.Param("path"));
     return;
   }
@@ -76,13 +84,14 @@ void ActionFileDirAccess::Get(Session& ses, const std::string& elid) const {
   const auto sites = SitesByRoot(ses);
   const std::string root = RootOf(sites, path);
   if (root.empty()) throw axo_err::Error("webdomain_not_found");
+  tvo_api::RequireSeen(ses, "webdomain", sites.at(root));
   ses.NewNode("webdomain", str::puny::Decode(sites.at(root)));
   ses.NewNode("path", path == root ? "/" : path.substr(root.size()));
 }
 
 void ActionFileDirAccess::Set(Session& ses, const std::string&) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  const SiteCursor site = GetDomain(ses, ses.Param("webdomain"));
+  const SiteCursor site = NamedSite(ses);
   const std::string path = ses.Param("path");
   StringMap params = {{"plid", site->Name}, {"name", ses.Param("name")}, {"passwd", ses.Param("passwd")}};
   const bool known = tvo_db::GetCache()->Get<AccessDir>()->DbFind("webdomain = ? AND path = ?", site->Id, path);

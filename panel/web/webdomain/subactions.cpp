@@ -3,6 +3,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
@@ -96,6 +97,7 @@ void ActionWebdomainFileManage::Execute(Session& ses) const {
   const std::string type = Required(ses, "type"), action = Required(ses, "action");
   const std::string domain = Required(ses, "domain_name"), file = Required(ses, "file_name");
   const SiteCursor site = GetDomain(ses, domain);
+  tvo_api::RequireSeen(ses, "webdomain", site->Name);
   if (action != "create" && action != "delete") return ses.Ok();
   if (!folders_.contains(type)) throw axo_err::Value("type", type);
   if (file == "." || file == ".." || file.find('/') != std::string::npos) throw axo_err::Value("file_name", file);

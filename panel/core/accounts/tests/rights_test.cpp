@@ -1,4 +1,6 @@
+#include <core/dns/tests/dnskit.h>
 #include <kit/panel.h>
+#include <tvocommonbase/datapass/tests/transfers.h>
 
 using testing::HasSubstr;
 using testing::Not;
@@ -114,6 +116,75 @@ TEST_F(RightsTest, WhoIsDeniedEverythingIsDeniedItAsAUserToo) {
       "set -f; for f in $(sbin/axoctl -m panvera -o xml actionlist | grep -o '<action>[^<]*' | cut -c9-); do"
       " sbin/axoctl -m panvera -o xml $f authinfo=dan:secret1 su=eve | grep -q '<error type=.access' || echo $f; done";
   EXPECT_EQ(InPanel(walk).text, "");
+}
+
+/// The administrator cid sees what is called "seen".
+class HiddenThings : public datapass::tests::Transfers<dnskit::DnsTest> {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Host({.installed = dnskit::AllDebs})) return;
+    Software("+nginx +dovecot +exim +bind");
+    const std::string limits = "limit_domains= limit_webdomains= limit_emaildomains= limit_ssl=on";
+    for (const char* user : {"ann", "bob", "eve"}) AddUser(user, limits);
+    for (const auto& [user, name] : {std::pair<std::string, std::string>{"ann", "seen"}, {"bob", "hidden"}}) {
+      const std::string domain = name + ".example", of = " sok=ok su=" + user + " ";
+      Must("webdomain.edit secure=on ipaddrs=192.0.2.1 name=" + domain + of);
+      Must("emaildomain.edit name=" + domain + of);
+      Must("webdomain.diraccess.add name=sam passwd=sam-secret path=/closed plid=" + domain + of);
+      Must("sslcert.csr.edit code=de state=Hessen city=Kassel org=Example department=Web domain=" + domain +
+           " name=" + name + of);
+      Must("letsencrypt.backup.set verified=on cert_name=" + domain + " domain_name=" + domain + of);
+    }
+    Must("admin.edit sok=ok name=cid passwd=cid-secret");
+    for (const std::string list : {"webdomain", "emaildomain", "sslcert", "sslcert.csr"})
+      Must("userrights.filter plid=cid sok=ok name=seen elid=" + list);
+  }
+
+  static std::string Id(const std::string& user) { return Ask("SELECT id FROM users WHERE name='" + user + "'"); }
+};
+
+TEST_F(HiddenThings, AreReachedByNoParameter) {
+  const std::string requests[] = {
+      "passdomain sok=ok owner=USER name=NAME.example webdomains=NAME.example new_owner=" + Id("eve"),
+      "passdomain sok=ok owner=USER name=NAME.example sslcerts=NAME.example new_owner=" + Id("eve"),
+      "webdomain.file.manage domain_name=NAME.example type=acme action=create file_name=a content=b",
+      "file.diraccess webdomain=NAME.example path=/closed",
+      "file.diraccess sok=ok webdomain=NAME.example path=/closed name=cid passwd=cid-secret",
+      "webdomain.diraccess.user elid=NAME.example/closed",
+      "sslcert.dump owner=USER name=USER%#%NAME.example",
+      "sslcert.csr.dump owner=USER name=NAME",
+      "letsencrypt.backup.get user_name=USER cert_name=NAME.example",
+      "sslcert.replace sok=ok elid=ann%#%seen.example ssl_cert=NAME.example wwwdomains=NAME.example",
+      "sslcert.replace sok=ok elid=ann%#%seen.example ssl_cert=NAME.example email_domains=NAME.example",
+      "domain.delete.request sok=ok elid=NAME.example webdomain=on",
+      "domain.delete.request sok=ok elid=NAME.example maildomain=on",
+  };
+  const auto filled = [](std::string request, const std::string& user, const std::string& name) {
+    for (const auto& [word, value] : {std::pair<std::string, std::string>{"USER", user}, {"NAME", name}})
+      for (size_t at; (at = request.find(word)) != std::string::npos;) request.replace(at, word.size(), value);
+    return request + " su=cid";
+  };
+  for (const auto& request : requests) EXPECT_EQ(Refusal(filled(request, "bob", "hidden")), "missed elid") << request;
+  for (const std::string list : {"domain", "webdomain", "emaildomain"})
+    EXPECT_THAT(Must(list + " su=bob"), HasSubstr("hidden.example"));
+
+  // The others are his to manage, with all that the panel does for it.
+  for (const auto& request : requests) {
+    if (request.starts_with("passdomain") || request.starts_with("domain.delete")) continue;
+    EXPECT_EQ(Refusal(filled(request, "ann", "seen")), "") << request;
+  }
+  Must(filled(requests[0], "ann", "seen") + " sslcerts=seen.example emaildomains=seen.example");
+  EXPECT_EQ(End(), "done") << Newest("error");
+  Must("domain.delete.request sok=ok elid=seen.example webdomain=on maildomain=on su=cid");
+}
+
+TEST_F(HiddenThings, NobodyGetsASiteWhoIsHiddenFromTheAdministrator) {
+  Must("webdomain.edit sok=ok secure=on ipaddrs=192.0.2.1 name=seen.test su=ann");
+  Must("userrights.filter plid=cid elid=user sok=ok fullname= active=any name=n");
+  AddUser("nan", "limit_webdomains= limit_ssl=on");
+  const std::string form = "passdomain su=cid owner=ann name=seen.test ";
+  EXPECT_EQ(Refusal(form + "sok=ok webdomains=seen.test new_owner=" + Id("bob")), "missed users");
+  EXPECT_EQ(Value(form, "normalize-space(//slist[@name='new_owner'])"), "nan");
 }
 
 }  // namespace

@@ -13,10 +13,7 @@ using testing::Not;
 class Automatic : public datapass::tests::Transfers<DnsTest> {
  protected:
   static void SetUpTestSuite() {
-    const std::string others =
-        " nginx exim4-daemon-heavy dovecot-core dovecot-imapd dovecot-pop3d dovecot-lmtpd dovecot-sieve ssl-cert"
-        " opendkim opendkim-tools logrotate";
-    if (!Host({.installed = Debs + others})) return;
+    if (!Host({.installed = AllDebs})) return;
     InPanel("ip addr add 192.0.2.7/24 dev eth0");
     Software("+nginx +dovecot +exim +opendkim +" + Server::package);
     for (const char* user : {"ann", "bob"}) AddUser(user, Limits);

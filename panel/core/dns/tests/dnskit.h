@@ -7,6 +7,11 @@ namespace dnskit {
 
 /// The system packages of both name servers: one set serves all tests. The one that isn't switched on stays down.
 inline const std::string Debs = "bind9 pdns-server pdns-backend-bind bind9-utils bind9-dnsutils";
+/// For tests that need sites and mail too.
+inline const std::string AllDebs =
+    Debs +
+    " nginx exim4-daemon-heavy dovecot-core dovecot-imapd dovecot-pop3d dovecot-lmtpd dovecot-sieve ssl-cert"
+    " opendkim opendkim-tools logrotate";
 
 /// A panel with a name server, and the users ann and bob. A suite runs on both servers, one system each:
 ///
