@@ -122,10 +122,10 @@ su postgres -c "psql amy_pg -c 'CREATE TABLE t AS SELECT 8 AS n'")");
      "/album; rm gone; echo new | tee changed new; chown amy: new; mysql amy_my -e 'INSERT INTO t VALUES (9)'");
   Sh("sbin/backup2 --user amy --date 2026-01-05");
 
-  // Logs go on, and the mail rules' files have new names.
+  // Logs go on, the mail rules' files have new names, and whoever measures a box has Dovecot make its lists.
   const std::string look =
       "cd " + home + R"(; find . \( -path ./logs -o -name .sieve \) -prune -o -name .dovecot.sieve -o \
-    \( -printf '%P %y %m %u %l\n' -a -type f -exec sha256sum {} + \) | sort)";
+    -name 'dovecot[.-]*' -o \( -printf '%P %y %m %u %l\n' -a -type f -exec sha256sum {} + \) | sort)";
   const std::string files = Sh(look);
   Must("user.delete elid=amy");
   ASSERT_TRUE(Soon("! ls var/run/backup2 | grep backup2_copy")) << "the storage learns of it first";
