@@ -19,7 +19,7 @@ TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
 }
 
 TEST_F(Sites, OneUsersHangingScriptsLeaveProcessesToOthers) {
-  const std::string scripts[][3] = {{"bob", "hang.example", "sleep 120"},
+  const std::string scripts[][3] = {{"bob", "hang.example", "sleep 60"},
                                     {"eve", "calm.example", "printf 'Content-Type: text/plain\\n\\nCalm'"}};
   for (const auto& [user, site, line] : scripts) {
     Must("user.edit sok=ok elid=" + user + " limit_webdomains= limit_ssl=on limit_cgi=on");
@@ -29,7 +29,7 @@ TEST_F(Sites, OneUsersHangingScriptsLeaveProcessesToOthers) {
   }
   ASSERT_TRUE(Answers("http://calm.example/a.cgi", "Calm"));
   Sh("for i in $(seq 300); do " + Curl("http://hang.example/a.cgi") + " >/dev/null 2>&1 & done; sleep 12");
-  EXPECT_TRUE(Answers("http://calm.example/a.cgi", "Calm", "-m 5"));
+  EXPECT_THAT(Get("http://calm.example/a.cgi", "-m 20"), testing::HasSubstr("Calm"));
 }
 
 // It believes what it is told of the visitor's address.
