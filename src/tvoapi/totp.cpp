@@ -1,7 +1,6 @@
+#include <libaxo/axohash.h>
 #include <libaxo/axostr.h>
 #include <openssl/crypto.h>
-#include <openssl/evp.h>
-#include <openssl/hmac.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stddb.h>
 #include <tvoapi/totp.h>
@@ -23,17 +22,10 @@ std::uint32_t PresentStep() {
 std::string Code(const std::string& secret, std::uint32_t step) {
   const std::string key = Decode(secret);
   if (key.empty()) return {};
-  const unsigned char message[8] = {0,
-                                    0,
-                                    0,
-                                    0,
-                                    static_cast<unsigned char>(step >> 24),
-                                    static_cast<unsigned char>(step >> 16),
-                                    static_cast<unsigned char>(step >> 8),
-                                    static_cast<unsigned char>(step)};
-  unsigned char hash[EVP_MAX_MD_SIZE];
-  HMAC(EVP_sha1(), key.data(), static_cast<int>(key.size()), message, sizeof(message), hash, nullptr);
-  const unsigned char* part = hash + (hash[19] & 15);
+  std::string message(4, '\0');
+  for (const int shift : {24, 16, 8, 0}) message += static_cast<char>(step >> shift);
+  const std::string hash = axo_hash::Hmac(axo_hash::htSha1, key, message);
+  const auto* part = reinterpret_cast<const unsigned char*>(hash.data()) + (hash[19] & 15);
   const std::uint32_t code = (part[0] & 0x7Fu) << 24 | part[1] << 16u | part[2] << 8u | part[3];
   return str::Format("%06u", code % 1000000);
 }

@@ -27,11 +27,11 @@ StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
   return names;
 }
 
+}  // namespace
+
 std::string InAscii(const std::string& domain) {
   return str::Lower(str::puny::TryEncode(domain).value_or(domain));
 }
-
-}  // namespace
 
 bool DropAlias(std::string& aliases, const std::string& name) {
   auto names = str::Split<StringVector>(aliases, " ");

@@ -8,6 +8,9 @@
 /// What every road has to mind by which customers and their files come in.
 namespace backup2 {
 
+/// Domains are compared as this panel lists them. A name that has no such form stays as it is, in lower case.
+std::string InAscii(const std::string& domain);
+
 /// Whether a certificate is one of the free ones, which are valid for 90 days at most: whoever brings it has to have it
 /// renewed too.
 bool IsFree(const std::string& certificate);

@@ -1,5 +1,4 @@
 // Certificates and signing requests.
-#include <backup_common/kit/arrival.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>

@@ -2,7 +2,6 @@
 
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
-#include <libaxo/axostr_utf8.h>
 #include <tvoapi/action.h>
 #include <tvoapi/auth.h>
 #include <tvoapi/error.h>
@@ -36,14 +35,6 @@ std::string GetError(const axo_err::Error& error, const std::string& lang, const
 
 std::string GetUserHomeDir(const std::string& user) {
   return Panel().Query("func=user.edit&elid=?", user).value("home");
-}
-
-std::string InAscii(const std::string& domain) {
-  try {
-    return str::Lower(str::puny::Encode(domain));
-  } catch (const axo_err::Error&) {
-    return domain;
-  }
 }
 
 // ---- What every importer has

@@ -1,4 +1,5 @@
 #pragma once
+#include <backup_common/kit/arrival.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
@@ -42,8 +43,7 @@ std::string GetError(const axo_err::Error& error, const std::string& lang, const
 /// Of a user of this server.
 std::string GetUserHomeDir(const std::string& user);
 
-/// Domains are compared as this panel lists them. A name that has no such form stays as it is.
-std::string InAscii(const std::string& domain);
+using backup2::InAscii;
 
 class AbstractImporterAction;
 

@@ -1,5 +1,4 @@
 // Sites with their redirects, error pages and protected folders.
-#include <backup_common/kit/arrival.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
