@@ -73,6 +73,14 @@ void MarkDeleted(const std::string& folder, const std::string& user, const std::
   backup2::SetInfo(info_file, info);
 }
 
+/// Who can write in the panel's storage could take the seals out, and have another customer's backup as his own.
+void MarkUnproven(const std::string& folder, const std::string& user, const std::string& info_file) {
+  StringMap info = backup2::GetInfoToChange(info_file);
+  if (!backup2::IsAdminData(folder) || user == "root" || !backup2::IsEncrypted(info["last-slice"])) return;
+  if (info.contains("seals") || !info.try_emplace(backup2::Unproven, "yes").second) return;
+  backup2::SetInfo(info_file, info);
+}
+
 }  // namespace
 
 void Get(backup2::Storage& storage, const std::string& remote, const std::string& local) {
@@ -131,7 +139,9 @@ bool DownloadInfoFile(const std::string& folder, backup2::Storage& storage, Stri
     backup2::MakeBeside(local + ending, [&](const std::string& fresh) {
       storage.Get(name, fresh);
       if (axo_file::Info(fresh).Size() > MostInfo) throw std::runtime_error("'" + name + "' is too large");
-      MarkDeleted(folder, str::CGetWord(name, '/'), fresh);
+      const std::string user = str::CGetWord(name, '/');
+      MarkDeleted(folder, user, fresh);
+      MarkUnproven(folder, user, fresh);
       FetchListing(base, local, backup2::GetInfo(fresh), storage, encrypted);
     });
     return true;

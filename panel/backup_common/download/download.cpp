@@ -34,7 +34,7 @@ std::string NewestBackup(const std::string& local_dir, const std::string& user) 
     const StringMap info = GetInfo(file);
     const std::string date = GetDate(axo_file::Name(file));
     // An imported one may be of any age.
-    if (info.contains("finished") && !info.contains("deleted") && date != "custom") newest = std::max(newest, date);
+    if (info.contains("finished") && IsHis(info) && date != "custom") newest = std::max(newest, date);
   }
   if (newest.empty()) throw axo_err::Missed("backup", user);
   return newest;

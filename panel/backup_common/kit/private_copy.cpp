@@ -3,6 +3,7 @@
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/seal.h>
 #include <backup_common/kit/side_files.h>
+#include <backup_common/kit/stored.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -108,6 +109,7 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
   const std::string user = user_storage.GetProp("user"), user_dir = user_storage.GetProp("local_dir");
   AXO_LOG(logger, TRACE, "%s admin_local_dir = %s, date = %s user = %s", __func__, admin_dir.c_str(), date.c_str(),
           user.c_str());
+  CheckOwner(admin_dir, user, date);
   const StringMap info = GetInfo(GetInfoFile(admin_dir, user, date));
   const BackupToken source = SourceToken(job);
   const StoragePtr storage = GetStorage(source);

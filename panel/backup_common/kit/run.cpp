@@ -28,7 +28,8 @@ bool IsBase(StringMap info, const std::string& day, const std::string& hash) {
     AXO_LOG(logger, WARNING, "Ceated in %s backup belongs to restored user", day.c_str());
     return false;
   }
-  return info["key_hash"] == hash;
+  // Without seals nothing tells that the storage still has what this user has saved.
+  return info["key_hash"] == hash && (hash.empty() || info.contains("seals"));
 }
 
 /// Whether all its pieces are still in the storage. Somebody may have deleted them there, or a disk isn't mounted: what
@@ -91,8 +92,6 @@ std::string LookupLastFull(const Settings& settings, const std::string& user, co
   for (axo_date::Date day = today - today.weekday(); day < today; day += 1) {
     const std::string info = GetInfoFile(folder, user, day.AsDate());
     if (!axo_file::Exists(info) || !IsBase(GetInfo(info), day.AsDate(), hash)) continue;
-    // The server's own files only come back when all pieces have seals.
-    if (user == "root" && !hash.empty() && !GetInfo(info).contains("seals")) continue;
     const std::string listing = GetIndexFile(folder, user, day.AsDate());
     if (!axo_file::Exists(listing)) continue;
     if (IsStored(token, str::CGetWord(GetInfo(info)["last-slice"]))) return listing;

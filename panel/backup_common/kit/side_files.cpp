@@ -82,6 +82,10 @@ void SetInfo(const std::string& path, const StringMap& info) {
   axo_file::Replace(path, str::Join(info, "\n"));
 }
 
+bool IsHis(const StringMap& info) {
+  return !info.contains("deleted") && !info.contains(Unproven);
+}
+
 void GetInfoFiles(StringVector& list, const std::string& folder, bool all, const std::string& user,
                   const std::string& date) {
   list.clear();

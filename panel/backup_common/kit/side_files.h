@@ -30,6 +30,12 @@ StringMap GetInfoToChange(const std::string& path);
 /// Puts a side file in place of the old one, for root only. A kill leaves the old one or the new one.
 void SetInfo(const std::string& path, const StringMap& info);
 
+/// In the side file of an encrypted backup without seals that only the panel's storage has told of.
+constexpr char Unproven[] = "unproven";
+/// Whether a customer has a backup that bears his name. A deleted user leaves his to administrators, not to the next
+/// one of that name. So does who can write in the storage, and calls another's backup his own there.
+bool IsHis(const StringMap& info);
+
 /// The side files below a local folder, in place of what the list holds. An empty user or date stands for all. The flag
 /// changes nothing.
 void GetInfoFiles(StringVector& list, const std::string& folder, bool all, const std::string& user,

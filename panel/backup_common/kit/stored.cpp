@@ -78,7 +78,11 @@ bool ChosenPaths::Has(std::string_view path) const {
 }
 
 void CheckOwner(const std::string& local_dir, const std::string& user, const std::string& date) {
-  if (GetInfo(GetInfoFile(local_dir, user, date)).contains("deleted")) throw axo_err::Missed("backup", date);
+  const auto about = [&](const std::string& day) { return GetInfo(GetInfoFile(local_dir, user, day)); };
+  const StringMap info = about(date);
+  const auto base = info.find("base");
+  if (!IsHis(info) || (base != info.end() && !IsHis(about(GetDate(axo_file::Name(base->second))))))
+    throw axo_err::Missed("backup", date);
 }
 
 StoredBackup::StoredBackup(const std::string& local_dir, const std::string& user, const std::string& date)

@@ -27,8 +27,8 @@ class ChosenPaths {
   std::set<std::string, std::less<>> paths_;
 };
 
-/// Throws axo_err::Missed("backup", date) when the backup's user has been deleted since. He leaves it to
-/// administrators, not to the next one with his name.
+/// Throws axo_err::Missed("backup", date) when the backup, or the one on which it builds, isn't the user's own: see
+/// IsHis.
 void CheckOwner(const std::string& local_dir, const std::string& user, const std::string& date);
 
 /// A finished backup that is read from its storage, with the one on which it builds. Nobody deletes them meanwhile.

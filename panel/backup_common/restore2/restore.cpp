@@ -444,6 +444,7 @@ void RestoreAll(const Job& job) {
   }
   std::string date = job.date;
   if (!backup2::CheckDate(date)) throw axo_err::Value("date", date);
+  if (job.type == "import") backup2::CheckOwner(settings.local_dir(), job.user, date);  // a customer can ask for it
   try {
     Way(job, settings.local_dir(), date).All();
   } catch (const Stranger&) {

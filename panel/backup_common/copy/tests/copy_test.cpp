@@ -283,6 +283,7 @@ $copy --server --rescan; echo $?; ls $local/ann/$day; mv -f large store/ann/$day
 echo -- another password; storage store; rm -r $local/ann; $copy --server --rescan; ls $local/ann/$day; cut -d= -f1 $local/.encrypted_indexes
 echo -- deleted while another storage was in use; rm -r $local/{ann,bob}; printf 'bob=2026-02-01 00:00:00' >$local/.deleted
 $copy --server --rescan; grep -hE 'created|deleted' $local/{ann,bob}/$day/*.info
+echo -- without seals; sed -i /^seals=/d store/ann/$day/*.info; rm -r $local/{ann,bob}; $copy --server --rescan; cd $local; grep -r unproven
 )sh"),
             R"(2026-01-10.ann.info
 2026-01-10.ann.tgz.aes
@@ -307,6 +308,8 @@ ann/2026-01-10/2026-01-10.ann.tgz.aes
 -- deleted while another storage was in use
 created=2026-01-01 01:00:00
 deleted=2026-02-01 00:00:00
+-- without seals
+ann/2026-01-10/2026-01-10.ann.info:unproven=yes
 )");
 }
 

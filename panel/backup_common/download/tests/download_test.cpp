@@ -70,11 +70,14 @@ TEST_F(DownloadTest, AFailureIsNeverTakenForABackup) {
   Request("backup2_fetch", "nodownload=on&elid=2026-01-06", 16, true);
   EXPECT_THAT(testkit::ReadFile("body"), HasSubstr("<status>ERR "));
 
-  // The backups of a deleted user aren't for the next one of that name.
-  Run("echo deleted=x >>$local/nobody/2026-01-05/2026-01-05.nobody.info");
-  Request("backup2_fetch", "elid=2026-01-05", 16, true, {"<doc/>", "X: y\r\n\r\nsorry"});
-  EXPECT_EQ(testkit::ReadFile("body"), "sorry");
-  Run("sed -i /deleted/d $local/nobody/2026-01-05/2026-01-05.nobody.info");
+  // The backups of a deleted user aren't for the next one of that name, nor is what builds on somebody else's.
+  for (const std::string mark : {"05 deleted=x", "04 unproven=yes"}) {
+    const std::string day = "2026-01-" + mark.substr(0, 2), info = "$local/nobody/" + day + "/" + day + ".nobody.info";
+    Run("cp " + info + " kept; echo " + mark.substr(3) + " >>" + info);
+    Request("backup2_fetch", "elid=2026-01-05", 16, true, {"<doc/>", "X: y\r\n\r\nsorry"});
+    EXPECT_EQ(testkit::ReadFile("body"), "sorry") << mark;
+    Run("mv kept " + info);
+  }
 
   Run("rm store/nobody/2026-01-04/*part2");
   EXPECT_THAT(Request("backup2_fetch", "", 16, true), HasSubstr("tar.gz\"\n1\n"));

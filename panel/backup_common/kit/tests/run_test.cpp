@@ -89,22 +89,16 @@ TEST_F(RunTest, AnIncrementalBackupNeedsAFullOneOfTheSameWeekAndPassword) {
   add("2026-01-08", "type=full" + hash + "\ncreated=2026-01-08 03:00:00");  // killed
   EXPECT_EQ(found("2026-01-09"), "");
   const std::string archive = "ann/2026-01-09/F2026-01-09.ann.tgz.part";
-  const std::string base = add("2026-01-09", "type=full" + hash + times + "\nlast-slice=" + archive + "2");
+  const std::string told = "type=full" + hash + times + "\nlast-slice=" + archive + "2";
+  const std::string base = add("2026-01-09", told + "\nseals=x");
   WriteFile("storage/" + archive + "2", "");
   EXPECT_EQ(found("2026-01-10"), "");  // the storage has lost a piece
   WriteFile("storage/" + archive + "1", "");
   EXPECT_EQ(axo_file::GoodPath(found("2026-01-10")), base);
   EXPECT_EQ(found("2026-01-11"), "");  // Sunday
   EXPECT_EQ(found("2026-01-09"), "exists");
-
-  // Of root's files nothing comes back without seals.
-  const std::string roots = Local + "/root/2026-01-09/2026-01-09.root.";
-  WriteFile(roots + "tgz", "");
-  for (const std::string seals : {"", "\nseals=x"}) {
-    WriteFile(roots + "info", ReadFile(Local + "/ann/2026-01-09/2026-01-09.ann.info") + seals);
-    EXPECT_EQ(axo_file::GoodPath(backup2::LookupLastFull(job.settings, "root", "2026-01-10")),
-              seals.empty() ? "" : roots + "tgz");
-  }
+  add("2026-01-09", told);  // without seals the storage may have somebody else's in its place
+  EXPECT_EQ(found("2026-01-10"), "");
 }
 
 TEST_F(RunTest, TheArchiverGetsTheJob) {

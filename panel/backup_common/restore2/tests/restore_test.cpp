@@ -69,7 +69,8 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
 
   // All of the server's files, but for its accounts: no customer could be restored after that.
-  Run("echo old | tee srv/etc/passwd >srv/etc/hosts; save root F 2026-01-06 srv etc; echo newer | tee srv/etc/passwd >srv/etc/hosts");
+  Run("echo old | tee srv/etc/passwd >srv/etc/hosts; save root F 2026-01-06 srv etc; echo newer | tee srv/etc/passwd "
+      ">srv/etc/hosts");
   Restore("--user root --date 2026-01-06 --save-old", {Place("srv")});
   EXPECT_EQ(Run("cat srv/etc/{passwd,hosts}"), "newer\nold\n");
   EXPECT_THAT(Report(), HasSubstr("accounts stay as they are"));
@@ -233,6 +234,8 @@ store F 2026-01-04 root srv etc; exec 7>&-; wait; cp -r store stored; cp -r $loc
   } cases[] = {{his, "cp store/nobody/custom/C*part1 store/nobody/2*/F*part1", "", other, "newer\n"},
                {his, older, "sealed=off", "", "old\n"},
                {his, "", "sealed=on", "", "old\n"},
+               {his + " --report-type import", "echo $'\\nunproven=yes' >>$(ls $local/nobody/2*/*.info)", "",
+                "no finished backup", "newer\n"},
                {roots, "cp store/nobody/custom/C*part1 store/root/2*/F*", "", other, "newer\n"},
                {roots, older, "", "Nothing tells that this backup", "newer\n"},
                {roots, "", "", "", "old\n"}};
@@ -245,13 +248,13 @@ store F 2026-01-04 root srv etc; exec 7>&-; wait; cp -r store stored; cp -r $loc
       const testkit::FakePanel panel("tmp/panvera.adm.sock", [&](const std::string& request) {
         const bool first = asked.empty();
         asked += request;
-        return first ? storage : Place(c.what == his ? "home" : "srv");
+        return first ? storage : Place(c.what.starts_with(his) ? "home" : "srv");
       });
       EXPECT_EQ(Run("PATH=$PWD/tools:$PATH sbin/restore2 --report-owner boss " + c.what), "");
     }
     EXPECT_THAT(asked, HasSubstr(c.sealed)) << c.what << c.change;
     EXPECT_THAT(Report(), HasSubstr(c.told)) << c.what << c.change;
-    EXPECT_EQ(Run(c.what == his ? "cat home/data/page" : "cat srv/etc/conf"), c.now) << c.what << c.change;
+    EXPECT_EQ(Run(c.what.starts_with(his) ? "cat home/data/page" : "cat srv/etc/conf"), c.now) << c.what << c.change;
   }
 }
 

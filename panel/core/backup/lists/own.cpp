@@ -131,7 +131,7 @@ class ActionBackupList : public tvo_api::ListAction {
     for (const std::string& info_file : info_files) {
       if (!IsShown(info_file)) continue;
       const StringMap info = backup2::GetInfo(info_file);
-      if (info.contains("deleted")) continue;
+      if (!backup2::IsHis(info)) continue;
       if (IsDar(info)) {
         if (!std::exchange(dar, true)) AddDarBanner(ses);
         continue;

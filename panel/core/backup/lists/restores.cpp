@@ -112,7 +112,7 @@ void ActionRestore::Execute(tvo_api::Session& ses) const {
   if (!backup2::CheckDate(backup)) throw axo_err::Value("plid", ses.Param("plid"));
   const std::string local_dir = backup2::GetLocalDir(ses.auth), user = GetOwner(ses.auth);
   if (!axo_file::Exists(GetListing(ses, backup)) ||
-      backup2::GetInfo(backup2::GetInfoFile(local_dir, user, backup)).contains("deleted"))
+      !backup2::IsHis(backup2::GetInfo(backup2::GetInfoFile(local_dir, user, backup))))
     throw axo_err::Missed("backup", backup);
   RestoreUserData(ses, backup2::BackupToken(""));
   ses.Ok();

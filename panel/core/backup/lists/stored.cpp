@@ -100,8 +100,7 @@ void CheckUserAccess(const tvo_api::Session& ses, const std::string& backup) {
   const std::string user = ses.auth.name();
   const std::string info_file = backup2::GetInfoFile(backup2::GetLocalDir(ses.auth), user, backup);
   StringMap info = backup2::GetInfo(info_file);
-  // A deleted user leaves his backups to administrators, not to the next one with his name.
-  if (info.empty() || info.contains("deleted")) throw axo_err::Missed("backup", ses.Param("elid"));
+  if (info.empty() || !backup2::IsHis(info)) throw axo_err::Missed("backup", ses.Param("elid"));
   const std::string archive = axo_file::Name(info["last-slice"]);
   if (backup2::GetUserName(archive) != user) throw axo_err::Access("backup", ses.Param("elid"));
 }
