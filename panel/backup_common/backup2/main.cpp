@@ -88,7 +88,7 @@ std::chrono::seconds Hour() {
 }
 
 /// Also looks whose the folder of the panel's storage is by now. A folder whose disk is missing isn't there.
-bool IsStorageThere(int tries, std::chrono::seconds pause) {
+bool IsStorageThere(int& tries, std::chrono::seconds pause) {
   for (;; --tries) {
     try {
       if (Query("backup2.storage", {}, 0).value("lost").empty()) return true;
@@ -222,10 +222,10 @@ class Round {
   /// whose backup has failed whole, is saved now, or as soon as the storage is back.
   void MakeUp() {
     constexpr int enough = 10;  // so many have another reason, such as a full storage
+    int waits = 6 * 12;         // six hours, but not so often that it takes us for an attacker
     Pace pace;
     for (int failed = 0; failed < enough;) {
-      // For six hours, but not so often that it takes us for an attacker.
-      if (!again_.empty() && !IsStorageThere(6 * 12, Hour() / 12)) return;
+      if (!again_.empty() && !IsStorageThere(waits, Hour() / 12)) return;
       const axo_client::Result told = Ask("&handed_out=on");
       for (const auto& row : told.elems())
         if (const std::string user = row.Text("name"); Take(user)) again_.emplace_back(user, row.Text("date"));
@@ -236,7 +236,12 @@ class Round {
       pace.Wait();
       const std::size_t before = again_.size();
       Make(user, date, pace);
-      failed = again_.size() > before ? failed + 1 : 0;
+      const bool has_failed = again_.size() > before;
+      if (int once = 0; has_failed && waits && !IsStorageThere(once, {})) {
+        --waits;  // it has gone away again, and he waits for it too
+        continue;
+      }
+      failed = has_failed ? failed + 1 : 0;
       again_.resize(before);
     }
   }
@@ -305,7 +310,8 @@ void Night() {
   for (axo_file::Dir dir("var/backup/panvera.private", axo_file::IgnoreMissed); dir.Read();) ClearUp(dir.FullName());
   const std::string today = axo_date::Date().AsDate();
   // One that is down holds up the customers' own storages for minutes only.
-  IsStorageThere(3, Hour() / 360);
+  int waits = 3;
+  IsStorageThere(waits, Hour() / 360);
   OwnStorages own;
   std::optional<Round> round;
   bool others;

@@ -34,7 +34,10 @@ namespace {
 
 axo_log::Module logger("main", "panvera");
 
-const std::string FailureMark = "failed\n";  // begins the pid file of a server that couldn't start
+/// How the pid file of a server begins that couldn't start with these settings.
+std::string FailureMark(const axo_args::Result& args) {
+  return "failed\n" + str::CGetWord(ControlParams(args), '\n') + "\n";
+}
 
 /// The server that is ready, and what its pid file says; 0 when there is none.
 pid_t ReadyServer(const std::string& pid_file, std::string& content) {
@@ -127,7 +130,7 @@ void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string&
     AXO_LOG(logger, ERROR, "Size control server error: %s", reason.c_str());
     axo_log::Close();
     try {
-      pid.Write(FailureMark + reason);
+      pid.Write(FailureMark(args) + reason);
     } catch (const std::exception&) {  // then its starter doesn't learn why
     }
   }
@@ -151,13 +154,16 @@ ResHandle SizeControlServerStart(const axo_args::Result& args) {
   const std::string storage = args.Param("storage"), date = args.Param("date");
   const std::string pid_file = ServerFile("pid", storage), lock_file = ServerFile("lock", storage);
   ResHandle users;
-  for (bool started = false;;) {
+  for (bool started = false, waited = false;;) {
     if (!users) users = Backup2Lock(lock_file, false);
     axo_file::Lock pid;
     pid_t server = 0;
     std::string content;
     // One that still prunes isn't ready: it has the file, but doesn't show.
-    while (!pid.TryLock(pid_file, true) && !(server = ReadyServer(pid_file, content))) axo_proc::Sleep(500);
+    while (!pid.TryLock(pid_file, true) && !(server = ReadyServer(pid_file, content))) {
+      axo_proc::Sleep(500);
+      waited = true;
+    }
 
     if (!pid) {
       const std::string id = str::GetWord(content, '\n'), day = str::GetWord(content, '\n');
@@ -176,12 +182,13 @@ ResHandle SizeControlServerStart(const axo_args::Result& args) {
     // A server that has just ended took the lock's file away.
     users.Close();
     users = Backup2Lock(lock_file, false);
-    if (started) {
-      content = pid.Read();
-      const bool told = str::StartsWith(content, FailureMark);
+    content = pid.Read();
+    const std::string mark = FailureMark(args);
+    const bool told = str::StartsWith(content, mark);
+    // A storage that is away can take minutes to say so: whoever has waited for another one's server knows it too.
+    if (started || (waited && told))
       throw std::runtime_error(
-          str::Append("Failed to start size control server", told ? content.substr(FailureMark.size()) : "", ": "));
-    }
+          str::Append("Failed to start size control server", told ? content.substr(mark.size()) : "", ": "));
     started = true;
     StartServer(args, pid, pid_file, lock_file);
   }

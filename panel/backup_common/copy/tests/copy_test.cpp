@@ -173,6 +173,19 @@ bob
 )");
 }
 
+// It can take minutes to show that a storage is away, and each customer's backup needs it.
+TEST(Copy, AStorageThatIsAwayIsAskedOnceForAllWhoWait) {
+  EXPECT_EQ(Try(R"sh(
+mkdir tools; PATH=$PWD/tools:$PATH; printf '#!/bin/sh\nexit 1' >tools/scp
+printf '#!/bin/sh\necho asked >>calls; until [ -e go ]; do sleep 0.1; done; exit 255' >tools/ssh; chmod +x tools/*
+export BACKUP_TOKEN="type=sftp;url=own;path=$TOP/p/store;server=id"
+ask() { $copy --server --date $day </dev/null 2>/dev/null & }
+ask; until [ -e calls ]; do sleep 0.1; done; ask; second=$!; ask
+until ls -l /proc/{$second,$!}/fd 2>/dev/null | grep -c backup2_copy.lock | grep -q 2; do sleep 0.1; done
+sleep 0.5; touch go; wait; wc -l <calls; ask; wait; wc -l <calls)sh"),
+            "1\n2\n");
+}
+
 /// Which backups of a storage stay. Sizes and days are short, see `old`.
 TEST(Copy, OldBackupsGoButNoneThatAnotherNeeds) {
   const std::string week = "old ann F04 1; old ann I05 1 04; old ann I06 1 04; old ann I07 1 04; ";
@@ -283,7 +296,8 @@ $copy --server --rescan; echo $?; ls $local/ann/$day; mv -f large store/ann/$day
 echo -- another password; storage store; rm -r $local/ann; $copy --server --rescan; ls $local/ann/$day; cut -d= -f1 $local/.encrypted_indexes
 echo -- deleted while another storage was in use; rm -r $local/{ann,bob}; printf 'bob=2026-02-01 00:00:00' >$local/.deleted
 $copy --server --rescan; grep -hE 'created|deleted' $local/{ann,bob}/$day/*.info
-echo -- without seals; sed -i /^seals=/d store/ann/$day/*.info; rm -r $local/{ann,bob}; $copy --server --rescan; cd $local; grep -r unproven
+echo -- without seals; sed -i /^seals=/d store/ann/$day/*.info; rm -r $local/{ann,bob}; $copy --server --rescan
+cd $local; grep -r unproven
 )sh"),
             R"(2026-01-10.ann.info
 2026-01-10.ann.tgz.aes
