@@ -232,7 +232,10 @@ void Collect(const ZoneId& id, DnssecData& data) {
       continue;
     }
     const auto key = Database().Get<DnssecKeyTable>(record->Key.AsString());
-    StringMap& fields = data.keys[place] = Columns(*key, {"type", "key_tag", "algorithm"});
+    // The key for which the parent vouches comes last: PowerDNS shows each at once, and with that one resolvers trust
+    // what they see, and remember it.
+    const std::string turn = key->Type == "ksk" && key->Active ? "1-" : "0-";
+    StringMap& fields = data.keys[turn + place] = Columns(*key, {"type", "key_tag", "algorithm"});
     fields.merge(Columns(*key, KeyFlags));
     fields.merge(Columns(*key, KeyNumbers));
     fields["public_key"] = DnskeyLine(id, *record);

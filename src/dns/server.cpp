@@ -96,7 +96,9 @@ struct PowerDns : Server {
     Order({"pdns_control", "rediscover"});
     Order({"pdns_control", "purge"});  // or it goes on giving the answers that it gave before
   }
+  // It remembers a zone's keys, and that there are none, for half a minute, whatever it reads again.
   void Reload(const ZoneId& zone) const override {
+    Order({"pdns_control", "purge", zone.name});
     Order({"pdns_control", "bind-reload-now", zone.name});
     Order({"pdns_control", "notify", zone.name});
   }
