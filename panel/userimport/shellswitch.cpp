@@ -13,8 +13,9 @@ namespace {
 
 axo_log::Module logger("userimport", "panvera");
 
-// A form's answer also tells what isn't to be sent back: who asks, and what the page looks like.
-const StringSet NoFields = {"func", "auth", "authinfo", "su", "out", "lang", "sok", "hfields", "elid", "id"};
+// A form's answer also tells what isn't to be sent back: who asks, what the page looks like, and his state, which may
+// change meanwhile.
+const StringSet NoFields = {"active", "func", "auth", "authinfo", "su", "out", "lang", "sok", "hfields", "elid", "id"};
 
 const char Given[] = "shell_given";  // in the parameters
 

@@ -254,6 +254,14 @@ void ActionUser::TableBeforeDelete(Session&, const Record& user) const {
   tvo_api::DropAuthen(user->Name);  // or whoever gets the name next would get his sessions too
 }
 
+/// All that rests and wakes with a user looks at his state first: whoever is still changing it has to be done.
+struct EventAwaitState : tvo_api::Event {
+  explicit EventAwaitState(const std::string& func) : Event(func, "user.state", Before, "#2000") {}
+  void BeforeExecute(Session& ses) const override {
+    tvo_db::GetCache()->Get<tvo_db::User>()->DbFindForUpdate("name=?", ses.Param("elid"));
+  }
+};
+
 /// A user whose account on the server somebody has removed can't be let in again, but holds up no others.
 class EventResumeOthers : public tvo_api::Event {
  public:
@@ -305,6 +313,7 @@ TVO_MODULE(user, "sysuser") {
   new ActionUser;
   account::MakeUserBackup();
   new tvo_api::RightsCallback(account::User, "user", "name", "", "/doc/elem/");
+  for (const char* func : {"user.suspend.one", "user.resume.one"}) new EventAwaitState(func);
   new EventResumeOthers;
   new EventFileaxoDef;
   new EventSecondFactor;

@@ -70,6 +70,21 @@ TEST_F(AccountTest, NoKeyOpensThePanelForASuspendedUser) {
   Restart();
 }
 
+TEST_F(AccountTest, RestsWhenItIsSuspendedWhileItIsStillBeingWoken) {
+  Must("user.edit sok=ok name=sam passwd=secret1");
+  Must("user.suspend elid=sam");
+  InPanel(
+      "printf '#!/bin/sh\\n/usr/sbin/usermod \"$@\"; case $1 in -U) touch /tmp/waking; sleep 2; esac\\n' "
+      ">/usr/local/sbin/usermod && chmod +x /usr/local/sbin/usermod && (sbin/axoctl -m panvera user.resume elid=sam "
+      ">/dev/null 2>&1 &) && "
+      "until [ -e /tmp/waking ]; do sleep 0.05; done");
+  Must("user.suspend elid=sam");
+  InPanel("sleep 3; rm /usr/local/sbin/usermod /tmp/waking");
+  EXPECT_THAT(Must("-o xml user.edit elid=sam"), HasSubstr("<active>off"));
+  EXPECT_THAT(InPanel("passwd -S sam").text, StartsWith("sam L"));
+  Must("user.delete elid=sam");
+}
+
 TEST_F(AccountTest, CanBeMadeWhenCronHasStartedThePanel) {
   const auto started = InPanel(
       "pid=$(cat var/panvera.pid); kill $pid; timeout 20 tail --pid=$pid -f /dev/null; "
