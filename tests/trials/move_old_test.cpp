@@ -216,6 +216,20 @@ TEST_F(MoveOld, AServerThatLiesReachesNobodyElse) {
   EXPECT_TRUE(Soon("curl -sSk -m 30 -u boss@ann.example:ann-secret imaps://192.0.2.1/", "INBOX"));
 }
 
+/// By a server of his own he would get into their sites and mail.
+TEST_F(MoveOld, NothingComesToCustomersWhoAreHiddenFromTheAdministrator) {
+  Must("admin.edit sok=ok name=cid passwd=cid-secret");
+  Must("userrights.filter plid=cid elid=user sok=ok fullname= active=any name=amy");
+  AddUser("amy", Unlimited);
+  StringMap asked;
+  const testkit::Service source([&](const auto& request) { return Answer(LyingPanel, request, asked); },
+                                {.system = system().Pid()});
+  const std::string import = "su=cid itype=panvera5_remote overwrite_mode=append ";
+  EXPECT_THAT(Result(RequestTo(source, import + "userlist=bob same_users=bob")), Not(HasSubstr("made: 1")));
+  EXPECT_THAT(Sh("crontab -l -u bob || true"), Not(HasSubstr("taken")));
+  EXPECT_THAT(Result(RequestTo(source, import + "userlist=amy same_users=amy")), HasSubstr("Jobs: made: 1"));
+}
+
 TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   Pack(
       "<wwwdomain><item><elid>bob.example</elid><domain>bob.example</domain><ip>203.0.113.5</ip>"

@@ -15,6 +15,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 #include <userimport/transport/sync_user_files.h>
@@ -208,6 +209,7 @@ void ImportRemote::DoImport(Session& ses) {
   const auto stat = GetStatPtr("stat_10user");
   const auto names = str::Split<StringVector>(ses.Param("userlist"), ",");
   ses.ProgressAddSteps(2 * static_cast<int>(names.size()));
+  tvo_api::HiddenUsers hidden(ses);
   bool is_gone = false;
   for (const std::string& name : names) {
     user_ = name;
@@ -217,7 +219,7 @@ void ImportRemote::DoImport(Session& ses) {
       Refuse("user_busy");
     } else if (skip_ && local_users.contains(name)) {
       Refuse("user_exists");
-    } else if (local_users.contains(name) && !IsHis(name)) {
+    } else if (local_users.contains(name) && (!IsHis(name) || hidden.Has(name))) {
       Refuse("user_alien");
     } else {
       is_gone = !Import(ses, local_users);
