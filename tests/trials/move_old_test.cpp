@@ -256,17 +256,19 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
   EXPECT_EQ(Sh("cd ~bob; ls -A | grep -E 'PBKP|sql|box|userimport' || true"), "") << "what served the import is gone";
 
-  // A site that the archive doesn't name lies in a folder of one that it names.
+  // A site that the archive doesn't name lies in a folder of one that it names, and loses nothing.
   Must("webdomain.edit sok=ok su=bob name=inner.example home=www/bob.example/inner ipsrc=manual ipaddrs=192.0.2.1");
   Sh("echo mine >~bob/www/bob.example/inner/index.html");
-  EXPECT_THAT(Unpack("overwrite=on"), HasSubstr("inner.example lies in its folder"));
-  EXPECT_EQ(Sh("cat ~bob/www/bob.example/inner/index.html"), "mine\n");
-  Must("webdomain.delete elid=inner.example remove_directory=on");
-
-  // Replaced, each is there again; a broken archive replaces nothing, nor one whose letters can't be read here.
-  Sh("echo changed >~bob/www/bob.example/index.html");
-  EXPECT_THAT(Unpack("overwrite=on"), Not(testing::ContainsRegex("failed: [1-9]")));
+  // Replaced, each is there again, and what was there before is gone; a broken archive replaces nothing, nor one whose
+  // letters can't be read here.
+  Must("webdomain.redirect.edit sok=ok su=bob plid=bob.example path=/gone url=https://far.example/");
+  Sh("cd ~bob/www/bob.example && echo changed >index.html && echo left >left.html");
+  EXPECT_THAT(Unpack("overwrite=on"), Not(testing::ContainsRegex("failed: [1-9]|could not")));
   EXPECT_TRUE(Soon("curl -sS --connect-to ::192.0.2.1: http://bob.example/", "hello"));
+  EXPECT_EQ(Sh("cd ~bob/www/bob.example && ls && cat inner/index.html"), "index.html\ninner\nmine\n");
+  EXPECT_EQ(Sh("cd ~bob/email/bob.example/box/.maildir && find . -type f -path './*/1.a.b*' | wc -l"), "1\n");
+  EXPECT_THAT(Must("webdomain.redirect elid=bob.example"), Not(HasSubstr("gone")));
+  Must("webdomain.delete elid=inner.example remove_directory=on");
   const std::pair<const char*, const char*> damages[] = {
       {"cd /tmp/arc && echo 'From a' >mbox && tar -czf box.tgz mbox && tar -czf ~bob/old.tgz -- *", "mb2md"},
       {"truncate -s -20 ~bob/old.tgz", "can't be read"},

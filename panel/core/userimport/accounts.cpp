@@ -37,10 +37,11 @@ void ImportCommonTools::PlanFtp(Session& ses, const axo_xml::XPath& accounts,
                        "stat_70ftp",
                        "ftpuser_alien",
                        "ftpuser_delete",
-                       "ftp.user.delete",
-                       {{"elid", name}}}))
+                       nullptr,
+                       {}}))
       continue;
     StringMap params = params_of(account);
+    if (known != here.end()) params["elid"] = name;
     params["sok"] = "ok";
     params["owner"] = user_;
     Call(ses, "stat_70ftp", "ftp.user.edit", params, "ftpuser_create", name);

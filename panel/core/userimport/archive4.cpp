@@ -57,6 +57,17 @@ std::string Complaint(axo_proc::Execute& program) {
   return said;
 }
 
+/// Leaves only what a mailbox with letters lacks. The path is that of its folder in the home.
+void DropKnown(const Folder& mail, const Folder& here, const std::string& path, backup2::Letters& letters) {
+  for (auto dir = mail.GetDir(); dir.Read();) {
+    const std::string name = dir.name(), place = axo_file::ConcatPath(path, name);
+    if (here.Info(name).IsMissed() ? letters.Has(place) : !dir.Info().IsDir())
+      dir->Remove(name, true);
+    else if (const Folder inner = here.GetFolder(name); inner && dir.Info().IsDir())
+      DropKnown(mail.GetFolder(name), inner, place, letters);
+  }
+}
+
 /// A customer has one import at a time: each takes memory and a processor.
 class OnlyOne {
  public:
@@ -367,9 +378,15 @@ void ImportAxo4Arc::ExtractMailbox(const std::string& address, const std::string
   if (path.empty()) throw axo_err::Error("userimport", "extract_mailbox_path", address);
   const Folder box = axo_file::safe::GetFolder(account_->GetHome(), account_->GetHomeRelPath(path));
   if (!box) throw axo_err::Error("userimport", "extract_mailbox_path", address);
+  const Folder letters = parts_.GetFolder(mail);
   Folder maildir = box.GetFolder(".maildir");
-  if (!maildir) maildir = box.MkFolder(".maildir", axo_file::Attrs(0700, account_->Uid, account_->Gid));
-  for (auto dir = parts_.GetFolder(mail).GetDir(); dir.Read();) dir->Move(dir.name(), maildir, dir.name());
+  if (maildir) {
+    backup2::Letters known(account_->Home);
+    DropKnown(letters, maildir, axo_file::ConcatPath(account_->GetHomeRelPath(path), ".maildir"), known);
+  } else {
+    maildir = box.MkFolder(".maildir", axo_file::Attrs(0700, account_->Uid, account_->Gid));
+  }
+  for (auto dir = letters.GetDir(); dir.Read();) dir->Move(dir.name(), maildir, dir.name());
 }
 
 std::string ImportAxo4Arc::UnpackMailbox(const std::string& address, const std::string& member) {

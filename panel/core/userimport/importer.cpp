@@ -167,6 +167,7 @@ bool ImportCommonTools::MayMake(Session& ses, const Known& known) {
     return false;
   }
   if (replace_) {
+    if (!known.deletes) return true;
     Call(ses, nullptr, known.deletes, known.key, known.delete_object, known.name);
     // A certificate can go when nothing uses it any more.
     if (known.deletes != std::string("sslcert.delete")) std::ranges::rotate(steps_, steps_.end() - 1);

@@ -136,8 +136,8 @@ class ImportCommonTools : public AbstractImporter {
  public:
   using AbstractImporter::AbstractImporter;
 
-  /// Sites that are here: of this user they are skipped or replaced, those of others are left alone. The first field
-  /// names the site. Adds to `skip` those for which nothing may be made.
+  /// Sites that are here: of this user they are skipped, or replaced where they stand, those of others are left alone.
+  /// The first field names the site. Adds to `skip` those for which nothing may be made.
   void DeleteWWW(Session& ses, axo_xml::XPath& sites, const std::string& name_field, StringSet& skip);
   /// The keys of the records that the user's zones have here.
   void GetLocalDNSKeyMap(std::map<std::string, StringSet>& keys) const;
@@ -147,7 +147,8 @@ class ImportCommonTools : public AbstractImporter {
   /// Plans a call for the current user's objects.
   void Call(Session& ses, const char* stat, const std::string& func, const StringMap& params, const std::string& object,
             const std::string& value);
-  /// The same for a site. An alias that is somebody else's here doesn't cost the site.
+  /// The same for a site; one to be replaced is changed in its place, and loses what it held. An alias that is somebody
+  /// else's here doesn't cost the site.
   void MakeSite(Session& ses, const StringMap& params, const std::string& name);
   /// Plans that an object which rests at the source rests here too. The user's own suspension is no reason: what was
   /// made like that would wake with him.
@@ -159,7 +160,7 @@ class ImportCommonTools : public AbstractImporter {
     std::string owner;  // of the one here; empty when there is none
     const char* stat;
     const char *alien_object, *delete_object;
-    const char* deletes;  // the function that takes it away, or out of the way
+    const char* deletes;  // the function that takes it away, or out of the way; none for what is changed in its place
     StringMap key;
   };
   /// Whether it is to be made: another user's stays as it is, which is an error; the user's own is skipped, or deleted
@@ -167,8 +168,9 @@ class ImportCommonTools : public AbstractImporter {
   bool MayMake(Session& ses, const Known& known);
   /// The same for a mail domain. The user's own is changed in its place: as a new one it might be refused.
   bool MayMakeMailDomain(Session& ses, const std::string& name, const std::string& id, const std::string& owner);
-  /// Plans that the boxes of a replaced one go first, for those of the source.
-  void EmptyMailDomain(Session& ses, const std::string& id);
+  /// Plans that the boxes of a replaced one make way for those of the source. Those with the same names stay, and give
+  /// up their aliases: as new ones they might be refused, and their letters be lost.
+  void EmptyMailDomain(Session& ses, const std::string& id, const StringSet& names);
   /// The addresses at which this panel reaches the server that an administrator empties; an archive has none.
   virtual StringVector OldServer() const { return {}; }
   /// Plans the zones that this panel hasn't, by the source's key and the parameters for each. Replaced, the user's own
@@ -197,6 +199,7 @@ class ImportCommonTools : public AbstractImporter {
   std::string user_;
   bool keeps_settings_ = false;  // he was here before, and loses nothing
   StringSet kept_zones_;         // of the user, from before this import
+  StringMap replaced_sites_;     // of the user, with the certificates that they have given up for it
   const StringSet exclude_records_ = {"a", "cname", "mx", "txt"};
 };
 
@@ -246,7 +249,7 @@ class ImportAxo4Tools : public virtual ImportCommonTools {
   void PlanRenewal(Session& ses, const std::string& cert, const std::string& site, const std::string& aliases);
 
   StringSet free_;      // certificates of the current user's that this run stores
-  StringSet replaced_;  // his mail domains whose boxes still have to make way
+  StringSet replaced_;  // his mail domains that are changed in their place
 };
 
 /// What importers from another server add: its panel.

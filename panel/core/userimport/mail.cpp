@@ -37,9 +37,12 @@ bool ImportCommonTools::MayMakeMailDomain(Session& ses, const std::string& name,
                        {{"elid", id}, {"secure", "off"}, {"sok", "ok"}}});
 }
 
-void ImportCommonTools::EmptyMailDomain(Session& ses, const std::string& id) {
-  for (const auto& [address, active] : GetLocalList("email&elid=" + Encode(id), "name", "active"))
-    MayMake(ses, {"mailbox", address, user_, "stat_60email", "", "email_delete", "email.delete", {{"elid", address}}});
+void ImportCommonTools::EmptyMailDomain(Session& ses, const std::string& id, const StringSet& names) {
+  for (const auto& [address, active] : GetLocalList("email&elid=" + Encode(id), "name", "active")) {
+    const bool stays = names.contains(str::CGetWord(address, '@'));
+    MayMake(ses, {"mailbox", address, user_, "stat_60email", "", "email_delete", stays ? "email.edit" : "email.delete",
+                  stays ? StringMap{{"elid", address}, {"aliases", ""}, {"sok", "ok"}} : StringMap{{"elid", address}}});
+  }
 }
 
 // ---- From the previous version
@@ -127,12 +130,15 @@ void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, Strin
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   GetStatPtr("stat_60email");
   StringSet taken = FreeAliases(boxes);
+  std::map<std::string, StringSet> names;
+  for (const auto& box : boxes) names[InAscii(box.Text("domain"))].insert(str::CGetWord(box.Text("elid"), '@'));
+  for (const std::string& id : replaced_)
+    if (names.contains(id)) EmptyMailDomain(ses, id, names[id]);
   for (const auto& box : boxes) {
     const std::string address = box.Text("elid"), domain = box.Text("domain"), id = InAscii(domain);
     const std::string name = str::CGetWord(address, '@'), mail = MailOf(box);
     if (!mail.empty()) files.push_back(mail);
 
-    if (replaced_.erase(id)) EmptyMailDomain(ses, id);
     const auto known = domains.find(id);
     // The domain has been told of; nobody's boxes get into another customer's.
     if (known != domains.end() && known->second != user_) continue;
@@ -167,6 +173,7 @@ void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, Strin
                         {"spamassassin", str::OnOff(bool(box.FindNode("spamassassin")))},
                         {"note", box.Text("note")}};
     if (!hash.empty()) params["disablepasswordcheck"] = "yes";
+    if (replaced_.contains(id) && HasBox(id, name, domain)) params["elid"] = name + "@" + id;
     AXO_DEBUG(logger, "import box name %s", params["name"].c_str());
     Call(ses, "stat_60email", "email.edit", params, "email_create", address);
     if (!mail.empty()) homes.emplace(address, mail);
@@ -220,10 +227,13 @@ void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, co
   const auto list = TryRemoteQuery(auth_id_, "func=email&elid=" + Encode(domain_id), "rmissed_email");
   const auto rows = list.GetNodes("/doc/elem");
   userimport::Detalize(url_, auth_id_, "email.edit&needhash=on&plid=" + Encode(domain_id), "name", rows);
-  if (replace_ && is_here && !rows.empty()) EmptyMailDomain(ses, InAscii(domain_id));
+  StringSet names;
+  for (const auto& box : rows) names.insert(box.Text("name"));
+  if (replace_ && is_here && !rows.empty()) EmptyMailDomain(ses, InAscii(domain_id), names);
   for (const auto& box : rows) {
     const std::string name = box.Text("name");
-    if (!replace_ && is_here && HasBox(InAscii(domain_id), name, domain)) {
+    const bool stays = is_here && HasBox(InAscii(domain_id), name, domain);
+    if (!replace_ && stays) {
       ++GetStatPtr("stat_60email")->skipped;
       continue;
     }
@@ -238,6 +248,10 @@ void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, co
       params["disablepasswordcheck"] = "yes";
     }
     params["confirm"] = params["passwd"];
+    if (stays) {
+      params["elid"] = name + "@" + InAscii(domain_id);
+      for (const char* field : {"aliases", "forward", "maxsize", "note"}) params.emplace(field, "");
+    }
     Call(ses, "stat_60email", "email.edit", params, "email_create", name);
     Rest(ses, box, "email", {{"elid", name + "@" + InAscii(domain_id)}});
   }

@@ -32,6 +32,12 @@ std::string IdOf(const XmlNode& site) {
   return userimport::KeyOf(site, "name");
 }
 
+const std::string Statistics = "webstat";  // the panel's own folder in a site's
+
+std::string DocRootOf(const std::string& id) {
+  return axo_file::GoodPath(tvo_db::GetCache()->Query("SELECT docroot FROM webdomain WHERE name=?", id)->Str());
+}
+
 class SiteStep : public IAInternal {
  public:
   using IAInternal::IAInternal;
@@ -51,45 +57,99 @@ class SiteStep : public IAInternal {
   }
 };
 
+/// Changes a site in its place. What it held goes only when that has been done.
+class ReplaceSite : public SiteStep {
+ public:
+  ReplaceSite(ImportCommonTools* owner, const std::shared_ptr<ImportStat>& stat, Session& ses, const StringMap& params,
+              const std::string& certificate)
+      : SiteStep(owner, stat, ses, "webdomain.edit", params, "userimport", "webdomain_delete", params.at("name")),
+        certificate_(certificate) {}
+
+ protected:
+  void DoExecute() override {
+    const std::string id = params_["elid"], user = params_["su"];
+    try {
+      SiteStep::DoExecute();
+    } catch (const axo_err::Error&) {
+      if (!certificate_.empty()) try {
+          Panel().Query("func=webdomain.edit&sok=ok&secure=on&elid=?&ssl_cert=?&su=?", id, certificate_, user);
+        } catch (const axo_err::Error&) {  // it is in the log, and the other one tells why
+        }
+      throw;
+    }
+    for (const auto& [list, key] :
+         StringMap{{"webdomain.error", "code"}, {"webdomain.redirect", "path"}, {"webdomain.diraccess", "path"}}) {
+      const auto below = Panel().Query("func=" + list + "&elid=?&su=?", id, user);
+      for (const auto& row : below.elems())
+        Panel().Query("func=" + list + ".delete&plid=?&elid=?&su=?", id, userimport::KeyOf(row, key), user);
+    }
+    EmptyFolder(tvo_db::UserByName(user), id);
+  }
+
+ private:
+  /// Other sites that have the folder too, or one in it, lose nothing.
+  static void EmptyFolder(const std::shared_ptr<tvo_db::User>& owner, const std::string& id) {
+    const std::string root = DocRootOf(id), path = owner->GetHomeRelPath(root);
+    const auto cache = tvo_db::GetCache();
+    if (!cache->Query("SELECT 1 FROM webdomain WHERE docroot=? AND name<>?", root, id)->Eof()) return;
+    const auto home = owner->GetHome(), folder = home.GetFolder(path);
+    // A link may lead to another site's.
+    if (!folder || folder.RealName() != axo_file::ConcatPath(home.RealName(), path)) return;
+    for (auto dir = folder.GetDir(); dir.Read();)
+      if (!dir.HasPrefix(Statistics) &&
+          datapass::FindSiteWithin(owner, axo_file::ConcatPath(root, dir.name()), {id}).empty())
+        dir->Remove(dir.name(), true);
+  }
+
+  const std::string certificate_;
+};
+
 }  // namespace
 
 void ImportCommonTools::MakeSite(Session& ses, const StringMap& params, const std::string& name) {
   StringMap call = params;
   call["su"] = user_;
+  if (const auto here = replaced_sites_.find(InAscii(name)); here != replaced_sites_.end()) {
+    call["elid"] = call["name"] = here->first;
+    call.emplace("aliases", "");  // or it would keep those that it has
+    return Plan(std::make_shared<ReplaceSite>(this, GetStatPtr("stat_40webdomain"), ses, call, here->second));
+  }
   Plan(std::make_shared<SiteStep>(this, GetStatPtr("stat_40webdomain"), ses, "webdomain.edit", call, "userimport",
                                   "webdomain_create", name));
 }
 
 void ImportCommonTools::DeleteWWW(Session& ses, axo_xml::XPath& sites, const std::string& name_field, StringSet& skip) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  replaced_sites_.clear();
   if (sites.empty()) return;
   const StringMap& here = GetLocalList("webdomain", "name", "owner");
   GetStatPtr("stat_40webdomain");
-  StringSet replaced;
-  for (const auto& site : sites) replaced.insert(InAscii(site.Text(name_field)));
   for (const auto& site : sites) {
     const std::string name = site.Text(name_field), id = InAscii(name);
     const auto known = here.find(id);
-    if (replace_ && known != here.end() && known->second == user_) {
-      const auto root = tvo_db::GetCache()->Query("SELECT docroot FROM webdomain WHERE name = ?", id)->Str();
-      const std::string inside = datapass::FindSiteWithin(tvo_db::UserByName(user_), root, replaced);
-      if (!inside.empty()) {
-        PushError(axo_err::Error("userimport", "webdomain_holds", name)
-                      .add_param("inside", str::puny::TryDecode(inside).value_or(inside)));
+    if (known == here.end()) continue;
+    if (replace_ && known->second == user_) {
+      // Where it lies is settled when a site is made.
+      const std::string home = tvo_db::UserByName(user_)->Home, root = site.Text("docroot");
+      const std::string there = axo_file::ConcatPath(home, root.empty() ? "www/" + id : root);
+      if (axo_file::GoodPath(there) != DocRootOf(id)) {
+        PushError(axo_err::Error("userimport", "webdomain_elsewhere", name));
         ++GetStatPtr("stat_40webdomain")->skipped;
         skip.insert(name);
         continue;
       }
+      const auto secure = tvo_db::GetCache()->Query("SELECT ssl_cert FROM webdomain WHERE name=? AND secure='on'", id);
+      replaced_sites_[id] = secure->Eof() ? "" : secure->Str();
     }
-    // Its zone stands, and gets the source's records.
-    if (known != here.end() && !MayMake(ses, {"webdomain",
-                                              name,
-                                              known->second,
-                                              "stat_40webdomain",
-                                              "webdomain_alien",
-                                              "webdomain_delete",
-                                              "webdomain.delete",
-                                              {{"elid", id}, {"remove_directory", "on"}, {"just_clear_db", "on"}}}))
+    // A certificate that it uses couldn't be replaced.
+    if (!MayMake(ses, {"webdomain",
+                       name,
+                       known->second,
+                       "stat_40webdomain",
+                       "webdomain_alien",
+                       "webdomain_delete",
+                       "webdomain.edit",
+                       {{"elid", id}, {"secure", "off"}, {"sok", "ok"}}}))
       skip.insert(name);
   }
 }

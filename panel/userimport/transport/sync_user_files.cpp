@@ -59,6 +59,16 @@ std::string NamesFile(const std::string& user) {
   return "var/userimport_names." + user;
 }
 
+/// Whether it is one of Dovecot's files about a mailbox that is here: they tell of the letters here.
+bool IsIndexHere(const axo_file::safe::Folder& home, const std::string& path) {
+  if (!axo_file::SplitPath(path).second.starts_with("dovecot")) return false;
+  try {
+    return !axo_file::safe::Info(home, path).IsMissed();
+  } catch (const axo_err::Error&) {  // a link leads out of his home
+    return false;
+  }
+}
+
 /// What tar says while it unpacks: each name, and below it what went wrong with that file.
 struct Unpacked {
   Unpacked(std::istream& said, const StringSet& filled) {
@@ -132,21 +142,21 @@ int SyncUserFiles::Result() {
 }
 
 axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
-  const std::string letters = " -type f '(' -path '*/cur/*' -o -path '*/new/*' ')' -print";
+  const std::string letters = " -type f '(' -path '*/cur/*' -o -path '*/new/*' -o -name 'dovecot*' ')' -print";
   const std::string any = "find " + axo_proc::Escape(target_.directory) + letters + " -quit";
   if (target_.directory.empty() || axo_proc::Execute(any, axo_proc::Execute::OutPipe).SetUser(user_).Str().empty())
     return {};
 
   // He runs the tar that reads it.
+  const axo_file::safe::Folder home(target_.directory);
   const auto list =
-      axo_file::safe::Folder(target_.directory)
-          .MkTmpFile("userimport_letters", axo_file::Attrs(0600, axo_user::Uid(user_), axo_user::Gid(user_)));
+      home.MkTmpFile("userimport_letters", axo_file::Attrs(0600, axo_user::Uid(user_), axo_user::Gid(user_)));
   backup2::Letters here(target_.directory);
   ssh.Execute(AsUser("find ." + letters));
   std::string known;
   const auto write = [&] { list.Append(std::exchange(known, "")); };
   for (std::string path; std::getline(ssh.Out(), path);) {
-    if (here.Has(path)) known += path + "\n";
+    if (here.Has(path) || IsIndexHere(home, path)) known += path + "\n";
     if (known.size() > Piece) write();
   }
   write();
