@@ -6,6 +6,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <userimport/transport/bin_params.h>
 #include <userimport/transport/sync_user_files.h>
 
 namespace userimport_bin {
@@ -22,17 +23,25 @@ ImportAbstract::ImportAbstract(const StringMap& params, const std::string& path)
     : params_(params), path_(path), username_(Param("username")), user_disabled_(Checked("user_disabled")) {}
 
 ImportAbstract::~ImportAbstract() {
-  if (!user_disabled_ && !Checked("stays_suspended")) {
-    try {
-      Here("func=user.resume&elid=" + Encode(username_));
-    } catch (const axo_err::Error& e) {
-      Tell("user_resume", {{"value", username_}}, GetError(e));
-    }
-  }
   try {
-    axo_file::RemoveFile(path_);
+    if (Wake()) axo_file::RemoveFile(path_);
   } catch (const axo_err::Error&) {  // it is in the log
   }
+}
+
+bool ImportAbstract::Wake() const {
+  if (user_disabled_ || Checked("stays_suspended")) return true;
+  try {
+    Here("func=user.resume&elid=" + Encode(username_));
+    return true;
+  } catch (const axo_err::Error& e) {
+    if (!Checked(OnlyWakes)) Tell("user_resume", {{"value", username_}}, GetError(e));
+    if (e.type() == "missed") return true;  // he was deleted meanwhile
+  }
+  StringMap noted = params_;
+  noted[OnlyWakes] = "on";
+  userimport::BinParams(path_, "").Set(noted);
+  return false;
 }
 
 std::string ImportAbstract::GetError(const axo_err::Error& error) const {

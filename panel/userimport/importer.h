@@ -15,6 +15,9 @@
 /// all that belongs to it.
 namespace userimport_bin {
 
+/// The parameter of a run that has nothing left to do but to wake him.
+constexpr char OnlyWakes[] = "only_wakes";
+
 /// A database of this server.
 struct DBInfo {
   std::string pair;  // its key
@@ -24,7 +27,8 @@ struct DBInfo {
 };
 
 /// What ends every import, and how it tells of trouble. The panel has suspended the user for the time of the copying:
-/// when the object goes he is active again, unless he was suspended before, and the parameter file is removed.
+/// when the object goes he is active again, unless he was suspended before, and the parameter file is removed. It stays
+/// while he can't be woken, as on a full disk, and the panel has the next run try again.
 class ImportAbstract {
  public:
   ImportAbstract(const StringMap& params, const std::string& path);
@@ -53,6 +57,9 @@ class ImportAbstract {
   void Tell(const std::string& msg_object, const StringMap& params, const std::string& info) const;
   /// All databases of this server by their keys, and by server the accounts of the user's own.
   void GetLocalDBInfo(std::map<std::string, DBInfo>& databases, std::map<std::string, StringSet>& server_users) const;
+
+  /// Wakes him. False when it has to be tried again.
+  bool Wake() const;
 
   const StringMap params_;
   const std::string path_;

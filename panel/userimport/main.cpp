@@ -34,6 +34,7 @@ const struct Source {
 int Import(const Source& source, const StringMap& params, const std::string& path) {
   const auto importer = source.importer(params, path);
   AXO_LOG(logger, INFO, "Start import procedure for user '%s'", importer->username().c_str());
+  if (Param(params, OnlyWakes) == "on") return 0;
   std::unique_ptr<RemoteShellSwitch> shell;
   try {
     shell = source.shell(params, path);

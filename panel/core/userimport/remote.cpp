@@ -15,6 +15,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
+#include <tvoapi/unfinished_later.h>
 #include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -60,13 +61,17 @@ void StartTask(const std::string& user, const std::string& file, int mode) {
   axo_task::LongTask(Program, user, Queue).SetParam(file).Start(mode | axo_task::Reenter);
 }
 
-/// The panel was killed while it made his objects: nothing is copied, and he gets the state that he had.
+/// The panel was killed while it made his objects: nothing is copied, and he gets the state that he had. Only whoever
+/// was to lose what is here for what comes gets that: some may be gone already.
 void GiveBack(const std::string& user, const std::string& file) {
   if (!axo_file::Exists(file) || axo_task::IsRuning(Program, user, Queue)) return;
   StringMap params;
   userimport::BinParams("", ParamsFile).Get(file, params);
   const bool rests_there = params["user_disabled"] == "on";
-  if (params["stays_suspended"] != "on" && tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(user))
+  const bool is_here = tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(user);
+  if (is_here && params["overwrite"] == "on" && !params["userhomedir"].empty())
+    return StartTask(user, file, axo_task::Now);
+  if (params["stays_suspended"] != "on" && is_here)
     tvo_api::InternalCall(rests_there ? "user.suspend" : "user.resume", StringMap{{"elid", user}, {"sok", "ok"}});
   if (!rests_there) return axo_file::RemoveFile(file);
   // Only the program gets into the other server again.
@@ -132,12 +137,21 @@ void ContinueCopying() {
   for (const auto& [user, file] : LeftTasks()) {
     const std::lock_guard lock(Busy::lock);
     if (never_begun.contains(user) || Busy::users.contains(user) || axo_task::IsRuning(Program, user, Queue)) continue;
-    StringMap params;
-    userimport::BinParams("", ParamsFile).Get(file, params);
-    params["tries"] = str::Str(str::Int(params["tries"]) + 1);
-    userimport::BinParams(file, ParamsFile).Set(params);
-    StartTask(user, file, axo_task::Now);
+    try {
+      StringMap params;
+      userimport::BinParams("", ParamsFile).Get(file, params);
+      params["tries"] = str::Str(str::Int(params["tries"]) + 1);
+      userimport::BinParams(file, ParamsFile).Set(params);
+      StartTask(user, file, axo_task::Now);
+    } catch (const axo_err::Error& error) {  // the disk is full: the panel has to start all the same
+      AXO_LOG(logger, ERROR, "The copying for '%s' waits: %s", user.c_str(), error.what());
+    }
   }
+}
+
+void ContinueAll() {
+  tvo_api::RetryUnfinished({Queue});
+  ContinueCopying();
 }
 
 ImportRemote::Account::Account() : task("", ParamsFile) {}

@@ -8,9 +8,10 @@ namespace tvopriv_action_userimport {
 /// For the module's constructor: a panel that is killed during an import gives those their state back whose task has
 /// not begun.
 void WakeUnfinished();
-/// The tasks that were killed begin again, and wake their users in the end. For the module's constructor, and later for
-/// a thread of its own.
+/// The tasks that were killed begin again, and wake their users in the end. For the module's constructor.
 void ContinueCopying();
+/// The same, and what could not be given back at the start. For a thread of its own.
+void ContinueAll();
 
 /// Moves users in from another server, whichever version of the panel it has: first the account, then what belongs to
 /// it, at last the task that brings files and databases.

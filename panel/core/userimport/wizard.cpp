@@ -144,7 +144,7 @@ struct ShowResult : Wizard {
 /// Who was being copied when the program was killed isn't left suspended.
 struct Continue : tvo_api::Action {
   Continue() : Action("userimport.continue", axo_access::AccessSuper) {}
-  void Execute(Session&) const override { ContinueCopying(); }
+  void Execute(Session&) const override { ContinueAll(); }
 };
 
 TVO_MODULE(userimport, "user sysuser periodic") {

@@ -52,6 +52,15 @@ TEST_F(Itself, KeepsWhatItHas) {
   Restart();
   EXPECT_TRUE(Soon("ls var | grep userimport_params || echo gone", "gone"));
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml user.edit elid=amy", "<active>on"));
+
+  // The copying has filled the disk, and she can't be woken in the end.
+  Must("user.suspend elid=amy");
+  in("cp etc/params var/userimport_params.abcdef; printf '#!/bin/sh\nexit 1\n' >/usr/local/sbin/usermod; "
+     "chmod +x /usr/local/sbin/usermod; sbin/userimport var/userimport_params.abcdef; rm /usr/local/sbin/usermod");
+  EXPECT_THAT(Must("-o xml user.edit elid=amy"), HasSubstr("<active>off"));
+  Must("userimport.continue");
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml user.edit elid=amy", "<active>on"));
+  EXPECT_TRUE(Soon("ls var | grep userimport_params || echo gone", "gone"));
 }
 
 // The panel itself makes the user: the other server may belong to anybody.
