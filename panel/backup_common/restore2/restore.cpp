@@ -17,7 +17,9 @@
 #include <libaxo/axouser.h>
 #include <storage/names.h>
 #include <storage/token.h>
+#include <sys/stat.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <ctime>
@@ -262,9 +264,28 @@ class Way {
           "Nothing tells that this backup is the server's own: it is older than the seals that the panel gives them "
           "now, or somebody has changed it in the storage. Download the files, look at them, and put in place what is "
           "good");
+    constexpr std::size_t most = 10'000;  // he can make a million
+    StringSet links;
+    const StringVector dates = backup_.DatesOf([&](std::string_view line) {
+      const std::string_view path = StoredBackup::PathOf(line);
+      if (!wanted(path)) return false;
+      if (links.size() < most && StoredBackup::TypeOf(line) == "dir" && IsLink(path))
+        links.insert(backup2::DecodeFileName(std::string(path)));
+      return true;
+    });
+    // A folder takes the place of a link: what lies behind that is something else, and stays as it is.
+    if (!links.empty() && !keeps_ && std::ranges::all_of(dates, [&](const auto& date) { return Damage(date).empty(); }))
+      backup2::RemoveCut(job_.name, place_, links);
     // What one archive lacks is no reason to leave out the next.
-    for (const auto& date : backup_.DatesOf([&](std::string_view line) { return wanted(StoredBackup::PathOf(line)); }))
-      Try("", [&] { FilesOf(date, wanted, umask); });
+    for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
+  }
+
+  /// Whether a link stands there now. That of a home itself stays, and so do the server's: an undo brings back what was
+  /// behind them.
+  bool IsLink(std::string_view path) const {
+    struct stat info {};
+    const std::string live = axo_file::ConcatPath(place_, backup2::DecodeFileName(std::string(path)));
+    return job_.user != "root" && path != "data" && lstat(live.c_str(), &info) == 0 && S_ISLNK(info.st_mode);
   }
 
   void FilesOf(const std::string& date, const Wanted& wanted, const std::string& umask) {
@@ -318,11 +339,18 @@ class Way {
     const std::string live = axo_file::ConcatPath(place_, path), old = axo_file::ConcatPath(undo_, path);
     try {
       const axo_file::Info info(live, axo_file::NoFollow | axo_file::IgnoreMissed);
-      if (info.IsMissed() || info.IsDir()) return true;
+      const bool is_folder = StoredBackup::TypeOf(line) == "dir";  // whose files come through a link to another one
+      if (info.IsMissed() || info.IsDir() || (is_folder && axo_file::Info(live, axo_file::IgnoreMissed).IsDir()))
+        return true;
       // What was restored before must not take the place of what stood there first.
       if (info.IsLink() ? axo_file::ReadLink(live) == backup2::DecodeFileName(time)
                         : str::Str(info.Time()) == time && str::Str(info.Size()) == size)
         return true;
+      // What an earlier restore has kept may be a link, and behind that lies what is in use.
+      for (std::size_t end = 0; (end = path.find('/', end + 1)) != path.npos;) {
+        const std::string above = axo_file::ConcatPath(undo_, path.substr(0, end));
+        if (!axo_file::Info(above, axo_file::NoFollow | axo_file::IgnoreMissed).IsDir()) axo_file::Remove(above);
+      }
       const axo_file::Attrs closed(0700);
       axo_file::MkDir(axo_file::SplitPath(old).first, &closed);
       axo_file::Remove(old);  // an earlier restore's

@@ -76,6 +76,25 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
   EXPECT_THAT(Report(), HasSubstr("accounts stay as they are"));
 }
 
+/// A site that moves to its next version often becomes a link.
+TEST_F(RestoreTest, WhatIsBehindALinkIsntLost) {
+  EXPECT_EQ(Run(R"sh(
+mkdir -p home/data/site srv/etc/x; for f in home/data/site/{page,other} srv/etc/x/conf; do echo old >$f; done; chown -R nobody home
+save nobody F 2026-01-04 home data; save root F 2026-01-04 srv etc; echo monday >home/data/site/other
+extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
+save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz data
+mv home/data/site home/data/next; ln -s next home/data/site; mv srv/etc/x moved; ln -s $PWD/moved srv/etc/x
+echo newer | tee home/data/next/{page,other} moved/conf >/dev/null; chown -hR nobody home
+echo 2026-01-05 data/site >list; echo 2026-01-04 root/etc/x >roots)sh"),
+            "");
+  Restore("--user nobody --files list", {Place("home")});
+  Run("mkdir -p $local/undo/root/etc; ln -s $PWD/moved $local/undo/root/etc/x");  // kept when it took a link's place
+  Restore("--user root --files roots --save-old", {Place("srv")});
+  EXPECT_EQ(Run("cat home/data/{site,next}/{page,other} moved/conf $local/undo/root/etc/x/conf"),
+            "old\nmonday\nnewer\nnewer\nold\nnewer\n");
+  EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
+}
+
 /// Somebody else can have the name of the one in an archive, or he has worked here since he came.
 TEST_F(RestoreTest, WhoIsHereKeepsWhatHeHas) {
   EXPECT_EQ(Run(R"sh(
