@@ -2,7 +2,9 @@
 // customer's text, and root's tools will read it.
 #include <dns/change.h>
 #include <dns/dns.h>
+#include <dns/names.h>
 #include <dns/signing.h>
+#include <dns/statements.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
@@ -254,17 +256,39 @@ std::optional<ZoneId> Elsewhere(const DnssecDomainTable& zone) {
   return {};
 }
 
+/// The zones of which BIND serves the plain files, as when it got them back from a server that didn't start.
+StringSet ServedPlain() {
+  StringSet names;
+  ZoneId id{&CurrentServer(), DefaultViewName, ""};
+  if (id.server->SignsItself()) return names;
+  const auto statement = FindStatement(id);
+  for (statement->First(); !statement->Eof(); statement->Next()) {
+    id.name = DropLastDot(str::Lower(statement->name.Str()));
+    if (statement->file.Str() == id.MasterFile()) names.insert(id.name);
+  }
+  return names;
+}
+
 }  // namespace
 
 std::vector<SignedZone> SignedElsewhere() {
   auto zones = Rows<DnssecDomainTable>("status<>'off' AND type='master'");
-  std::erase_if(zones, [](const SignedZone& zone) { return !Elsewhere(*zone); });
+  const StringSet plain = ServedPlain();
+  std::erase_if(zones, [&](const SignedZone& zone) {
+    const bool is_plain = zone->Status != "queue" && zone->ViewName == DefaultViewName && plain.contains(zone->Domain);
+    return !is_plain && !Elsewhere(*zone);
+  });
   return zones;
 }
 
 void TakeSigningOver(const SignedZone& zone) {
+  if (zone->Status == "off") return;
   const auto before = Elsewhere(*zone);
-  if (!before || zone->Status == "off") return;
+  if (!before) {
+    if (zone->Status == "queue") return;
+    zone->UpdateTime = 0;  // it has the keys, and the upkeep signs it
+    return zone->Post();
+  }
   DnssecData data;
   Collect(*before, data);
   for (const auto& key : Rows<DnssecKeyTable>(zone->Own())) key->Delete();

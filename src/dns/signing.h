@@ -26,10 +26,10 @@ bool NeedsSigner(const ZoneId& id);
 /// Starts it, with axo_task::Now or AtCommit. An empty record has nothing undone.
 void StartResign(const ZoneId& id, const StringMap& record, axo_task::StartMode when);
 
-/// Zones whose signing another name server had, before the present one took its place. They are served unsigned until it
-/// has their keys, though their parents vouch for those.
+/// Zones whose signing another name server had, before the present one took its place, or took it again. They are served
+/// unsigned until it has their keys and signs them, though their parents vouch for those.
 std::vector<SignedZone> SignedElsewhere();
-/// Gives such a zone's keys to the present name server, and has it signed.
+/// Gives such a zone's keys to the present name server, and has it signed; the upkeep does the latter where it has them.
 void TakeSigningOver(const SignedZone& zone);
 
 /// Takes the zone's keys out of the tables and, with the commit, from the name server.

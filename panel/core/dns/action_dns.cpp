@@ -58,6 +58,9 @@ struct EventServerChange : tvo_api::Event {
     // The keys of signed zones move along, but not half of them.
     const auto names = ZoneNames("SELECT domain FROM core_dnssec_domain WHERE status='queue' LIMIT 1");
     if (!names.empty()) throw axo_err::Conflict("domain_is_signing_with_dnssec", Readable(names.front()));
+    const std::string view = axo_cf::GetParam("ViewName");
+    if (!view.empty() && !ZoneNames("SELECT name FROM domain LIMIT 1").empty())
+      throw axo_err::Error("dns", "view_stays", view);
     for (const std::string& name : ZoneNames("SELECT name FROM domain WHERE dtype='master'")) TakeOver(name);
   }
 };

@@ -112,4 +112,12 @@ TEST_F(Successor, SignsWithTheSameKeys) {
   EXPECT_TRUE(Soon("test $(sqlite3 etc/panvera.db 'SELECT MIN(update_time) FROM core_dnssec_domain') -gt 1"));
 }
 
+TEST_F(Successor, WhoDoesNotStartLeavesTheZonesSigned) {
+  AddChain("kept.test", "sub.kept.test");
+  InPanel("apt-get -q update; echo nonsense=1 >/etc/powerdns/pdns.d/wrong.conf");
+  EXPECT_NE(InPanel("sbin/feature +panvera-pkg-pdns").code, 0);
+  EXPECT_TRUE(Validates("kept.test", "www.sub.kept.test"));
+  InPanel("rm /etc/powerdns/pdns.d/wrong.conf");
+}
+
 }  // namespace

@@ -219,6 +219,7 @@ view "out" {
   Must(Record("view.test", "rtype=a name=x ip=192.0.2.9"));
   EXPECT_TRUE(Answers("x.view.test A", "192.0.2.9"));
   EXPECT_EQ(InPanel("dig @127.0.0.1 +norecurse +short x.view.test").text, "");
+  EXPECT_TRUE(Refused("feature.edit sok=ok elid=dns packagegroup_dns=pdns", "the view out"));
   Must("domain.delete elid=view.test");
   EXPECT_TRUE(Unknown("view.test"));
 }

@@ -89,14 +89,19 @@ class Upkeep {
   /// From a name server that was in use before this one. Each zone has a request of its own, for there can be
   /// thousands.
   void TakeOver() {
-    for (const auto& zone : client_.Query("func=dnssec.takeover").xml.GetNodes("/doc/zone")) {
+    const auto ask = [&](const std::string& request, const std::string& zone) {
       try {
-        client_.Query("func=dnssec.takeover&elid=?", zone.Str());
+        client_.Query("func=" + request, zone);
+        return true;
       } catch (const std::exception& error) {
-        AXO_LOG(dns_logger, ERROR, "The keys of zone %s were left behind: %s", zone.Str().c_str(), error.what());
-        good_ = false;
+        AXO_LOG(dns_logger, ERROR, "The keys of zone %s were left behind: %s", zone.c_str(), error.what());
+        return good_ = false;
       }
-    }
+    };
+    for (const auto& zone : client_.Query("func=dnssec.takeover").xml.GetNodes("/doc/zone"))
+      if (!ask("dnssec.takeover&elid=?", zone.Str()))
+        ask("dnssec.banner.add&banner=dnssec_banner_signed_error&datetime=" + Seconds(now_) + "&core_dnssec_domain=?",
+            zone.Str());
   }
 
   std::unique_ptr<DnssecDomain> Open(const Name& name) {
