@@ -156,8 +156,8 @@ void Change::Stage(Entry& entry) {
   const ZoneId& id = entry.id;
   WorkingCopy& copy = *entry.copy;
   if (copy.records.empty()) throw Fail("read_zone", id.name);
-  // PowerDNS adds up to 2 to the serial number of a signed zone, and the zone may not be signed any more.
-  copy.SetSerial(NextSerial(copy.serial) + (entry.renewed && id.server->SignsItself() ? 2 : 0));
+  // PowerDNS adds up to 2 to the serial number of a signed zone. It may not be signed any more, or be BIND's now.
+  copy.SetSerial(NextSerial(copy.serial) + (entry.renewed ? 2 : 0));
   const std::string text = ZoneText(copy.records);
   const axo_file::Tmp trial("tmp/zone");
   axo_file::Write(trial.path, text);

@@ -307,6 +307,7 @@ void TakeSigningOver(const SignedZone& zone) {
   for (const auto& [place, key] : data.keys) bring("key", key);
   for (const auto& [place, record] : data.records) bring("record", record);
   for (const auto& [name, banner] : data.banners) bring("banner", banner);
+  if (!server.SignsItself()) Change::Get().Renew({&server, view.Name(), before->name});
   view.Resign(view.Name(), {});
 
   // Whoever has a zone of that name later must not get these keys with it.

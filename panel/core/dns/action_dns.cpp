@@ -1,6 +1,8 @@
 // The modules of the DNS pages. Without a name server there are none.
 #include <core/feature/catalog/change.h>
 #include <core/feature/catalog/in_use.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
@@ -55,8 +57,10 @@ struct EventServerChange : tvo_api::Event {
     if (!ses.IsSubmitted() || ses.Param("elid") != "dns") return;
     const std::string wanted = ses.Param("packagegroup_dns");
     if (wanted == tvo_features::TurnOff || wanted == ses.OldValue("packagegroup_dns")) return;
-    // The keys of signed zones move along, but not half of them.
-    const auto names = ZoneNames("SELECT domain FROM core_dnssec_domain WHERE status='queue' LIMIT 1");
+    // The keys of signed zones move along, but not half of them, and no other upkeep could begin to fetch them.
+    const bool upkeep = !axo_file::Lock().TryLock(axo_proc::SingleInstance::PidFile("dnssec"), true);
+    const auto names = ZoneNames("SELECT domain FROM core_dnssec_domain WHERE status" +
+                                 std::string(upkeep ? "<>'off'" : "='queue'") + " LIMIT 1");
     if (!names.empty()) throw axo_err::Conflict("domain_is_signing_with_dnssec", Readable(names.front()));
     const std::string view = axo_cf::GetParam("ViewName");
     if (!view.empty() && !ZoneNames("SELECT name FROM domain LIMIT 1").empty())
