@@ -1,4 +1,5 @@
 // In which zone a name gets its records, and what is remembered of it.
+#include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/network.h>
@@ -76,7 +77,12 @@ bool CreateZone(const std::string& owner, const std::string& zone, const std::st
 bool ServesOthers(const std::string& zone) {
   const std::string others = Sql("base=? AND name<>? AND (name NOT LIKE '%.-%' OR name LIKE '%.-emailauto')", zone,
                                  EmailAutoRecordsName(zone));
-  return !GetCache()->Query("SELECT 1 FROM domain_auto WHERE " + others)->Eof();
+  const auto has_any = [](const std::string& rows) { return !GetCache()->Query("SELECT 1 FROM " + rows)->Eof(); };
+  // The owner himself has made those of a customer who was given a name in it.
+  const std::string below = Sql(" WHERE name LIKE ?", "%." + zone);
+  return has_any("domain_auto WHERE " + others) ||
+         (tvo_api::HasAction("webdomain") && has_any("webdomain_alias" + below)) ||
+         (tvo_api::HasAction("emaildomain") && has_any("emaildomain" + below));
 }
 
 /// Whether a record that its owner has made leads to another server, where his mail may be by now.
@@ -96,8 +102,7 @@ bool LeadsElsewhere(const std::string& owner, const std::string& zone, const Ses
 void DeleteZone(const std::string& owner, const std::string& zone, Session& ses) {
   if (ServesOthers(zone) || LeadsElsewhere(owner, zone, ses)) return;
   const auto call = ses.auth.level() == axo_access::User ? CallAsOwner : CallForOwner;
-  if (call(ses, owner, "domain.delete", {{"elid", zone}}).GetNode("/doc/ok"))
-    AddAutoDeleteDomain(ses, owner, zone);
+  if (call(ses, owner, "domain.delete", {{"elid", zone}}).GetNode("/doc/ok")) AddAutoDeleteDomain(ses, owner, zone);
 }
 
 /// Takes the name's row out of the table and returns it, unless something else of that name still needs it.
