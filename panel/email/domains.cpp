@@ -68,16 +68,15 @@ std::string FreeName(const Session& ses, const UserCursor& owner) {
   if (!IsDomain(name)) throw axo_err::Value("name", name, "mail_domain", "");
   if (GetCache()->Get<tvo_db::EmailDomainTable>()->Name.Lookup(name)) throw axo_err::Exists("emaildomain", name);
   if (tvo_api::IsServersName(name)) throw axo_err::Error("emaildomain", "hostname", name);
-  if (tvo_api::MayGiveNames(ses)) {
-    for (const char* table : {"domain", "webdomain"})
-      if (const std::string other = OwnerIn(table, name); !other.empty() && other != owner->Id.AsString())
-        throw axo_err::Error("emaildomain", "foreign", name);
-  } else {
+  if (ses.auth.level() >= axo_access::Admin) {  // he may have chosen the wrong owner
+    std::string holder = OwnerIn("domain", name);
+    if (holder.empty()) holder = OwnerIn("webdomain", name);
+    if (!holder.empty() && holder != owner->Id.AsString()) throw axo_err::Error("emaildomain", "foreign", name);
+  } else if (!tvo_api::MayGiveNames(ses)) {
     if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
     objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
   }
-  if (tvo_api::MayGiveNamesOfOthers(ses)) return name;
-  if (const std::string domain = tvo_api::StrangersDomain(name, owner); !domain.empty())
+  if (const std::string domain = tvo_api::StrangersDomain(ses, name, owner); !domain.empty())
     throw axo_err::Error("emaildomain", "foreign", domain);
   return name;
 }

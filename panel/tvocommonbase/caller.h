@@ -13,8 +13,4 @@ bool AnswersForAdmin(const Session& ses);
 /// has no right to them, whoever restores it.
 bool MayGiveNames(const Session& ses);
 
-/// Whether that holds for names below other customers' domains too. It doesn't for an administrator who is shown only
-/// some of the customers: he would take names from those whom he doesn't see.
-bool MayGiveNamesOfOthers(const Session& ses);
-
 }  // namespace tvo_api

@@ -2,6 +2,8 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
+#include <tvocommonbase/caller.h>
 #include <tvocommonbase/name_owner.h>
 #include <tvodb/tvodb.h>
 
@@ -25,7 +27,8 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
     queries.push_back(Sql("SELECT name, users, 'mail' FROM emaildomain WHERE name IN (?)", names));
   if (HasAction("webdomain")) {
     StringVector sites = names;
-    for (const std::string& name : names) sites.push_back("*." + name);
+    for (const std::string& name : names)
+      for (const char* first : {"*.", "www."}) sites.push_back(first + name);
     queries.push_back(
         Sql("SELECT a.name, w.users, 'site' FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE a.name "
             "IN (?)",
@@ -38,34 +41,29 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
       claims.push_back({row->AsString(0), row->IsNull(1) ? "" : row->AsString(1), kind == "master" || kind == "slave",
                         kind == "slave"});
     }
+  const std::string servers = axo_cf::GetParam("NameServers") + ' ' + axo_cf::GetParam("MailServers");
+  for (std::string server : str::Split<StringVector>(axo_net::GetHostName() + ' ' + servers, " ")) {
+    if (server.ends_with('.')) server.pop_back();
+    if (std::ranges::count(names, str::Lower(server))) claims.push_back({str::Lower(server), "", false, false});
+  }
   return claims;
 }
 
-/// Whether another customer has a site or a mail domain below the name.
-bool HoldsStrangers(const std::string& name, const std::string& user) {
-  const std::string below = "%." + name;
-  const auto any = [](const std::string& query) { return !tvo_db::GetCache()->Query(query + " LIMIT 1")->Eof(); };
-  return (HasAction("webdomain") &&
-          any(Sql("SELECT 1 FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE a.name LIKE ? AND "
-                  "w.users<>?",
-                  below, user))) ||
-         (HasAction("emaildomain") &&
-          any(Sql("SELECT 1 FROM emaildomain WHERE name LIKE ? AND users<>?", below, user)));
-}
-
-/// Whether the server itself or its name servers are called by names in that zone.
-bool IsProviders(const std::string& zone) {
-  for (std::string names = axo_net::GetHostName() + ' ' + axo_cf::GetParam("NameServers"); !names.empty();) {
-    std::string name = '.' + str::Lower(str::GetWord(names));
-    if (name.ends_with('.')) name.pop_back();
-    if (name.ends_with('.' + zone)) return true;
+/// An administrator who is shown only some of the customers would take names from those whom he doesn't see.
+bool MayGiveAny(const Session& ses, const std::string& name) {
+  if (ses.auth.level() >= axo_access::Admin) {
+    const char* const lists[] = {"user", "domain", "webdomain", "emaildomain"};
+    return std::ranges::none_of(lists, [&](const char* list) { return HasImposedFilter(ses, list); });
   }
-  return false;
+  return MayGiveNames(ses) &&
+         std::ranges::none_of(str::Split<StringVector>(ses.Param("gone_names"), " "),
+                              [&](const std::string& domain) { return ('.' + name).ends_with('.' + domain); });
 }
 
 }  // namespace
 
-std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor& user) {
+std::string StrangersDomain(const Session& ses, const std::string& name, const tvo_limit::UserCursor& user) {
+  if (MayGiveAny(ses, name)) return {};
   StringVector names = {name};
   for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
     names.push_back(name.substr(dot + 1));
@@ -78,27 +76,24 @@ std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor
   };
   bool with_zones = true;
   for (const std::string& domain : names) {
-    bool own = false, strangers = false, administrators = false, copy = false;
+    bool own = false, others = false, copy = false, www = false;
     for (const Claim& claim : claims) {
+      // Some enter only that for their domain, which leads here too.
+      www = www || (claim.name == "www." + domain && !claim.is_zone && !is_own(claim.owner));
       // Who serves all names below a domain has it.
       if ((claim.name != domain && claim.name != "*." + domain) || (claim.is_zone && !with_zones)) continue;
+      const bool is_administrators = claim.owner.empty() || (user && claim.owner == user->Owner.AsString());
       if (is_own(claim.owner)) {
+        if (claim.is_zone && claim.name == name) return {};  // zones come first
         own = true;
-      } else if (claim.owner.empty() || (user && claim.owner == user->Owner.AsString())) {
-        (claim.is_copy ? copy : administrators) = true;
-      } else if (claim.name == name) {
+      } else if (!is_administrators && claim.name == name) {
         return domain;
       } else {
-        strangers = true;
+        (is_administrators && claim.is_copy ? copy : others) = true;
       }
     }
     if (own) return {};
-    if (strangers) return domain;
-    // Those who may have no zones get theirs from an administrator. Who has names there already may be the one.
-    if (administrators) {
-      const bool has_none = tvo_limit::GetLimit(user, "domains") == "0";
-      return has_none && !IsProviders(domain) && !HoldsStrangers(name, id) ? "" : domain;
-    }
+    if (others || www) return domain;
     // The zone above has given the name of a copy away.
     with_zones = with_zones && !copy && !axo_cf::FindOption("InsecureDomain");
   }

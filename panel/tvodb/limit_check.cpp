@@ -162,6 +162,7 @@ void CheckGiver(const tvo_api::Session& ses, const UserCursor& user, const std::
 
 void SetOne(const UserCursor& user, const Limit& limit, const std::string& key, const std::string& value) {
   AXO_DEBUG(logger, "Set limit '%s' to '%s'", key.c_str(), value.c_str());
+  const bool stays_nothing = IsNothing(value) && IsNothing(StoredValue(user->Id, key));
   const std::string before = Store<tvo_db::UserProps>(user->Id, key, value);
   const bool owned = !user->Owner.IsNull();
   const auto owner = owned ? GetUser(user->Owner.AsString()) : nullptr;
@@ -170,7 +171,7 @@ void SetOne(const UserCursor& user, const Limit& limit, const std::string& key, 
     if (value.empty() && binds_owner) CheckOwnerAndThrow(limit, owner, key, value);
     return;
   }
-  CheckAndThrow(limit, user, key, value);
+  if (!stays_nothing) CheckAndThrow(limit, user, key, value);  // an administrator may have given him some all the same
   if (binds_owner && !IsNothing(value)) {
     CheckOwnerAndThrow(limit, owner, key, value);
     CheckAndThrow(limit, owner, key, StoredValue(owner->Id, key));

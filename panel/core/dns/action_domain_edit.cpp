@@ -57,8 +57,7 @@ void CheckName(const Session& ses, const std::string& name, const tvo_limit::Use
   const bool given = tvo_api::MayGiveNames(ses);
   if (!given) CheckParents(ses, name);
   // With his zone, somebody else would keep a site's or a mail domain's owner from all names below it.
-  if (!tvo_api::MayGiveNamesOfOthers(ses) && !tvo_api::StrangersDomain(name, owner).empty())
-    throw axo_err::Access("domain", Readable(name));
+  if (!tvo_api::StrangersDomain(ses, name, owner).empty()) throw axo_err::Access("domain", Readable(name));
   if (!given && tvo_api::IsPublicSuffix(name)) throw Fail("public_suffix", Readable(name));
 }
 
@@ -77,7 +76,9 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
   domain->Type = type;
   if (owner) domain->Owner = owner->Id;
   domain->Post();
-  if (owner) tvo_limit::CheckLimit(owner, "domains");
+  // Who may have none himself can get one from an administrator, who then looks after it.
+  const bool looked_after = owner && tvo_api::MayGiveNames(ses) && tvo_limit::GetLimit(owner, "domains") == "0";
+  if (owner && !looked_after) tvo_limit::CheckLimit(owner, "domains");
 }
 
 void AddMailRecords(tvo_dns::Zone& zone) {

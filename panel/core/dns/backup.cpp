@@ -7,6 +7,7 @@
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/name_owner.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -178,6 +179,8 @@ class LoadDNSZone : public tvo_api::Action {
     if (type != "master" && type != "slave") throw axo_err::Value("type", type);
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
     if (!owner.empty() && !user->Name.Lookup(owner)) throw axo_err::Missed("owner", owner);
+    if (!tvo_api::StrangersDomain(ses, name, owner.empty() ? nullptr : user).empty())
+      throw axo_err::Access("domain", Readable(name));
 
     tvo_dns::LockZones();
     auto view = OpenView();

@@ -30,6 +30,7 @@ class Query {
   std::string user;
   bool for_admin = false;   // an administrator answers for it: he has started this restore
   bool ours = false;        // and the panel has written the document
+  std::string gone;         // the domains in it that somebody else has by now
   bool sealed = false;      // and nobody could change it where it was kept
   bool all_rights = false;  // for what he has, whatever he may open
   StringMap params;         // of the next call

@@ -6,8 +6,11 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/action.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userconf_file.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -131,6 +134,23 @@ void RestoreOne(const Xml& document, const backup2::BackupContext& context, Quer
   GetRestorer(query, elem.GetProp("name"))->RestoreElem(context.name, "", elem, exists, report);
 }
 
+/// The document's domains that the user has handed over since, or that were given to somebody else. With them has gone
+/// what lies below, also where their new owner has deleted it.
+std::string GoneDomains(const Xml& document, const std::string& user) {
+  const std::string id = tvo_db::UserByName(user)->Id.AsString();
+  StringSet gone;
+  for (const std::string list : {"domain", "webdomain", "emaildomain"}) {
+    StringVector names;
+    for (const auto& elem : document.GetNodes("//list[@name='" + list + "']/elem"))
+      names.push_back(elem.GetProp("elid"));
+    if (names.empty() || !tvo_api::HasAction(list)) continue;
+    const std::string strangers = "SELECT name FROM " + list + " WHERE name IN (?) AND users<>?";
+    for (auto row = tvo_db::GetCache()->Query(tvo_db::Sql(strangers, names, id)); !row->Eof(); row->Next())
+      gone.insert(row->AsString(0));
+  }
+  return str::Join(gone, " ");
+}
+
 }  // namespace
 
 void Restore(const backup2::BackupContext& context) {
@@ -155,6 +175,7 @@ void Restore(const backup2::BackupContext& context) {
   Query query(context.user);
   query.for_admin = IsAdmin(context.report_owner);
   query.ours = context.ours;
+  query.gone = GoneDomains(document, context.user);
   query.sealed = context.sealed;
   query.all_rights = query.for_admin && query.ours;  // else he could bring himself what he is denied
   if (context.type.empty() || context.name.empty())

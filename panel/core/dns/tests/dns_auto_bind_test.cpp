@@ -101,6 +101,13 @@ TEST_F(Automatic, AnAutomaticZoneStaysForTheNamesBelowIt) {
   Must(Site("su=ann name=www.roof.example aliases=roof.example ipaddrs=192.0.2.1"));
   Must(Site("su=ann elid=www.roof.example aliases= ipaddrs=192.0.2.7"));
   EXPECT_TRUE(Answers("www.roof.example A", "192.0.2.7"));
+
+  // An administrator has given bob one, and ann has made its record.
+  Must(Site("su=ann name=porch.example ipaddrs=192.0.2.1"));
+  Must(Site("owner=bob name=bobs.porch.example ipaddrs=192.0.2.1"));
+  Must(Record("porch.example", "su=ann name=bobs rtype=a ip=192.0.2.1"));
+  Must("webdomain.delete su=ann elid=porch.example");
+  EXPECT_TRUE(Answers("bobs.porch.example A", "192.0.2.1"));
 }
 
 TEST_F(Automatic, ADomainBringsItsMailDomainAndTakesItAlong) {
@@ -152,6 +159,7 @@ TEST_F(Automatic, AnAdministratorTakesNoNamesFromCustomersWhomHeIsNotShown) {
     EXPECT_TRUE(Refused(request + "of-bob.example su=kim", "another account"));
     if (request.find("owner=ann") != std::string::npos) Must(request + "of-ann.example su=kim");
   }
+  EXPECT_TRUE(Refused("load_dns_zone su=kim owner=ann type=master name=of-bob.example", "another account"));
   Must(zone + "su=kim owner_admins=on name=kims.example");
 }
 
@@ -169,27 +177,54 @@ TEST_F(Automatic, AResellerMakesZonesForNamesOfHisOwnCustomersOnly) {
 
 TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
   const std::string theirs = "another account", zone = "domain.edit sok=ok ip_existing=192.0.2.1 ";
-  // All names below a domain are the domain.
-  Must(Site("su=ann name=main.example aliases=*.wild.example ipaddrs=192.0.2.1"));
-  Must("domain.delete su=ann elid=wild.example");
-  EXPECT_TRUE(Refused(Mail("su=bob name=wild.example ipsrc=192.0.2.1"), theirs));
-  EXPECT_TRUE(Refused(zone + "su=bob name=wild.example", theirs));
-  AddZone("wild.example", "ann");
-
-  // An administrator has made it for the one who uses it.
+  const std::string site = Site("ipaddrs=192.0.2.1 "), mail = Mail("ipsrc=192.0.2.1 ");
+  // Who may have no zones himself gets them from an administrator.
   for (const char* user : {"sue", "tim"}) AddUser(user, "limit_domains=0 limit_webdomains= limit_emaildomains=");
-  Must(zone + "owner_admins=on name=sueco.example");
-  Must(Site("su=sue name=www.sueco.example ipaddrs=192.0.2.1"));
-  EXPECT_TRUE(Refused(Mail("su=tim name=sueco.example ipsrc=192.0.2.1"), theirs));
-  Must(Mail("su=sue name=sueco.example ipsrc=192.0.2.1"));
+  for (const char* fields : {"owner=ann name=anns-own.example", "owner=bob name=both-have.example",
+                             "owner=sue name=sueco.example", "owner_admins=on name=hoster.example"})
+    Must(zone + fields);
+  for (const char* fields : {"owner=bob name=given.anns-own.example", "owner=ann name=both-have.example",
+                             "su=bob name=www.firm.example", "su=ann name=main.example aliases=*.wild.example"})
+    Must(site + fields);
+  // The DNS of these is elsewhere.
+  Must("domain.delete su=ann elid=wild.example");
+  Must(site + "su=bob name=far-site.example");
+  Must(mail + "owner=bob name=far-mail.example");
+  for (const char* name : {"far-site", "far-mail"}) Must("domain.delete su=bob elid=" + std::string(name) + ".example");
 
-  // Two who have a domain both get names below it, but neither gets what the other has.
-  AddZone("both-have.example", "bob");
-  Must(Site("owner=ann name=both-have.example ipaddrs=192.0.2.1"));
-  Must(Site("su=ann name=shop.both-have.example ipaddrs=192.0.2.1"));
-  Must(Mail("su=bob name=lists.both-have.example ipsrc=192.0.2.1"));
-  EXPECT_TRUE(Refused(Mail("su=ann name=both-have.example ipsrc=192.0.2.1"), theirs));
-  EXPECT_TRUE(Refused(Site("su=bob name=shop.both-have.example ipaddrs=192.0.2.1"), "shop.both-have.example"));
+  const struct {
+    std::string name, users;  // who may take it
+  } cases[] = {{"free.example", "ann bob sue"},
+               {"x.anns-own.example", "ann"},
+               {"x.given.anns-own.example", "bob"},
+               {"x.both-have.example", "ann bob"},
+               {"x.far-site.example", "bob"},
+               {"x.far-mail.example", "bob"},
+               {"wild.example", "ann"},
+               {"firm.example", "bob"},
+               {"x.firm.example", "bob"},
+               {"x.sueco.example", "sue"},
+               {"x.hoster.example", ""},
+               {"ns1.server.example", ""}};
+  for (const auto& [name, users] : cases) {
+    std::vector<std::string> allowed;
+    for (const std::string user : {"ann", "bob", "sue"}) {
+      const std::string as_user = " su=" + user + " name=" + name;
+      if (users.find(user) != std::string::npos)
+        allowed.push_back(as_user);
+      else
+        for (const std::string& road : {site, mail, zone})
+          EXPECT_TRUE(Refused(road + as_user, user == "sue" && road == zone ? "may not use" : theirs));
+    }
+    for (const std::string& as_user : allowed) {
+      EXPECT_THAT(Call(site + as_user).text, HasSubstr("id: " + name)) << as_user;
+      Must("webdomain.delete elid=" + name);
+    }
+  }
+
+  // At its own name a zone's owner comes first.
+  EXPECT_TRUE(Refused(mail + "su=ann name=both-have.example", theirs));
+  Must(mail + "for_admin=on su=bob name=both-have.example");
 }
 
 TEST_F(Automatic, ZonesAreFoundByTheNamesAboveAndBelowThem) {
@@ -202,6 +237,49 @@ TEST_F(Automatic, ZonesAreFoundByTheNamesAboveAndBelowThem) {
   };
   EXPECT_EQ(ask("mid.busy.example", "object", "//occupy/text()"), "a.mid.busy.example\nbusy.example");
   EXPECT_EQ(ask("b_sy.example", "object_type", "count(//otype)"), "0");
+}
+
+TEST_F(Automatic, ARestoreTakesNothingBackThatWasHandedOver) {
+  for (const std::string name : {"sold.example", "part.example", "post.example"})
+    Must("domain.edit sok=ok ip_existing=192.0.2.1 webdomain=on maildomain=on owner=ann name=" + name);
+  Must(Site("su=ann name=blog.sold.example ipaddrs=192.0.2.1"));
+  AddZone("bobs-own.example", "bob");
+  Must(Site("owner=ann name=given.bobs-own.example ipaddrs=192.0.2.1"));
+  Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
+  Must(
+      "passdomain sok=ok maxtrys=1 name=sold.example owner=ann domains=sold.example 'emaildomains=sold.example "
+      "post.example' 'webdomains=sold.example blog.sold.example part.example' new_owner=" +
+      Ask("SELECT id FROM users WHERE name='bob'"));
+  ASSERT_EQ(End(), "done");
+  Must("backup2.metadata command=dump user=bob filename=tmp/bob.xml");
+  const auto restore = [](const std::string& user) {
+    Must("backup2.metadata command=restore report_owner=root ours=on user=" + user + " filename=tmp/" + user + ".xml");
+  };
+
+  // Its DNS is elsewhere now.
+  Must("domain.delete su=bob elid=sold.example");
+  Must("webdomain.delete su=bob elid=blog.sold.example");
+  Must("emaildomain.delete su=ann elid=part.example");
+  Must("webdomain.delete su=ann elid=given.bobs-own.example");
+  restore("ann");
+  const std::string anns = Must("domain su=ann") + Must("webdomain su=ann") + Must("emaildomain su=ann");
+  EXPECT_THAT(anns, Not(HasSubstr("sold.example")));
+  EXPECT_THAT(anns, HasSubstr("given.bobs-own.example"));
+  EXPECT_THAT(Must("emaildomain su=ann"), HasSubstr("part.example"));
+
+  Must("emaildomain.delete su=bob elid=post.example");
+  restore("bob");
+  EXPECT_THAT(Must("emaildomain su=bob"), HasSubstr("post.example"));
+
+  // Nor does it forget what administrators look after for a customer.
+  AddUser("lou", "limit_domains=0");
+  Must("domain.edit sok=ok ip_existing=192.0.2.1 owner=lou name=louco.example");
+  Must(Record("louco.example", "name=far rtype=a ip=198.51.100.9"));
+  Must("backup2.metadata command=dump user=lou filename=tmp/lou.xml");
+  Must("user.delete elid=lou");
+  restore("lou");
+  EXPECT_TRUE(Answers("far.louco.example A", "198.51.100.9"));
+  Must("user.edit sok=ok elid=lou fullname=Lou limit_domains=0");
 }
 
 }  // namespace dnskit

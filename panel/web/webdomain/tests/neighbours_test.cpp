@@ -46,12 +46,12 @@ TEST_F(Neighbours, ADomainBringsItsSiteAndTakesItAlong) {
     EXPECT_THAT(Call(add + "su=eve name=" + zone).text, HasSubstr("another account"));
   Must("webdomain.edit sok=ok su=nan elid=nan.example aliases=www.nan.example");
   Must(add + "name=hoster.example owner_admins=on");
-  EXPECT_THAT(Call("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=hoster.example").text,
-              HasSubstr("another account"));
-  Must("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=hoster.example");  // perhaps it was made for him
-  Must("webdomain.edit sok=ok su=nan elid=hoster.example aliases=www.hoster.example");
-  // But not the one in which the panel has its own name. Who was given a name there has those below it.
-  Must(add + "name=server.example owner_admins=on");
+  for (const std::string user : {"eve", "nan"})
+    EXPECT_THAT(Call("webdomain.edit sok=ok ipaddrs=192.0.2.1 name=hoster.example su=" + user).text,
+                HasSubstr("another account"));
+  Must(add + "name=nans-other.example owner=nan");
+  Must("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=nans-other.example aliases=www.nans-other.example");
+  // Names below the server's own lead here. Who was given one has those below it.
   EXPECT_THAT(Call("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=www.server.example").text,
               HasSubstr("another account"));
   AddSite("nan.server.example", "", "nan");
