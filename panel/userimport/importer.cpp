@@ -122,8 +122,11 @@ void Import4::CopyRemoteFiles() {
   using Side = userimport::SyncUserFiles::ServerParams;
   const userimport::Login login = LoginOf(params_);
   FixRemoteEmailFileAccess(std::make_shared<axo_rpc::SSH>(userimport::Shell(login)));
-  const Side from = login.key.empty() ? Side::RemotePasswd("", login.url, login.user, login.password, login.ssh_port)
-                                      : Side::RemoteKey("", login.url, login.user, login.key, login.ssh_port);
+  // SSH can have a name of its own there.
+  const bool ip6 = login.host.find(':') != std::string::npos;
+  const std::string place = "ssh://" + (ip6 ? "[" + login.host + "]" : login.host);
+  const Side from = login.key.empty() ? Side::RemotePasswd("", place, login.user, login.password, login.ssh_port)
+                                      : Side::RemoteKey("", place, login.user, login.key, login.ssh_port);
   // PHP's settings name this server's programs: the panel has just written them.
   StringVector ours;
   for (axo_file::Dir dir(Param("userhomedir"), axo_file::IgnoreMissed); dir.Read();)

@@ -28,14 +28,15 @@ TEST_F(Itself, KeepsWhatItHas) {
   in("cd ~amy && mkdir php-bin && echo here >php-bin/php && echo here >php-bin/.php.ini && chown -R amy: php-bin && "
      "chmod 0555 php-bin/php && chmod 0400 php-bin/.php.ini");
   // Root's own start-up files would take seconds for each command.
-  in("rm -f /root/.bashrc; ln -sfn $PWD /usr/local/axo5; mkdir -p /run/sshd /root/.ssh && /usr/sbin/sshd && ssh-keygen "
-     "-q -N '' -f etc/k && "
+  in("rm -f /root/.bashrc; ln -sfn $PWD /usr/local/axo5; mkdir -p /run/sshd /root/.ssh && /usr/sbin/sshd -o "
+     "ListenAddress=127.0.0.2 && "
+     "ssh-keygen -q -N '' -f etc/k && "
      "cat etc/k.pub >>/root/.ssh/authorized_keys && sbin/webgated 127.0.0.1 1500");
   const std::string before = Must("-o xml user.edit elid=amy"), rights = Must(
                                                                     "-o xml db.users.edit elid=reader "
                                                                     "plid='shop->MySQL'");
   in("printf '%s\\n' 'username = amy' 'remote_type = panvera5mintu' 'url = https://127.0.0.1:1500/panvera' "
-     "'root_auth = ended' 'login = root' 'auth_type = bykey' \"masterkey = $PWD/etc/k\" 'servername = 127.0.0.1' "
+     "'root_auth = ended' 'login = root' 'auth_type = bykey' \"masterkey = $PWD/etc/k\" 'servername = 127.0.0.2' "
      "'ssh_port = 22' 'import_files = on' 'import_databases = on' 'overwrite = on' 'mysql_server = MySQL' "
      "\"userhomedir = $(getent passwd amy | cut -d: -f6)\" >etc/params; cp etc/params var/params");
   const auto done = InPanel("sbin/userimport var/params");
@@ -76,8 +77,9 @@ TEST_F(Itself, AServerSaysOfAUserOnlyWhatAnAdministratorCouldEnter) {
                 : "<doc><auth id='s' level='30'>s</auth><product>Panvera Mintu 5</product><ok/></doc>"};
       },
       {.port = 1501, .certificate = testkit::Certificate("localhost"), .system = system().Pid()});
-  Must("userimport.users sok=ok snext=ok itype=panvera5_remote url=https://localhost:1501/panvera servername=localhost "
-       "remote_user=root auth_type=bypassword passwd=x userlist=zed shell_auto=on overwrite_mode=append");
+  Must(
+      "userimport.users sok=ok snext=ok itype=panvera5_remote url=https://localhost:1501/panvera servername=localhost "
+      "remote_user=root auth_type=bypassword passwd=x userlist=zed shell_auto=on overwrite_mode=append");
   EXPECT_THAT(Must("user.edit elid=zed"), testing::AllOf(HasSubstr("fullname: Zed"), HasSubstr("limit_db: 3")));
   EXPECT_THAT(InPanel("grep 'func=user.edit.*name=zed' var/panvera.log").text,
               testing::AllOf(HasSubstr("limit_db=3"), testing::Not(HasSubstr("backup_token")),
