@@ -274,7 +274,7 @@ void ImportAxo4Arc::DoImport(Session& ses) {
 
 void ImportAxo4Arc::PlanCertificates(Session& ses, StringSet& known) {
   auto certs = Items("cert", "sslcert");
-  size_t room = LargestMember;  // for all together: they stay in memory
+  size_t room = LargestMember / 4;  // for all together: they stay in memory, some times over
   const auto read = [&](const std::string& member) {
     std::string text = GetFileContent(member, room);
     room -= text.size();

@@ -194,8 +194,14 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
   ssh.Execute(AsUser(members) + " 2>" + axo_proc::Escape(words));
   std::string piece(Piece, '\0');
   auto& from = ssh.Out();
-  while (from.read(piece.data(), static_cast<std::streamsize>(piece.size())), from.gcount() > 0)
+  const StringVector disks = {target_.directory.empty() ? axo_user::GetHome(user_) : target_.directory, "var"};
+  while (from.read(piece.data(), static_cast<std::streamsize>(piece.size())), from.gcount() > 0) {
+    if (std::ranges::any_of(disks, [](const auto& folder) { return backup2::RoomIn(folder) <= Piece; })) {
+      output_ += "This server's disk would be full.\n";
+      break;
+    }
     if (!tar.In().write(piece.data(), from.gcount())) break;
+  }
   tar.CloseIn();
   const int written = tar.Result();
   if (written >= 0) axo_file::raw::WriteAll(names, End + "\n");

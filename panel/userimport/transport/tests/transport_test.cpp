@@ -169,7 +169,7 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   testkit::Must(
       "chmod 644 homes/old/www/more && head -c 3000000 /dev/zero >homes/old/www/large && "
       "mount -t tmpfs -o size=1m none homes/new && chown games homes/new");
-  EXPECT_THAT(copy(false), HasSubstr("www/large: Wrote only"));
+  EXPECT_THAT(copy(false), HasSubstr("disk would be full"));
   EXPECT_EQ(Shell("ls homes/new/www/large").code, 2) << "a part would pass for the whole at the next copying";
 }
 
