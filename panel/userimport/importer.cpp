@@ -17,6 +17,8 @@ namespace {
 
 axo_log::Module logger("userimport", "panvera");
 
+constexpr int MostWakes = 1440;  // one a minute
+
 }  // namespace
 
 ImportAbstract::ImportAbstract(const StringMap& params, const std::string& path)
@@ -36,7 +38,8 @@ bool ImportAbstract::Wake() const {
     return true;
   } catch (const axo_err::Error& e) {
     if (!Checked(OnlyWakes)) Tell("user_resume", {{"value", username_}}, GetError(e));
-    if (e.type() == "missed") return true;  // he was deleted meanwhile
+    // He was deleted meanwhile, or somebody has to look at his account.
+    if (e.type() == "missed" || str::Int(Param("tries")) > MostWakes) return true;
   }
   StringMap noted = params_;
   noted[OnlyWakes] = "on";
