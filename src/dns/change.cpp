@@ -168,7 +168,10 @@ void Change::Stage(Entry& entry) {
   axo_file::MkDir(axo_file::SplitPath(id.WaitingFile()).first, &folder);
   axo_file::Replace(id.WaitingFile(), text, &file);
   entry.waiting = true;
-  if (!entry.resign && NeedsSigner(id)) entry.resign.emplace();
+  if (NeedsSigner(id)) {
+    ExpectSigner(id);
+    if (!entry.resign) entry.resign.emplace();
+  }
 
   const auto row = Database().Get<ZoneTextTable>();
   if (!row->DbFind("name=?", id.Key())) {

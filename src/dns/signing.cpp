@@ -163,6 +163,13 @@ bool NeedsSigner(const ZoneId& id) {
   return !zone->Eof() && zone->Status != "off";
 }
 
+void ExpectSigner(const ZoneId& id) {
+  const SignedZone zone = FindSigned(id);
+  if (zone->UpdateTime <= 0) return;  // it is expected already, or the zone's keys are yet to come
+  zone->UpdateTime = 0;
+  zone->Post();
+}
+
 void StartResign(const ZoneId& id, const StringMap& record, axo_task::StartMode when) {
   StringMap fields = record;
   // Nothing is ever undone of the SOA.

@@ -23,6 +23,8 @@ SignedZone StoreSigned(const ZoneId& id, const std::string& owner, const std::st
 
 /// Whether changes of the zone are served only after the signer has run.
 bool NeedsSigner(const ZoneId& id);
+/// The upkeep signs the zone if the signer doesn't come to its end.
+void ExpectSigner(const ZoneId& id);
 /// Starts it, with axo_task::Now or AtCommit. An empty record has nothing undone.
 void StartResign(const ZoneId& id, const StringMap& record, axo_task::StartMode when);
 

@@ -63,7 +63,8 @@ void ReloadNamed() {
   axo_file::Lock lock;
   lock.DoLock(tvo_dns::ZonesLock, true);
   const char* name = axo_env::IsDebianFamily(axo_env::GetOsType()) ? "bind9" : "named";
-  if (const auto reload = RunTool({"service", name, "reload"}); !reload.ok)
+  // Without systemd Debian knows it by its new name only.
+  if (const auto reload = RunTool({"service", name, "reload"}); !reload.ok && !RunTool({"rndc", "reload"}).ok)
     AXO_LOG(dns_logger, WARNING, "Reload: '%s'", reload.output.c_str());
 }
 

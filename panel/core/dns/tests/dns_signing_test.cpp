@@ -107,9 +107,13 @@ TEST_F(Successor, SignsWithTheSameKeys) {
   Software("+bind");
   EXPECT_TRUE(Validates("top.test", "www.sub.top.test"));
 
-  // Nor do signatures that ran out while the machine was off wait for the night.
-  Sql("UPDATE core_dnssec_domain SET update_time=1");
-  EXPECT_TRUE(Soon("test $(sqlite3 etc/panvera.db 'SELECT MIN(update_time) FROM core_dnssec_domain') -gt 1"));
+  // What the end of the machine has kept from being signed is signed at once when it is back.
+  InPanel("mv sbin/tvodns_zonesigner sbin/away");
+  Must(Record("sub.top.test", "rtype=a name=late ip=192.0.2.9"));
+  EXPECT_TRUE(Idle());
+  InPanel("mv sbin/away sbin/tvodns_zonesigner");
+  Restart();
+  EXPECT_TRUE(Answers("late.sub.top.test A", "192.0.2.9"));
 }
 
 TEST_F(Successor, WhoDoesNotStartLeavesTheZonesSigned) {
