@@ -43,7 +43,7 @@ std::string DomIpsName(const std::string& domain) {
 std::string MasterCfIpRout(const std::string& ip) {
   const bool six = test::Const<&test::Ip6>(ip);
   return "unix - - n - - smtp -o syslog_name=postfix-" + str::Replace(ip, six ? ":" : ".", "_") +
-         " -o smtp_bind_address" + (six ? "6" : "") + "=" + ip;
+         (six ? " -o smtp_address_preference=ipv6 -o smtp_bind_address6=" : " -o smtp_bind_address=") + ip;
 }
 
 std::string BoundAddress(const email::IpRouters& transport) {

@@ -1,6 +1,6 @@
 """The rest of the world, for tests of signing. The servers end by themselves.
 
-  dns                  says on 127.0.0.1 that far.example takes its mail at 198.51.100.2, and that nothing else exists
+  dns                  says on 127.0.0.1 where far.example takes its mail, and that nothing else exists
   smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer
   verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name
 """
@@ -19,7 +19,8 @@ class Dns(socketserver.BaseRequestHandler):
         end = query.index(b"\0", 12) + 1
         kind = struct.unpack("!H", query[end:end + 2])[0]
         known = query[12:end].lower() == b"\3far\7example\0"
-        data = known and {1: socket.inet_aton("198.51.100.2"), 15: b"\0\1\xc0\x0c"}.get(kind)
+        addresses = {1: socket.inet_aton("198.51.100.2"), 28: socket.inet_pton(socket.AF_INET6, "2001:db8::2")}
+        data = known and {**addresses, 15: b"\0\1\xc0\x0c"}.get(kind)
         answer = b"\xc0\x0c" + struct.pack("!HHIH", kind, 1, 60, len(data)) + data if data else b""
         head = struct.pack("!5H", 0x8580 if known else 0x8583, 1, bool(data), 0, 0)
         reply.sendto(query[:2] + head + query[12:end + 4] + answer, self.client_address)
@@ -38,11 +39,15 @@ class Smtp(socketserver.StreamRequestHandler):
             self.wfile.write(b"221 bye\r\n" if line.startswith(b"QUIT") else b"250 ok\r\n")
 
 
+class Mail(socketserver.ThreadingTCPServer):
+    address_family = socket.AF_INET6  # takes IPv4 too
+
+
 signal.alarm(1200)
 if sys.argv[1] == "dns":
     socketserver.UDPServer(("127.0.0.1", 53), Dns).serve_forever()
 elif sys.argv[1] == "smtp":
-    socketserver.ThreadingTCPServer(("198.51.100.2", 25), Smtp).serve_forever()
+    Mail(("::", 25), Smtp).serve_forever()
 else:
     import dkim
     subject, name, record = sys.argv[2:]

@@ -24,6 +24,8 @@ make_tables postfix
 put_once /dev/null /etc/postfix/domainips
 put_once /usr/share/postfix/main.cf.debian /etc/postfix/main.cf
 for file in main.cf master.cf; do keep_copy "/etc/postfix/$file"; done
+# An earlier version of the panel hadn't the option; see main.cf.
+sed -i 's/\(postfix-[^ ]*\) \(-o smtp_bind_address6=\)/\1 -o smtp_address_preference=ipv6 \2/' /etc/postfix/master.cf
 etc/features/mail/map.sh /etc/mail/virtusertable 'postmap "$table"' >&2
 # As the panel does it: a ban that stands behind a suspension goes on to hold. See main.cf.
 etc/features/mail/map.sh /etc/mail/access 'postmap "$table"
