@@ -62,7 +62,8 @@ TEST_F(FilterTest, AKeyFromElsewhereIsTakenAsItIs) {
 
 TEST_F(FilterTest, ADomainWhoseAddressTheServerHasLostSendsFromAnother) {
   const auto peer = [](const std::string& subject) {
-    Sh("printf 'Subject: " + subject + "\\n\\nx\\n' | sendmail -f ann@gone.example you@far.example");
+    // One long line, as sites write it.
+    Sh("printf 'Subject: " + subject + "\\n\\n%2000s\\n' x | sendmail -f ann@gone.example you@far.example");
     return "grep X-Peer /tmp/far." + subject;
   };
   Sh("ip addr add 198.51.100.7/24 dev eth0");
