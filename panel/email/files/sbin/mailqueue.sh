@@ -16,14 +16,17 @@ for envelope in var/mailqueue/*.envelope; do
   flock -n var/feature.lock true || exec sbin/mailqueue.sh # the next change has begun
   # Sendmail takes a message also when the disk is full, and loses it.
   [ "$(df --output=avail -B1 /var/spool | tail -n 1)" -gt $(($(stat -c %s "$message") * 3 + 1000000)) ] || exit 1
-  {
-    read -r sender
-    set --
-    while read -r recipient; do set -- "$@" "$recipient"; done
-  } <"$envelope"
   # -oee: what some of them don't take goes back to the sender, and Sendmail doesn't call that a failure. The others have
-  # it then, and would get it again.
-  if sendmail -i -oee -f "$sender" -- "$@" <"$message"; then rm -f "$envelope" "$message"; else status=1; fi
+  # it then, and would get it again. A command takes only so many recipients, and those who have it are struck off.
+  sender=$(head -n 1 "$envelope")
+  while [ "$(wc -l <"$envelope")" -gt 1 ]; do
+    sed -n 2,301p "$envelope" | xargs -d '\n' sh -c 'sendmail -i -oee -f "$@" <"$0"' "$message" "$sender" -- || {
+      status=1
+      continue 2
+    }
+    sed -i 2,301d "$envelope"
+  done
+  rm -f "$envelope" "$message"
 done
 [ $status != 0 ] || rmdir --ignore-fail-on-non-empty var/mailqueue
 exit $status

@@ -29,6 +29,8 @@ put $ours/panvera.cf /etc/spamassassin/panvera.cf
 keep_copy $settings
 # What the panel's form shows for a file without that line.
 grep -qs '^rewrite_header' $settings || printf '\nrewrite_header\tSubject ****SPAM*****\n' >>$settings
+# Each letter would wait three times as long for a name server that is silent.
+grep -qs '^rbl_timeout' $settings || printf '\nrbl_timeout\t5\n' >>$settings
 take_over $ours/spamd /etc/default/spamd
 put $ours/stop.conf /etc/systemd/system/spamd.service.d/panvera-stop.conf
 restarts_freely spamd
