@@ -48,7 +48,8 @@ postconf -M submissions/inet smtps/inet 2>/dev/null | grep -q . ||
   postfix_filters policies
   echo "panvera_host = $host"
   [ -n "$(postconf -h smtpd_tls_cert_file smtpd_tls_chain_files)" ] ||
-    printf '%s\n' "smtpd_tls_cert_file = $mail_cert" "smtpd_tls_key_file = $mail_key" "smtpd_tls_security_level = may"
+    printf '%s\n' "smtpd_tls_cert_file = $mail_cert" "smtpd_tls_key_file = $mail_key" "smtpd_tls_security_level = may" \
+      "smtp_tls_security_level = may"
 } | xargs -d '\n' postconf -e
 postfix check >&2
 
