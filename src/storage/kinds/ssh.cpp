@@ -23,8 +23,9 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
-constexpr int Unreachable = 255;             // ssh's own status
-constexpr int ShortWait = 30;                // seconds, for what only tidies up
+constexpr int Unreachable = 255;  // ssh's own status
+constexpr int ShortWait = 30;     // seconds, for what only tidies up
+constexpr size_t LongestLine = 1 << 16;
 constexpr size_t LargestListing = 64 << 20;  // bytes: the server may be anybody's
 
 /// A customer names it. What begins with "-" is an option, which can run programs here, and what has a slash is a file
@@ -179,9 +180,20 @@ bool SftpStorage::Put(const std::string& name, const std::string& local) {
     return true;
   } catch (...) {
     const axo_thread::NoFail undisturbed;
+    const bool is_full = IsFull();
     axo_proc::Execute(Shell(clear), 0).SetTimeout(ShortWait).Result();
+    if (is_full) throw std::runtime_error("There is no room left for backups on " + host_);
     throw;
   }
+}
+
+bool SftpStorage::IsFull() const {
+  axo_proc::Execute df(Shell("df -Pk " + axo_proc::Escape(root_)), axo_proc::Execute::OutPipe);
+  const auto text = axo_stream::ReadAtMost(df.SetTimeout(ShortWait).Out(), LongestLine);
+  if (!text) df.Terminate();
+  const auto words = str::Split<StringVector>(text ? str::Trim(*text) : "", " ");
+  // The last ones are the kilobytes that are available, their share, and the disk's folder.
+  return df.Result() == 0 && words.size() > 3 && str::Int(words[words.size() - 3]) < 1024;
 }
 
 void SftpStorage::RealMkDir(const std::string& path) {

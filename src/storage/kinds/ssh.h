@@ -47,6 +47,9 @@ class SftpStorage final : public SshStorage {
   void RealMkDir(const std::string& path) override;
 
  private:
+  /// Whether the disk there is full now.
+  bool IsFull() const;
+
   std::string make_folders_;  // commands that go before the next file
 };
 

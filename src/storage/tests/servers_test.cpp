@@ -169,7 +169,9 @@ TEST_F(Servers, TellWhatFails) {
       const StoragePtr storage = Open(Token(type, "small"), encrypted);
       storage->MkDir(day);
       const std::string& name = encrypted ? encrypted_piece : piece;
-      EXPECT_NE(Caught([&] { storage->Put(name, "large"); }), "nothing") << type << encrypted;
+      const std::string why = Caught([&] { storage->Put(name, "large"); });
+      EXPECT_NE(why, "nothing") << type << encrypted;
+      EXPECT_EQ(why.find("no room left") != why.npos, type == "sftp") << why;
       EXPECT_NE(Caught([&] { storage->Put(name, "missing"); }), "nothing") << type << encrypted;
       EXPECT_EQ(testkit::Shell("find ssh/small -type f").text, "") << type << encrypted;
       storage->RmDir(day);
