@@ -104,7 +104,9 @@ class ActionUndo : public tvo_api::Action {
     const auto now = live.Info(name);
     if (now.IsFile() && saved.Info(name).IsFile()) {
       Swap(name, saved, live);
-    } else if (now.IsDir() && saved.Info(name).IsDir()) {
+    } else if (saved.Info(name).IsDir() &&
+               axo_file::Info(axo_file::ConcatPath(path, name), axo_file::IgnoreMissed).IsDir()) {
+      // A link to a folder by now, perhaps: the restore went through it too.
       for (auto dir = saved.GetFolder(name).GetDir(); dir.Read();)
         UndoFiles(dir.name(), axo_file::ConcatPath(folder, name));
     }
