@@ -66,6 +66,9 @@ class StoredBackup {
   /// The same with all other files as they were that day.
   void PassFiles(const Choice& wanted, const ResHandle& out);
 
+  /// Whether each piece shows as soon as it comes that it is whole.
+  bool HasSeals() const { return !own_.seals.empty(); }
+
   /// Bytes in the storage, with those of the one on which it builds.
   std::int64_t Size() const { return own_.size + (base_ ? base_->size : 0); }
 

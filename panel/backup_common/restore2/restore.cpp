@@ -208,7 +208,8 @@ class Way {
   void FindStanding() {
     bool any = false;
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) any |= dir.HasPrefix("db.");
-    if (any && !Damage(date_).empty()) standing_ = His("db", "owner");
+    // Dumps come first: with seals nobody must read a hundred gigabytes of files to know that they are whole.
+    if (any && !backup_.HasSeals() && !Damage(date_).empty()) standing_ = His("db", "owner");
   }
 
   std::string InSystem(const std::string& name) const { return axo_file::ConcatPath(backup_.folder(), System, name); }
