@@ -64,8 +64,10 @@ void Remember(const std::string& name, const std::string& base) {
   row->Post();
 }
 
-/// False when the owner may have no zones.
+/// False when the owner may have no zones, or a restore has brought back all that he had: this one is somebody else's,
+/// who may come later, or on another server.
 bool CreateZone(const std::string& owner, const std::string& zone, const std::string& ips, Session& ses) {
+  if (ses.Checked("has_zones")) return false;
   const StringMap fields = {{"name", zone}, {"ip", ips}, {"type", "master"}, {"sok", "ok"}};
   if (!CallAsOwner(ses, owner, "domain.edit", fields).GetNode("/doc/ok")) return false;
   AddAutoCreateDomain(ses, owner, zone, ips);

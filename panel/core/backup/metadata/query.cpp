@@ -21,6 +21,7 @@ axo_xml::Xml Query::Ask(const std::string& func) {
   if (for_admin) request["for_admin"] = "on";
   if (for_admin && ours) request["given_names"] = "on";
   request["gone_names"] = gone;
+  if (has_zones) request["has_zones"] = "on";
   if (all_rights) request["all_rights"] = "on";
   request.insert({{"su", user}, {"out", "devel"}, {"hash", "on"}});
   // Documents name functions, and a name must not bring a "su" with it.

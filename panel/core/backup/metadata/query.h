@@ -31,6 +31,7 @@ class Query {
   bool for_admin = false;   // an administrator answers for it: he has started this restore
   bool ours = false;        // and the panel has written the document
   std::string gone;         // the domains in it that somebody else has by now
+  bool has_zones = false;   // all DNS zones that he had are back, or stay away
   bool sealed = false;      // and nobody could change it where it was kept
   bool all_rights = false;  // for what he has, whatever he may open
   StringMap params;         // of the next call

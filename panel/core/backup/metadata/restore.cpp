@@ -178,6 +178,7 @@ void Restore(const backup2::BackupContext& context) {
   query.gone = GoneDomains(document, context.user);
   query.sealed = context.sealed;
   query.all_rights = query.for_admin && query.ours;  // else he could bring himself what he is denied
+  query.has_zones = context.ours && context.type.empty() && !document.GetNode("/doc/unread[not(@elid)]");
   if (context.type.empty() || context.name.empty())
     RestoreAll(document, query, report, present && context.keep);
   else
