@@ -4,6 +4,7 @@
 #include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvoapi/action.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/public_dns.h>
@@ -48,6 +49,15 @@ std::vector<DnsQuestion> AddressesOf(const StringSet& hosts) {
   return questions;
 }
 
+/// Whether this server has the domain's records only as a copy of another server's.
+bool IsCopied(std::string domain) {
+  if (!tvo_api::HasAction("domain")) return false;
+  for (; !domain.empty(); str::GetWord(domain, '.'))
+    if (const StringVector types = Column("SELECT dtype FROM domain WHERE name=?", domain); !types.empty())
+      return types.front() == "slave";
+  return false;
+}
+
 /// The servers to which the world sends a domain's mail. None when one of them is this one, or when the domain's own
 /// address or its name servers lead here: then its owner is just moving.
 StringSet ServersElsewhere(const std::string& domain) {
@@ -68,7 +78,8 @@ StringSet ServersElsewhere(const std::string& domain) {
   for (const char* type : {"A", "AAAA", "NS"}) questions.push_back({domain, type});
   const std::string second = tvo_api::DigPublic(questions);
   if (second.empty()) return {};  // nobody answers, which says nothing of the domain
-  if (lead_here(second) || lead_here(tvo_api::DigPublic(AddressesOf(Data(second, "NS"))))) return {};
+  if (lead_here(second)) return {};
+  if (!IsCopied(domain) && lead_here(tvo_api::DigPublic(AddressesOf(Data(second, "NS"))))) return {};
   return servers;
 }
 

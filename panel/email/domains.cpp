@@ -68,7 +68,7 @@ std::string FreeName(const Session& ses, const UserCursor& owner) {
   if (!IsDomain(name)) throw axo_err::Value("name", name, "mail_domain", "");
   if (GetCache()->Get<tvo_db::EmailDomainTable>()->Name.Lookup(name)) throw axo_err::Exists("emaildomain", name);
   if (tvo_api::IsServersName(name)) throw axo_err::Error("emaildomain", "hostname", name);
-  if (ses.auth.level() >= axo_access::Admin) {  // he may have chosen the wrong owner
+  if (ses.auth.level() >= axo_access::Admin && !ses.Checked("backup2")) {  // he may have chosen the wrong owner
     std::string holder = OwnerIn("domain", name);
     if (holder.empty()) holder = OwnerIn("webdomain", name);
     if (!holder.empty() && holder != owner->Id.AsString()) throw axo_err::Error("emaildomain", "foreign", name);
