@@ -222,9 +222,22 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
     }
   }
 
+  Must(zone + "owner=bob name=bobs.many.example");
+  EXPECT_TRUE(Refused(site + "su=ann name=wide.example aliases=*.many.example", theirs));
+
   // At its own name a zone's owner comes first.
   EXPECT_TRUE(Refused(mail + "su=ann name=both-have.example", theirs));
   Must(mail + "for_admin=on su=bob name=both-have.example");
+}
+
+TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
+  // The name server answers for the whole world, and among the domain's own is this one.
+  InPanel("echo 'PublicResolvers 127.0.0.1' >>etc/panvera.conf");
+  Must("domain.edit sok=ok ip=198.51.100.6 owner_admins=on ns=ns1 name=copied.example");
+  Must(Record("copied.example", "name=ns1 rtype=a ip=192.0.2.1"));
+  Sql("UPDATE domain SET dtype='slave' WHERE name='copied.example'");
+  AddUser("max", "limit_domains=0 limit_emaildomains=");
+  EXPECT_TRUE(Refused(Mail("su=max name=copied.example ipsrc=192.0.2.1"), "goes to other servers"));
 }
 
 TEST_F(Automatic, ZonesAreFoundByTheNamesAboveAndBelowThem) {
@@ -270,6 +283,16 @@ TEST_F(Automatic, ARestoreTakesNothingBackThatWasHandedOver) {
   Must("emaildomain.delete su=bob elid=post.example");
   restore("bob");
   EXPECT_THAT(Must("emaildomain su=bob"), HasSubstr("post.example"));
+
+  // One who has only a site in another's domain doesn't get that domain when he comes back first.
+  Must(Record("part.example", "name=far rtype=a ip=198.51.100.9"));
+  for (const std::string user : {"ann", "bob"})
+    Must("backup2.metadata command=dump user=" + user + " filename=tmp/" + user + ".xml");
+  Must("webdomain.delete su=bob elid=part.example");
+  Must("domain.delete su=ann elid=part.example");
+  for (const std::string user : {"bob", "ann"}) restore(user);
+  EXPECT_THAT(Must("webdomain su=bob"), HasSubstr("part.example"));
+  EXPECT_TRUE(Answers("far.part.example A", "198.51.100.9"));
 
   // Nor does it forget what administrators look after for a customer.
   AddUser("lou", "limit_domains=0");
