@@ -5,6 +5,7 @@
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/name_owner.h>
+#include <tvocommonbase/notloaded.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -64,6 +65,7 @@ bool MayGiveAny(const Session& ses, const std::string& name) {
 
 std::string StrangersDomain(const Session& ses, const std::string& name, const tvo_limit::UserCursor& user) {
   if (MayGiveAny(ses, name)) return {};
+  AssertLoaded({"webdomain", "emaildomain"});  // else their names would seem free
   StringVector names = {name};
   for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
     names.push_back(name.substr(dot + 1));
