@@ -124,6 +124,25 @@ TEST_F(Analyzers, AUserSwitchesStatisticsOnAndTheirPasswordOffInABrowser) {
   EXPECT_TRUE(Answers("http://form.example/webstat/", "There is no report yet"));
 }
 
+// They come with his requests, and the report is read at the site's own address.
+TEST_F(Analyzers, AStrangersScriptsDontRunInAReport) {
+  Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
+  testkit::Browser browser(system());
+  const std::string month = Sh("date +usage_%Y%m.html | tr -d '\\n'");
+  const std::string cases[][3] = {{"awstats", "cgi=on", "index.html"}, {"webalizer", "cgi=off", month}};
+  for (const auto& [analyzer, fields, page] : cases) {
+    const std::string site = "read-" + analyzer + ".example";
+    AddSite(site, fields + " analyzer=" + analyzer);
+    Sh("echo 192.0.2.1 " + site + " >>/etc/hosts");
+    ASSERT_TRUE(Visit(site, "/"));
+    Get("http://" + site + "/", "-u '<script>document.title=7</script>:x' -A Firefox/115.0 "
+                                "-e 'http://evil.example/\"autofocus/onfocus=document.title=7//'");
+    As("bob", "/etc/webanalyzer.d/bob/" + site);
+    browser.Open("http://" + site + "/webstat/" + page);
+    EXPECT_THAT(browser.Eval("document.title"), HasSubstr(site));
+  }
+}
+
 TEST_F(Analyzers, GoWithACustomerWhoseAccountSomebodyHasRemoved) {
   AddUser("zoe", "limit_webdomains= limit_ssl=on");
   AddSite("gone.example", "analyzer=awstats analyzer_period=every_day", "zoe");

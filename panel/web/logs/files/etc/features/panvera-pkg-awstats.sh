@@ -23,6 +23,11 @@ if ! grep -qs '^SiteDomain="[^"]' /etc/awstats/*.conf*; then
   sed -i 's/^AWSTATS_ENABLE_CRONTABS=.*/AWSTATS_ENABLE_CRONTABS="no"/' /etc/default/awstats
 fi
 
+# Earlier versions made the sites' scripts without the last lines.
+for script in $(grep -ls '^# HASH awstats-1 ' /etc/webanalyzer.d/*/*); do
+  grep -q Content-Security-Policy "$script" || { sed -i '$d' "$script" && tail -n 3 etc/templates/awstats >>"$script"; }
+done
+
 echo "Analyzer awstats {"
 echo "	ConfPath /etc/webanalyzer.conf.d/awstats/awstats.__NAME__.conf"
 echo "	BinPath /usr/lib/cgi-bin/awstats.pl"

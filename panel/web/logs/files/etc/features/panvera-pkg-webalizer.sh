@@ -2,6 +2,11 @@
 set -eu
 [ "$1" = on ] || exit 0
 
+# Earlier versions made the sites' files without this line.
+for conf in /etc/webanalyzer.conf.d/webalizer/*.conf; do
+  [ ! -e "$conf" ] || grep -q '^TopUsers' "$conf" || echo 'TopUsers 0' >>"$conf"
+done
+
 echo "Analyzer webalizer {"
 echo "	ConfPath /etc/webanalyzer.conf.d/webalizer/__NAME__.conf"
 echo "	BinPath /usr/bin/webalizer"
