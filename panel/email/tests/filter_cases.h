@@ -40,6 +40,18 @@ TEST_F(FilterTest, SpamIsMarkedForThoseWhoWantIt) {
   EXPECT_TRUE(SpamArrives("ann@plain.example", "ann@plain.example", "offer"));
 }
 
+// Some messages that take it minutes are enough for that.
+TEST_F(FilterTest, ABusySpamFilterHoldsUpNoMail) {
+  AddDomain("busy.example", "spamassassin=on");
+  AddBox("ann@busy.example", "spamassassin=on");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("ann@busy.example")));
+  Sh("systemctl kill -s STOP spamd");
+  EXPECT_TRUE(Sent("ann@busy.example", "unmarked", "--timeout 60"));
+  EXPECT_TRUE(Holds("ann@busy.example", "Subject: unmarked"));
+  Sh("systemctl kill -s CONT spamd");
+}
+
 TEST_F(FilterTest, AVirusIsRefusedForThoseWhoWantIt) {
   AddDomain("virus.example", "avcheck=on");
   AddDomain("virus.ex", "", "bob");  // begins as the other one does

@@ -26,6 +26,7 @@ if [ ! -s $keys/pubring.gpg ] && [ ! -s $keys/pubring.kbx ]; then
 fi
 ! has_systemd || systemctl -q enable --now spamassassin-maintenance.timer >&2
 put $ours/panvera.cf /etc/spamassassin/panvera.cf
+put_once $ours/spamc.conf /etc/spamassassin/spamc.conf
 keep_copy $settings
 # What the panel's form shows for a file without that line.
 grep -qs '^rewrite_header' $settings || printf '\nrewrite_header\tSubject ****SPAM*****\n' >>$settings
