@@ -157,22 +157,50 @@ bool IsStrangers(const char* path) {
   return false;
 }
 
-/// Whether Apache may have one more process at work for a user: nobody's requests that hang take all of them. Each
-/// place is a byte of a file, and its lock ends with the process.
-bool HasPlace(uid_t uid) {
-  const char* const places = std::getenv("PANVERA_PLACES");
+/// Takes one of somebody's places in Apache, which has a process for each: nobody takes all of them with requests that
+/// hang. A place is a byte of the file, and its lock ends with the returned descriptor. -1 when there is none left; 0
+/// where the setting doesn't bound them.
+int TakePlace(const char* setting, const char* path, off_t whose) {
+  const char* const places = std::getenv(setting);
   const int count = places ? std::atoi(places) : 0;
-  const int file = count ? Open("/var/lock/apache2/places", O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600) : -1;
-  if (file < 0) return true;
+  const int file = count ? Open(path, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600) : -1;
+  if (file < 0) return 0;
   for (int place = 0; place < count; ++place) {
     struct flock lock {};
     lock.l_type = F_WRLCK;
-    lock.l_start = static_cast<off_t>(uid) * count + (getpid() + place) % count;
+    lock.l_start = whose * count + (getpid() + place) % count;
     lock.l_len = 1;
-    if (!fcntl(file, F_OFD_SETLK, &lock)) return true;
+    if (!fcntl(file, F_OFD_SETLK, &lock)) return file;
   }
   close(file);
-  return false;
+  return -1;
+}
+
+/// A user's place lasts as long as the process.
+bool HasPlace(uid_t uid) {
+  return TakePlace("PANVERA_PLACES", "/var/lock/apache2/places", static_cast<off_t>(uid)) >= 0;
+}
+
+/// Whom this process of Apache's serves: his connection, and his place until that is closed.
+struct Visitor {
+  int socket = -1, place = -1;
+} visitor;
+
+/// 0 when the peer has none.
+in_addr_t Ip4(const sockaddr_in6& peer) {
+  in_addr address{};
+  if (peer.sin6_family == AF_INET) address = reinterpret_cast<const sockaddr_in&>(peer).sin_addr;
+  if (peer.sin6_family == AF_INET6 && IN6_IS_ADDR_V4MAPPED(&peer.sin6_addr))
+    std::memcpy(&address, peer.sin6_addr.s6_addr + 12, sizeof address);
+  return ntohl(address.s_addr);
+}
+
+/// Of IPv6 a visitor has a whole network, often a /56.
+off_t VisitorsNumber(const sockaddr_in6& peer) {
+  off_t number = Ip4(peer);
+  if (!number)
+    for (int byte = 0; byte < 7; ++byte) number = number << 8 | peer.sin6_addr.s6_addr[byte];
+  return number;
 }
 
 }  // namespace
@@ -187,16 +215,33 @@ int accept(int listener, sockaddr* peer, socklen_t* size) {
   sockaddr_in6 from{};
   socklen_t room = sizeof from;
   if (fd < 0 || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
-  in_addr address = reinterpret_cast<const sockaddr_in&>(from).sin_addr;
-  if (from.sin6_family == AF_INET6 && IN6_IS_ADDR_V4MAPPED(&from.sin6_addr))
-    std::memcpy(&address, from.sin6_addr.s6_addr + 12, sizeof address);
-  else if (from.sin6_family != AF_INET)
-    return fd;
-  const in_addr_t number = ntohl(address.s_addr);
+  const in_addr_t number = Ip4(from);
   if (number >> 24 != IN_LOOPBACKNET || number == INADDR_LOOPBACK) return fd;
   close(fd);
   errno = ECONNABORTED;
   return -1;
+}
+
+/// Apache takes its visitors here.
+int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
+  const int fd = static_cast<int>(syscall(SYS_accept4, listener, peer, size, flags));
+  sockaddr_in6 from{};
+  socklen_t room = sizeof from;
+  if (fd < 0 || !IsApache() || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
+  const int place = TakePlace("PANVERA_VISITOR_PLACES", "/var/lock/apache2/visitors", VisitorsNumber(from));
+  if (place > 0) visitor = {fd, place};
+  if (place >= 0) return fd;
+  close(fd);
+  errno = ECONNABORTED;
+  return -1;
+}
+
+int close(int fd) {
+  if (fd >= 0 && fd == visitor.socket) {
+    syscall(SYS_close, visitor.place);
+    visitor = {};
+  }
+  return static_cast<int>(syscall(SYS_close, fd));
 }
 
 /// Here a process of Apache's becomes a site's owner.

@@ -42,6 +42,14 @@ TEST_F(Sites, NoneAnswersForTheServersNameOrForOneThatNobodyHas) {
   Must("webdomain.delete 'elid=a.example, b.example'");
 }
 
+TEST_F(Sites, OneVisitorsHalfSentRequestsLeaveTheSitesToOthers) {
+  AddSite("open.example");
+  ASSERT_TRUE(Answers("http://open.example/", "<h1>open.example"));
+  Sh("for i in $(seq 300); do ip netns exec outside bash -c 'exec 3<>/dev/tcp/192.0.2.1/80 && "
+     "echo GET / HTTP/1.1 >&3 && sleep 20' >/dev/null 2>&1 & done; sleep 5");
+  EXPECT_THAT(Sh("curl -sS -m 9 -H 'Host: open.example' http://192.0.2.1/"), HasSubstr("<h1>open.example"));
+}
+
 TEST_F(Sites, SavesSideBySideAllReachTheServer) {
   Sh("for n in 1 2 3 4 5 6; do sbin/axoctl -m panvera webdomain.edit sok=ok name=side$n.example owner=bob "
      "ipaddrs=192.0.2.1 & done; wait");

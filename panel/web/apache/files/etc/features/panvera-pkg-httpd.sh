@@ -57,7 +57,9 @@ grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
 }
 # With ITK, too: it reads a site's files as their owner, but looks for .htaccess as root.
 guard_homes $root/envvars
-sed -i '/^export PANVERA_PLACES=/d' $root/envvars
+sed -i '/^export PANVERA_[A-Z_]*PLACES=/d' $root/envvars
+keep_copy $root/mods-available/mpm_prefork.conf
+sed -i 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' $root/mods-available/mpm_prefork.conf
 
 # The ports are written anew only when Apache changes its place: the panel and the administrator add to them.
 if is_on nginx; then
@@ -70,11 +72,12 @@ if is_on nginx; then
   # With ITK lib/homeguard.so leaves each user so many processes: one whose scripts hang would take the places of all.
   # Without nginx visitors keep theirs for some seconds, and would be sent away.
   echo 'export PANVERA_PLACES=100' >>$root/envvars
-  keep_copy $root/mods-available/mpm_prefork.conf
-  sed -i 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' $root/mods-available/mpm_prefork.conf
   guard_backend "${backend##*:}"
 else
   rm -f $root/conf-enabled/panvera-backend.conf
+  # lib/homeguard.so leaves each visitor's address so many processes: one who sends his requests slowly would take all.
+  echo 'export PANVERA_VISITOR_PLACES=100' >>$root/envvars
+  rm -f /var/lock/apache2/visitors # with ITK it belongs to root
   unguard_backend
   has_port 80 || put $from/ports.conf $root/ports.conf
 fi
