@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile/raw.h>
 #include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -11,6 +13,7 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <stdexcept>
 
 namespace backup2 {
@@ -22,6 +25,17 @@ axo_log::Module logger("backup", "panvera");
 bool IsArchive(const std::string& name) {
   const std::string file = axo_file::Name(name);
   return !str::EndsWith(file, ".info") && file.find_first_of("FIC") == 0;
+}
+
+/// And nothing else: the storage's disk may refuse the rest.
+void CopyContent(const std::string& from, const std::string& to) {
+  namespace raw = axo_file::raw;
+  const raw::Descriptor source(open(from.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!source) throw raw::Failed("open", from);
+  raw::Descriptor target(open(to.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC));
+  if (!target) throw raw::Failed("open", to);
+  if (raw::CopyContent(source.get(), target.get()) != raw::CopyResult::Done || !target.Close())
+    throw raw::Failed("write", to);
 }
 
 /// Whether more than backups lies on the storage's disk. Then others can have filled it, and would fill it again: no
@@ -71,13 +85,16 @@ bool LocalStorage::Put(const std::string& name, const std::string& local) {
     if (!HasRoom(axo_file::SplitPath(stored).first, local)) return false;
     MakeBeside(stored, [&](const std::string& fresh) {
       if (plain)
-        axo_file::CopyFile(local, fresh);
+        CopyContent(local, fresh);
       else
         Cipher(Cipher::Encrypt, password_, local, fresh).Finish();
     });
   }
   const std::string user = GetUserName(axo_file::Name(name));
-  axo_file::Attrs(0440, axo_user::Exists(user) ? axo_user::Uid(user) : 0, 0).Set(stored);
+  // Many network disks give no file away, not even to root. It is his for his quota alone.
+  if (chown(stored.c_str(), axo_user::Exists(user) ? axo_user::Uid(user) : 0, 0) != 0)
+    AXO_DEBUG(logger, "'%s' has no owner: %d", stored.c_str(), errno);
+  axo_file::Attrs(0440).Set(stored);
   return true;
 }
 

@@ -114,7 +114,9 @@ stop; rm -r $local; start --size-limit 1000; cp store.big F$day.eve.tgz; $copy -
 echo -- room for one that is on its way; rm store; mkdir store; start --size-limit 5000; head -c 3000 /dev/zero >F$day.eve.tgz
 $copy --put $TOP/p/F$day.eve.tgz; backup full $day.bob 1; head -c 2000 /dev/zero >F$day.joe.tgz; $copy --put $TOP/p/F$day.joe.tgz; stop
 echo -- it keeps an old one; rm -r $local; for i in 1 2 3; do old ann F0$i 1; done; mount -t tmpfs none store/ann/2026-01-01
-start --count-limit 1; stop; umount store/ann/2026-01-01; ls store/ann; start --count-limit 1; stop; ls store/ann)sh"),
+start --count-limit 1; stop; umount store/ann/2026-01-01; ls store/ann; start --count-limit 1; stop; ls store/ann
+echo -- as on many network disks no file can be given away; copy="setpriv --bounding-set=-chown --inh-caps=-chown $copy"
+start; backup full $day.daemon 1; stop; ls store/daemon)sh"),
             R"(store/ann:
 2026-01-03
 2026-01-04
@@ -139,6 +141,8 @@ backup2_copy: No disk space left on storage. Size limit: 5000
 2026-01-01
 2026-01-03
 2026-01-03
+-- as on many network disks no file can be given away
+2026-01-10
 )");
 }
 
