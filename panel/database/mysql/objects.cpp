@@ -335,7 +335,8 @@ void Redefine(const Server& server, const std::string& db, const std::function<v
   ReadObjects(server, db, before);
   // An administrator's view of what the owner may not read would be dropped, and could not be created again.
   std::erase_if(before, [&](const Object& object) {
-    if (object.forbidden && changed.contains(object.Key())) throw dbms::Fail("view", object.name);
+    if (object.forbidden && changed.contains(object.Key()) && !server.IsAdministrator(object.user))
+      throw dbms::Fail("view", object.name);
     return object.forbidden;
   });
   Objects after = before;

@@ -296,9 +296,9 @@ void MySQL::CloseDatabase(const std::string& db, const StringSet& users, const s
   const std::string definer = heir.empty() ? TemporaryUserName() : heir;
   server_.Disconnect("", db);  // also of those whose rights are gone
   server_.Query(ShortWait);
+  // Also an administrator's: whoever may replace what it names would have his rights.
   Redefine(server_, db, [&](Object& object) {
-    if (!users.contains(object.user) && !server_.IsAdministrator(object.user))
-      std::tie(object.user, object.host) = std::tie(definer, MainHost);
+    if (!users.contains(object.user)) std::tie(object.user, object.host) = std::tie(definer, MainHost);
   });
   new my_job::jRevoke(server_, [db, users](const std::string& other, const std::string& user) {
     return other == db && !users.contains(user);

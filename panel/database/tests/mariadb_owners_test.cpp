@@ -157,6 +157,22 @@ TEST_F(Owners, WriteNoStatementsForTheAdministrator) {
   EXPECT_EQ(As("sly", "child", "SHOW FULL TABLES LIKE 'c1'; SELECT * FROM seen").text, "c1\tVIEW\n");
 }
 
+TEST_F(Owners, GetNoRightsOfTheAdministratorWhoMadeTheirDatabase) {
+  AsRoot(
+      "CREATE DATABASE loaded; CREATE TABLE loaded.t (a INT); INSERT INTO loaded.t VALUES (7);"
+      "CREATE VIEW loaded.v AS SELECT a FROM loaded.t; CREATE PROCEDURE loaded.p() SELECT a FROM loaded.t;"
+      "CREATE VIEW loaded.roots AS SELECT COUNT(*) > 0 FROM mysql.user");
+  Must("passdb sok=ok new_owner=bob elid=" + Key("loaded"));
+  Must(User("loaded", "su=bob username=loaded password=loaded-secret"));
+  const std::string use = "; SELECT a FROM v; CALL p; SELECT * FROM roots";
+  EXPECT_EQ(As("loaded", "loaded", "DO 0" + use).text, "7\n7\n1\n");
+  EXPECT_EQ(As("loaded", "loaded",
+               "CREATE FUNCTION who() RETURNS TEXT SQL SECURITY INVOKER RETURN CURRENT_USER(); DROP TABLE t;"
+               "CREATE SQL SECURITY INVOKER VIEW t AS SELECT who() AS a" + use)
+                .text,
+            "loaded@localhost\nloaded@localhost\n1\n");
+}
+
 TEST_F(Owners, ACustomersProgramAtTheServersAddressIsNotEvenCalled) {
   InPanel("systemctl stop mariadb");
   InPanel(
