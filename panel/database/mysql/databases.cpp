@@ -51,7 +51,7 @@ void MoveTables(const Server& server, const std::string& from, const std::string
 void MoveDefaults(const Server& server, const std::string& from, const std::string& db) {
   if (server.Query("SHOW FULL TABLES IN " + Name(db) + " WHERE Table_type = 'SEQUENCE'")->Eof()) return;
   const std::string before = " DEFAULT nextval(" + Name(from) + ".", after = " DEFAULT nextval(" + Name(db) + ".";
-  const Guest guest(server, {from, db}, Guest::Look);
+  const Guest guest(server, {from, db}, Guest::Read);
   for (const auto& table : Tables(server, db)) {
     std::istringstream lines((*guest).Query("SHOW CREATE TABLE " + Name(db) + table)->AsString(1));
     for (std::string line; std::getline(lines, line);)

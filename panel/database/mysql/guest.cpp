@@ -49,7 +49,13 @@ void Guest::Make(const StringSet& databases, Task task, const std::string& name)
   for (const auto& owner : owners) ShowOthers(server_, owner, login.user);
   guest_ = std::make_unique<Server>(tvopriv_dbms::Reach(login), login);
   // Whoever can take his change back doesn't wait a day for a site's lock.
-  guest_->Query("SET lock_wait_timeout = " + server_.Query("SELECT @@lock_wait_timeout")->Str());
+  const int longest_lock = server_.Query("SELECT @@lock_wait_timeout")->Int();
+  guest_->Query("SET lock_wait_timeout = " + str::Str(longest_lock));
+  // Nor does the measuring of all databases wait for a function that sleeps.
+  const std::string longest = str::Str(60 + (task == Look ? 0 : longest_lock));
+  if (server_.Since("10.1.2", "5.7.8"))
+    guest_->Query(server_.IsMariaDb() ? "SET max_statement_time = " + longest
+                                      : "SET max_execution_time = " + longest + "000");
 }
 
 void Guest::Drop() noexcept {
