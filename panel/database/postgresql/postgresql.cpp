@@ -18,10 +18,17 @@ std::string Name(const std::string& name) {
   return axo_db::QuoteName(name);
 }
 
-/// Before version 15 all customers may make functions in the database "postgres". One that fits our question better
-/// than the server's own would answer it, with our rights.
-void HideCustomersFunctions(axo_db::Connection& connection) {
-  connection.Query("SET search_path = ''");
+/// What an owner has set for all who enter his database must not hold for us. Before version 15 all customers may make
+/// functions in the database "postgres" too: one that fits our question better than the server's own would answer it,
+/// with our rights. And his open transaction would keep us waiting for as long as he likes.
+void GuardAgainstCustomers(axo_db::Connection& connection) {
+  for (const std::string setting :
+       {"statement_timeout = 0", "search_path = ''", "ROLE NONE", "default_transaction_read_only = off"})
+    connection.Query("SET " + setting);
+  // Older servers don't have these.
+  connection.Query(
+      "SELECT set_config(name, CASE name WHEN 'lock_timeout' THEN '10s' ELSE '0' END, false) FROM pg_settings"
+      " WHERE name IN ('lock_timeout', 'idle_session_timeout', 'idle_in_transaction_session_timeout')");
 }
 
 void CheckPassword(const std::string& user, const std::string& password) {
@@ -46,13 +53,15 @@ class dbms::PostgreSQL::Server {
   void Revive() {
     if (connection_->IsAlive()) return;
     connection_ = tvopriv_dbms::Reach(params_);
-    HideCustomersFunctions(*connection_);
+    GuardAgainstCustomers(*connection_);
   }
   /// A second connection, for what can only be done inside a database.
   std::shared_ptr<axo_db::Connection> Enter(const std::string& db) const {
     auto params = params_;
     params.db = db;
-    return tvopriv_dbms::Reach(params);
+    const auto connection = tvopriv_dbms::Reach(params);
+    GuardAgainstCustomers(*connection);
+    return connection;
   }
 
   bool IsAdministrator(const std::string& user) const {
@@ -77,6 +86,19 @@ class dbms::PostgreSQL::Server {
     if (!pid.empty())
       Query("SELECT pg_terminate_backend(" + pid + ") FROM pg_stat_activity WHERE " + column + " = " + Quote(name));
   }
+  /// For a change of databases and accounts themselves. A customer's open transaction that has changed his own would
+  /// hold it up, and he would stay.
+  void Insist(const std::string& sql) const {
+    try {
+      Query(sql);
+    } catch (const axo_db::Fail&) {
+      Query(
+          "SELECT pg_terminate_backend(pid) FROM pg_locks WHERE mode = 'RowExclusiveLock' AND relation IN"
+          " ('pg_database'::regclass, 'pg_authid'::regclass, 'pg_auth_members'::regclass) AND pid IN"
+          " (SELECT a.pid FROM pg_stat_activity a JOIN pg_roles ON rolname = usename WHERE NOT rolsuper)");
+      Query(sql);
+    }
+  }
   /// Ends log-ins that have begun: a password counts that was right then, and they can last a minute. Nobody is named
   /// in them yet.
   void EndLogins() const {
@@ -87,7 +109,7 @@ class dbms::PostgreSQL::Server {
   }
   void DropDatabase(const std::string& db) const {
     // An owner can declare his database a template, which can't be dropped.
-    Query("UPDATE pg_database SET datallowconn = 'false', datistemplate = 'false' WHERE datname = " + Quote(db));
+    Insist("UPDATE pg_database SET datallowconn = 'false', datistemplate = 'false' WHERE datname = " + Quote(db));
     Disconnect("datname", db);
     Query("DROP DATABASE IF EXISTS " + Name(db));
   }
@@ -102,7 +124,7 @@ class dbms::PostgreSQL::Server {
          !row->Eof(); row->Next()) {
       const std::string db = row->AsString(0), user = row->AsString(1);
       if (goes(db, user))
-        Query("REVOKE ALL ON DATABASE " + Name(db) + " FROM " + (user.empty() ? "PUBLIC" : Name(user)) + " CASCADE");
+        Insist("REVOKE ALL ON DATABASE " + Name(db) + " FROM " + (user.empty() ? "PUBLIC" : Name(user)) + " CASCADE");
     }
   }
   void EndMemberships(const std::string& user) const {
@@ -110,7 +132,7 @@ class dbms::PostgreSQL::Server {
                           " JOIN pg_roles b ON b.oid = member WHERE " +
                           Quote(user) + " IN (a.rolname, b.rolname)");
          !row->Eof(); row->Next())
-      Query("REVOKE " + Name(row->AsString(0)) + " FROM " + Name(row->AsString(1)));
+      Insist("REVOKE " + Name(row->AsString(0)) + " FROM " + Name(row->AsString(1)));
   }
 
   bool local() const { return local_; }
@@ -307,7 +329,6 @@ class jDropUser : public Job {
         if (server_.IsAdministrator(owner)) continue;
         // These run with their owner's rights: whoever may use them would have his.
         const std::string role = "(SELECT oid FROM pg_roles WHERE rolname = " + server_.Quote(user_) + ")";
-        HideCustomersFunctions(*inside);
         const auto risky = inside->Query("SELECT 1 FROM pg_proc WHERE prosecdef AND proowner = " + role +
                                          " UNION ALL SELECT 1 FROM pg_class WHERE relhasrules AND relowner = " + role);
         if (!risky->Eof()) continue;
@@ -330,11 +351,11 @@ class jUserState : public Job {
   void onCommit() override {
     if (server_.IsAdministrator(user_)) return;
     // An owner who can still log in elsewhere just grants himself the right to connect again.
-    server_.Query("ALTER USER " + Name(user_) + (enable_ ? " LOGIN" : " NOLOGIN"));
+    server_.Insist("ALTER USER " + Name(user_) + (enable_ ? " LOGIN" : " NOLOGIN"));
     if (enable_) {
-      server_.Query("GRANT CONNECT ON DATABASE " + db_ + " TO " + Name(user_));
+      server_.Insist("GRANT CONNECT ON DATABASE " + db_ + " TO " + Name(user_));
     } else {
-      server_.Query("REVOKE CONNECT ON DATABASE " + db_ + " FROM PUBLIC, " + Name(user_));
+      server_.Insist("REVOKE CONNECT ON DATABASE " + db_ + " FROM PUBLIC, " + Name(user_));
       server_.Disconnect("usename", user_);
     }
   }
@@ -352,7 +373,7 @@ class jSetPassword : public Job {
 
  private:
   void onCommit() override {
-    server_.Query(sql_);
+    server_.Insist(sql_);
     if (server_.IsAdministrator(user_)) return;
     server_.EndLogins();
     server_.Disconnect("usename", user_);
@@ -434,9 +455,7 @@ class jSetPermissions : public Job {
 namespace dbms {
 
 PostgreSQL::PostgreSQL(const axo_db::ConnectionParams& params) : Interface(params) {
-  HideCustomersFunctions(*connection_);
-  // It is idle while a client program works. Older servers don't have this setting.
-  connection_->Query("SELECT set_config(name, '0', false) FROM pg_settings WHERE name = 'idle_session_timeout'");
+  GuardAgainstCustomers(*connection_);
 }
 
 PostgreSQL::Server PostgreSQL::server() const {
@@ -565,9 +584,8 @@ double PostgreSQL::GetDatabaseSize(const std::string& db) const {
 }
 
 bool PostgreSQL::IsEmpty(const std::string& db) const {
-  const auto inside = server().Enter(db);
-  HideCustomersFunctions(*inside);
-  return inside
+  return server()
+      .Enter(db)
       ->Query(
           "SELECT 1 FROM pg_class JOIN pg_namespace n ON n.oid = relnamespace WHERE relkind IN ('r', 'p', 'v', 'm', "
           "'f')"

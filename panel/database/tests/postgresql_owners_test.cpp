@@ -38,6 +38,18 @@ TEST_F(Owners, LeaveNothingInTheServersOwnDatabases) {
   EXPECT_FALSE(Has("closed"));
 }
 
+TEST_F(Owners, AnOpenTransactionKeepsNobodyFromBeingSuspended) {
+  AddUser("sid", "limit_db=9 limit_db_users=9");
+  AddDatabase("grip", "sid");
+  const std::string hold =
+      "BEGIN; ALTER USER grip PASSWORD 'x'; ALTER DATABASE grip CONNECTION LIMIT 9; SELECT pg_sleep(600)";
+  InPanel("(setsid " + Server::Client("grip", "grip-secret", "grip", "localhost") + testkit::Quote(hold) +
+          " >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Soon(Server::root + "'SELECT query FROM pg_stat_activity'", "(600)"));
+  EXPECT_EQ(InPanel("timeout 40 sbin/axoctl -m panvera user.suspend elid=sid").code, 0);
+  EXPECT_FALSE(GetsIn("grip", "grip"));
+}
+
 TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   for (const char* name : {"given", "mine"}) AddDatabase(name, "ann");
   ASSERT_EQ(As("given", "given",
