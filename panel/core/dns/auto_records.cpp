@@ -2,6 +2,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvocommonbase/network.h>
+#include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -99,7 +100,11 @@ void ZoneRecords::Call(const std::string& func, StringMap params) {
 axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, StringMap params) {
   // A site's addresses go with it. Those of a mail domain go with texts that the request names.
   const bool goes = params["type"] == "delete" && params.contains("web");
-  if (goes || ses.auth.level() != axo_access::User) {
+  // Who may have no zones himself has got his from an administrator, for just that.
+  const auto is_given = [&ses] {
+    return tvo_limit::GetLimit(tvo_db::GetCache()->Get<tvo_db::User>(ses.auth.ext("id")), "domains") == "0";
+  };
+  if (goes || ses.auth.level() != axo_access::User || is_given()) {
     params["sok"] = "ok";
     return CallForOwner(ses, owner, "domain.autorecords", params);
   }

@@ -222,6 +222,8 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
     }
   }
 
+  Must(site + "su=sue name=shop.sueco.example");
+  EXPECT_TRUE(Answers("shop.sueco.example A", "192.0.2.1"));
   Must(zone + "owner=bob name=bobs.many.example");
   EXPECT_TRUE(Refused(site + "su=ann name=wide.example aliases=*.many.example", theirs));
 
