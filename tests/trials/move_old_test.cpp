@@ -160,6 +160,13 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
   EXPECT_THAT(Must("webdomain.redirect elid=ann.example"), Not(HasSubstr("thief")));
 
   EXPECT_THAT(Result(import + "append"), Not(testing::ContainsRegex("made: [1-9]"))) << "nothing is doubled";
+
+  // The old server fails when it has woken him: it is asked again to let him rest.
+  ASSERT_TRUE(Soon("ls var/userimport_params* || echo none", "none"));
+  Sh("rm var/told");
+  panel["session.newkey"] = "<error>No</error>";
+  ExpectMade(Result(import + "append"), {"User carl could not be imported"});
+  EXPECT_TRUE(Soon("cat var/told", "import_files = off"));
 }
 
 /// A server with this version, which wants more than it has.

@@ -61,6 +61,15 @@ void StartTask(const std::string& user, const std::string& file, int mode) {
   axo_task::LongTask(Program, user, Queue).SetParam(file).Start(mode | axo_task::Reenter);
 }
 
+/// Has the program do nothing but let him rest on the other server again, or tell that it can't get there.
+void LetRestThere(const std::string& user, const std::string& file) {
+  StringMap params;
+  userimport::BinParams("", ParamsFile).Get(file, params);
+  params["import_files"] = params["import_databases"] = "off";
+  userimport::BinParams(file, ParamsFile).Set(params);
+  StartTask(user, file, axo_task::Now);
+}
+
 /// The panel was killed while it made his objects: nothing is copied, and he gets the state that he had. Only whoever
 /// was to lose what is here for what comes gets that: some may be gone already.
 void GiveBack(const std::string& user, const std::string& file) {
@@ -73,11 +82,7 @@ void GiveBack(const std::string& user, const std::string& file) {
     return StartTask(user, file, axo_task::Now);
   if (params["stays_suspended"] != "on" && is_here)
     tvo_api::InternalCall(rests_there ? "user.suspend" : "user.resume", StringMap{{"elid", user}, {"sok", "ok"}});
-  if (!rests_there) return axo_file::RemoveFile(file);
-  // Only the program gets into the other server again.
-  params["import_files"] = params["import_databases"] = "off";
-  userimport::BinParams(file, ParamsFile).Set(params);
-  StartTask(user, file, axo_task::Now);
+  rests_there ? LetRestThere(user, file) : axo_file::RemoveFile(file);
 }
 
 }  // namespace
@@ -105,9 +110,11 @@ class ImportRemote::Undo : public axo_job::SafeJob {
 
   void Wake(const std::string& user) {
     if (suspended.erase(user)) Try([&] { Panel().Query("func=user.resume&elid=?", user); });
-    if (enabled.erase(user))
-      Try([&] { userimport::RemoteQuery(url_, auth_id_, "func=" + suspends_ + "&elid=" + Encode(user)); });
-    if (const auto file = files.extract(user)) Try([&] { axo_file::RemoveFile(file.mapped()); });
+    const bool rests_there = !enabled.erase(user) || Try([&] {
+      userimport::RemoteQuery(url_, auth_id_, "func=" + suspends_ + "&elid=" + Encode(user));
+    });
+    if (const auto file = files.extract(user))
+      Try([&] { rests_there ? axo_file::RemoveFile(file.mapped()) : LetRestThere(user, file.mapped()); });
   }
 
  protected:
@@ -117,10 +124,12 @@ class ImportRemote::Undo : public axo_job::SafeJob {
 
  private:
   template <class Change>
-  static void Try(Change change) {
+  static bool Try(Change change) {
     try {
       change();
+      return true;
     } catch (const axo_err::Error&) {  // it is in the log, and the others have to get their state too
+      return false;
     }
   }
 
