@@ -43,6 +43,7 @@ bool ImportAbstract::Wake() const {
   }
   StringMap noted = params_;
   noted[OnlyWakes] = "on";
+  for (const char* secret : {"password", "root_auth"}) noted.erase(secret);
   userimport::BinParams(path_, "").Set(noted);
   return false;
 }
