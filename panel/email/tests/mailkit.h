@@ -81,9 +81,9 @@ class MailTest : public testkit::PanelTest {
            std::string(Stranger) + " --to " + to + " --h-Subject " + subject + " " + options;
   }
 
-  /// The options with which a box logs in to send.
+  /// The options with which a box logs in to send, from a computer with no proper name.
   static std::string LoggedIn(const std::string& address, const std::string& password = Password) {
-    return "--port 587 --tls --auth PLAIN --auth-user " + address + " --auth-password " + password + " --from " +
+    return "--helo MY_PC --port 587 --tls --auth PLAIN --auth-user " + address + " --auth-password " + password + " --from " +
            address;
   }
 
