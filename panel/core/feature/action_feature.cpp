@@ -1,7 +1,9 @@
 // The page "Software". A request only says what is wished; sbin/feature does the work, in the background.
 #include <libaxo/axofile.h>
+#include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/update.h>
@@ -215,10 +217,18 @@ TVO_MODULE(features, "") {
   new EventNoSoftware;
 }
 
-/// With this version daemons are set up more safely, and so are those that stand: every package that is on counts as
-/// one of a change that was cut off.
+/// Another one for each version that sets software up otherwise. Only an installation has that list of its files.
+std::string SetUpVersion() {
+  axo_hash::Hash files(axo_hash::htSha256);
+  for (const auto& line : str::Split<StringSet>(axo_file::ReadAny("var/installed"), "\n"))
+    if (line.find(" etc/features/") != std::string::npos) files.Update(line);
+  return str::hex::Encode(files.Str());
+}
+
+/// What stands becomes as a new version sets it up: every package that is on counts as one of a change that was cut
+/// off.
 void SetUpAgain() {
-  const tvo_api::Fix fix("software_set_up_again_2026_12_28f", true);
+  const tvo_api::Fix fix("software_set_up_again_" + SetUpVersion(), true);
   if (!fix) return;
   const Catalog catalog;
   std::string unfinished = axo_file::ReadAny(UnfinishedFile);

@@ -61,7 +61,7 @@ TEST_F(FeatureKillTest, ANewVersionSetsUpOnceWhatStandsAlready) {
     Settled();
     return InPanel("cat /etc/ftpb.port").text;
   };
-  InPanel("sbin/feature +pkg-ftpb; sed -i /^software_set_up_again/d var/fixlist_panvera");
+  InPanel("sbin/feature +pkg-ftpb; echo '0 etc/features/common.sh' >var/installed");
   EXPECT_EQ(port_after_start(), "7022\n");
   EXPECT_EQ(port_after_start(), "7099\n");
   InPanel("sbin/feature +pkg-ftpb");
