@@ -1,6 +1,5 @@
 #include "import.h"
 
-#include <backup_common/kit/arrival.h>
 #include <backup_common/kit/import.h>
 #include <backup_common/kit/report.h>
 #include <libaxo/axoaccess_site.h>

@@ -1,5 +1,5 @@
 // Databases: what is the same whichever version they come from.
-#include <backup_common/kit/arrival.h>
+#include <backup_common/kit/import.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axolog.h>

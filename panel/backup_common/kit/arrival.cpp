@@ -9,9 +9,6 @@
 #include <libaxo/axostr_utf8.h>
 #include <sys/stat.h>
 
-#include <algorithm>
-#include <filesystem>
-
 namespace backup2 {
 namespace {
 
@@ -31,13 +28,6 @@ StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
 }
 
 }  // namespace
-
-std::uintmax_t RoomIn(const std::string& folder) {
-  constexpr std::uintmax_t most_kept = 1 << 30;
-  const std::filesystem::space_info disk = std::filesystem::space(folder);
-  const std::uintmax_t kept = std::min(disk.capacity / 20, most_kept);
-  return disk.available > kept ? disk.available - kept : 1;
-}
 
 std::string InAscii(const std::string& domain) {
   return str::Lower(str::puny::TryEncode(domain).value_or(domain));

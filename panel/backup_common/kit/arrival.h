@@ -2,15 +2,11 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 
-#include <cstdint>
 #include <ctime>
 #include <string>
 
 /// What every road has to mind by which customers and their files come in.
 namespace backup2 {
-
-/// What an import may still store in a folder. A disk that is full to its end stops more than imports.
-std::uintmax_t RoomIn(const std::string& folder);
 
 /// Domains are compared as this panel lists them. A name that has no such form stays as it is, in lower case.
 std::string InAscii(const std::string& domain);

@@ -2,6 +2,7 @@
 #include <libaxo/axotypes.h>
 
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <string>
 
@@ -15,6 +16,9 @@ inline constexpr std::size_t LargestLogin = 1 << 20;
 /// Logs in on another panel of this kind as its administrator, and from there as a user. Returns his session; an empty
 /// one when the panel doesn't give it. Errors that it answers are thrown.
 std::string Authorize(const std::string& url, const std::string& admin, std::string password, const std::string& user);
+
+/// What an import may still store in a folder. A disk that is full to its end stops more than imports.
+std::uintmax_t RoomIn(const std::string& folder);
 
 /// Fetches the backup of whoever `log_in` gives a session of another panel. It is called twice: the first session may
 /// be too old when the other panel has put the backup together. False when there is none; a failed download throws

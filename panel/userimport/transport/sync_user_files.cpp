@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axostr.h>
@@ -196,7 +197,7 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
   auto& from = ssh.Out();
   const StringVector disks = {target_.directory.empty() ? axo_user::GetHome(user_) : target_.directory, "var"};
   while (from.read(piece.data(), static_cast<std::streamsize>(piece.size())), from.gcount() > 0) {
-    if (std::ranges::any_of(disks, [](const auto& folder) { return backup2::RoomIn(folder) <= Piece; })) {
+    if (std::ranges::any_of(disks, axo_file::IsFull)) {
       output_ += "This server's disk would be full.\n";
       break;
     }

@@ -1,4 +1,3 @@
-#include <backup_common/kit/arrival.h>
 #include <backup_common/kit/import.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoclient/peer.h>
@@ -11,6 +10,8 @@
 #include <libaxo/axostream.h>
 #include <storage/beside.h>
 
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 
@@ -18,6 +19,8 @@ namespace backup2 {
 namespace {
 
 axo_log::Module logger("backup", "panvera");
+
+constexpr std::uintmax_t KeptFree = 1 << 30;
 
 /// The id in a panel's answer to a log-in; empty when there is none.
 std::string SessionId(const axo_client::Result& answer) {
@@ -73,6 +76,12 @@ std::string Authorize(const std::string& url, const std::string& admin, std::str
   const std::string session = SessionId(panel.Query("func=auth", params));
   if (session.empty()) AXO_LOG(logger, WARNING, "User auth node empty");
   return session;
+}
+
+std::uintmax_t RoomIn(const std::string& folder) {
+  const std::filesystem::space_info disk = std::filesystem::space(folder);
+  const std::uintmax_t kept = std::min(disk.capacity / 20, KeptFree);
+  return disk.available > kept ? disk.available - kept : 1;
 }
 
 bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file) {
