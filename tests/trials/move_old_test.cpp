@@ -336,6 +336,13 @@ TEST_F(MoveOld, AnArchiveReachesNothingElse) {
                   .code,
               0)
         << path;
+
+  Sh("mount -t tmpfs -o size=40m none ~bob && chown bob: ~bob");
+  Pack("<zones/>", "head -c 100000000 /dev/zero >large");
+  const auto refused =
+      Call("userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_arc path=old.tgz ipaddrs=192.0.2.1");
+  EXPECT_THAT(refused.text, HasSubstr("has no room"));
+  Sh("umount ~bob");
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include <fcntl.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostream_misc.h>
@@ -19,6 +20,7 @@
 #include <limits>
 #include <mutex>
 #include <optional>
+#include <string_view>
 
 #include "wizard.h"
 
@@ -48,12 +50,24 @@ StringVector Unpacking(const ResHandle& file) {
   return {};
 }
 
-/// What a program complains of, or the beginning of it.
-std::string Complaint(axo_proc::Execute& program) {
-  std::string said, piece(1 << 16, '\0');
+/// Has tar give a sign of life with each ten megabytes.
+const std::string Signs = "--checkpoint=1000";
+
+/// What a program complains of, or the beginning of it. Ends one that would fill the disk of that folder: a page of
+/// zeros packs well.
+std::string Complaint(axo_proc::Execute& program, const std::string& folder) {
+  std::string said;
   auto& out = program.Out();
-  while (out.read(piece.data(), static_cast<std::streamsize>(piece.size())), out.gcount() > 0)
-    said.append(piece, 0, std::min(static_cast<size_t>(out.gcount()), LongestComplaint - said.size()));
+  char line[4097];
+  while (out.getline(line, sizeof line) || !(out.eof() || out.bad())) {
+    if (!out) out.clear();  // the rest of a longer one follows
+    if (axo_file::IsFull(folder)) {
+      program.Terminate();
+      throw axo_err::Error("userimport", "no_room");
+    }
+    if (!std::string_view(line).starts_with("tar: Read checkpoint "))
+      said.append(std::string(line) + "\n", 0, LongestComplaint - said.size());
+  }
   return said;
 }
 
@@ -326,25 +340,30 @@ void ImportAxo4Arc::ExtractFiles(const StringSet& excluded) {
   // Root goes on writing his logs, so these are never replaced.
   for (const bool overwrite : {true, false}) {
     if (overwrite && !replace_) continue;
-    StringVector line = {"--extract",  "--no-same-owner", "--warning=no-timestamp",
-                         "--anchored", "--no-wildcards",  overwrite ? "--overwrite" : "--skip-old-files"};
+    StringVector line = {"--extract",
+                         "--no-same-owner",
+                         "--warning=no-timestamp",
+                         Signs,
+                         "--anchored",
+                         "--no-wildcards",
+                         overwrite ? "--overwrite" : "--skip-old-files"};
     for (const std::string& name : excluded) line.push_back("--exclude=" + name);
     if (overwrite) line.push_back("--exclude=logs");
     line.insert(line.end(), {"--wildcards", "--exclude=php-bin/*"});
     auto tar = Tar(line, axo_proc::Execute::OutAndErr);
-    const std::string said = Complaint(tar);
+    const std::string said = Complaint(tar, account_->Home);
     if (tar.Result() != 0) PushError(axo_err::Error("userimport", "extract_all", said));
   }
 }
 
 std::string ImportAxo4Arc::ExtractParts(const StringVector& members) {
-  StringVector line = {"--extract", "--no-same-owner", "--warning=no-timestamp", "-C", parts_.name(), "--"};
+  StringVector line = {"--extract", "--no-same-owner", "--warning=no-timestamp", Signs, "-C", parts_.name(), "--"};
   const size_t options = line.size();
   for (const std::string& member : members)
     if (IsPlain(member)) line.push_back(member);
   if (line.size() == options) return {};
   auto tar = Tar(line, axo_proc::Execute::OutAndErr);
-  const std::string said = Complaint(tar);
+  const std::string said = Complaint(tar, account_->Home);
   return tar.Result() == 0 ? "" : "tar: " + said;
 }
 
@@ -395,13 +414,13 @@ std::string ImportAxo4Arc::UnpackMailbox(const std::string& address, const std::
 
   const axo_file::Attrs own(0700, account_->Uid, account_->Gid);
   const Folder unpacked = parts_.MkTmpFolder("mailbox", own);
-  StringVector line = {"tar", "--extract", "--no-same-owner", "--warning=no-timestamp", "-C", unpacked.name()};
+  StringVector line = {"tar", "--extract", "--no-same-owner", "--warning=no-timestamp", Signs, "-C", unpacked.name()};
   for (const std::string& option : Unpacking(packed.fd())) line.push_back(option);
   line.insert(line.end(), {"-f", "-"});
   lseek(packed.fd(), 0, SEEK_SET);
   axo_proc::Execute tar(line, axo_proc::Execute::OutAndErr);
   tar.SetUser(user_).SetEnv({{"LANG", "C.UTF-8"}}).RedirectInTo(packed.fd());
-  const std::string said = Complaint(tar);
+  const std::string said = Complaint(tar, account_->Home);
   if (tar.Result() != 0) throw axo_err::Error("userimport", "extract_mailbox", address + ": " + said);
 
   Folder mail = unpacked;
@@ -421,7 +440,7 @@ std::string ImportAxo4Arc::UnpackMailbox(const std::string& address, const std::
     axo_proc::Execute convert({"mb2md", "-s", axo_file::ConcatPath(mail.name(), dir.name()), "-d", to},
                               axo_proc::Execute::OutAndErr);
     convert.SetUser(user_).SetEnv({{"HOME", account_->Home}});
-    Complaint(convert);
+    Complaint(convert, account_->Home);
     if (convert.Result() != 0) throw axo_err::Error("userimport", "mb2md_execute", address);
   }
   maildir.Keep(true);
