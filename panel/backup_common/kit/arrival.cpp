@@ -27,6 +27,21 @@ StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
   return names;
 }
 
+/// Runs a command on files, as their owner.
+void RunOn(const StringVector& command, const std::string& user, const std::string& folder, const StringSet& files) {
+  constexpr size_t most = 500;  // that one command takes
+  StringVector line = command;
+  const auto run = [&] {
+    if (line.size() > command.size()) axo_proc::Execute(line, 0).SetUser(user).SetDir(folder).Run().Result();
+    line = command;
+  };
+  for (const std::string& file : files) {
+    if (!file.empty()) line.push_back(file);
+    if (line.size() > most) run();
+  }
+  run();
+}
+
 }  // namespace
 
 std::string InAscii(const std::string& domain) {
@@ -51,18 +66,20 @@ bool IsFree(const std::string& certificate) {
 }
 
 void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files) {
-  constexpr size_t most = 500;  // that one command takes
-  StringVector line;
-  const auto run = [&] {
-    if (line.size() > 3) axo_proc::Execute(line, 0).SetUser(user).SetDir(folder).Run().Result();
-    line = {"rm", "-f", "--"};
-  };
-  run();
-  for (const std::string& file : files) {
-    if (!file.empty()) line.push_back(file);
-    if (line.size() > most) run();
-  }
-  run();
+  RunOn({"rm", "-f", "--"}, user, folder, files);
+}
+
+void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists) {
+  // The first line is "3 V1798492501 N4 G...": the next letter gets number 4. No box gets a letter each second, so what
+  // a clock shows is higher than all before, also after several restores.
+  constexpr char script[] = R"(umask 077
+least=$(($(date +%s) - 1577836800))
+for list; do
+  [ -f "$list" ] && awk -v least=$least 'NR == 1 && $1 == 3 {
+    for (i = 2; i <= NF; i++) if ($i ~ /^N[0-9]+$/ && substr($i, 2) + 0 < least) $i = "N" least
+  } 1' <"$list" >"$list.new" && mv -f "$list.new" "$list" || rm -f "$list.new"
+done)";
+  RunOn({"sh", "-c", script, "sh"}, user, folder, lists);
 }
 
 void RemoveLeft(const std::string& user, const std::string& folder, StringSet cut, const std::string& last,

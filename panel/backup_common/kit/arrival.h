@@ -24,6 +24,10 @@ constexpr int MostDropped = 20;
 /// relative to the folder.
 void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files);
 
+/// The same for Dovecot's lists of letters that have come out of a backup: new letters get higher numbers than any that
+/// came since that was made. Mail programs know those, and would show the old letter in the place of a new one.
+void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists);
+
 /// Seconds between the last sign of life of a tar that was killed and what it has written: with `--checkpoint=100` it
 /// gives one with each megabyte.
 constexpr int LongestPause = 10;

@@ -266,12 +266,14 @@ class Way {
           "now, or somebody has changed it in the storage. Download the files, look at them, and put in place what is "
           "good");
     constexpr std::size_t most = 10'000;  // he can make a million
-    StringSet links;
+    StringSet links, numbers;
     const StringVector dates = backup_.DatesOf([&](std::string_view line) {
       const std::string_view path = StoredBackup::PathOf(line);
       if (!wanted(path)) return false;
       if (links.size() < most && StoredBackup::TypeOf(line) == "dir" && IsLink(path))
         links.insert(backup2::DecodeFileName(std::string(path)));
+      if (numbers.size() < most && path.ends_with("/dovecot-uidlist"))
+        numbers.insert(backup2::DecodeFileName(std::string(path)));
       return true;
     });
     // A folder takes the place of a link: what lies behind that is something else, and stays as it is.
@@ -279,6 +281,7 @@ class Way {
       backup2::RemoveCut(job_.name, place_, links);
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
+    if (job_.user != "root" && !keeps_) backup2::SkipNumbers(job_.name, place_, numbers);
   }
 
   /// Whether a link stands there now. That of a home itself stays, and so do the server's: an undo brings back what was

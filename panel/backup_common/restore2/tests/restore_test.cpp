@@ -95,6 +95,18 @@ echo 2026-01-05 data/site >list; echo 2026-01-04 root/etc/x >roots)sh"),
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
 }
 
+/// Mail programs take a letter for the one that had its number before.
+TEST_F(RestoreTest, NewLettersGetNoNumberThatWasInUse) {
+  EXPECT_EQ(Run(R"sh(
+cd home/data; mkdir -p "a b/new"
+printf '3 V1798492501 N4 Gff\n2 :1.A\n3 :2.B\n' >"a b/dovecot-uidlist"; chown -R nobody .; cd ../..
+save nobody F 2026-01-04 home data; rm -r home/data/*)sh"),
+            "");
+  Restore("--user nobody --date 2026-01-04", {Place("home")});
+  EXPECT_EQ(Run("cd home/data/a*; sed -E 's/N[2-9].{8} /later /' dovecot-uidlist; stat -c '%U %a' *list; ls"),
+            "3 V1798492501 later Gff\n2 :1.A\n3 :2.B\nnobody 600\ndovecot-uidlist\nnew\n");
+}
+
 /// Somebody else can have the name of the one in an archive, or he has worked here since he came.
 TEST_F(RestoreTest, WhoIsHereKeepsWhatHeHas) {
   EXPECT_EQ(Run(R"sh(
