@@ -125,7 +125,10 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
     const int result = files.Result();
     return std::to_string(result) + files.Output();
   };
+  testkit::Must("echo '3 V7 N4 Gff' >homes/old/dovecot-uidlist && chown games homes/old/dovecot-uidlist");
   EXPECT_EQ(copy(false), "0");
+  EXPECT_THAT(testkit::ReadFile("homes/new/dovecot-uidlist"), testing::ContainsRegex("^3 V7 N[2-9]........ Gff"))
+      << "until the mail domain leads here more letters come there";
   EXPECT_EQ(
       Shell("cd homes/new && cat www/page .mail/letter logs/access; readlink link; ls -- -rf; stat -c %a%U .").text,
       "old\nhidden\nlive\n/etc/shadow\n-rf\n700games\n");
