@@ -46,6 +46,12 @@ class EventUserEvent : public tvo_api::Event {
   const std::string suffix_;
 };
 
+/// Before a user's state is locked for a change: with it everybody's changes would wait for a reload.
+struct EventAwaitReload : tvo_api::Event {
+  explicit EventAwaitReload(const std::string& func) : Event(func, "webdomain.reload", Before, "#3000") {}
+  void BeforeExecute(Session& ses) const override;
+};
+
 /// Keeps in a saved site's row whether Apache serves it.
 struct EventWebDomainAfterCreate : tvo_api::Event {
   EventWebDomainAfterCreate() : Event("webdomain.edit", "webdomain.edit.after", After, "") {}

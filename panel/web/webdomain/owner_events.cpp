@@ -1,4 +1,5 @@
 #include <tvodb/tvodb.h>
+#include <web/web_server.h>
 #include <web/webdomain/events.h>
 
 namespace tvopriv_action_webdomain {
@@ -22,6 +23,10 @@ void EventUserEvent::BeforeExecute(Session& ses) const {
   if (const std::string proxied = ses.Param("nginx_proxy_local_domains"); !proxied.empty())
     params["nginx_proxy_local_domains"] = proxied;
   tvo_api::Submit("webdomain" + suffix_, params);
+}
+
+void EventAwaitReload::BeforeExecute(Session&) const {
+  web::AwaitReload();
 }
 
 void EventWebDomainAfterCreate::AfterExecute(Session& ses) const {
