@@ -271,6 +271,13 @@ StringSet ServedPlain() {
 
 }  // namespace
 
+void ForgetSlaveSignatures(const ZoneId& id) {
+  if (!id.server->SignsItself()) return;
+  Change::Get().AtCommit("let '" + id.name + "' be signed", [name = id.name] {
+    PdnsKeys()->Query("DELETE FROM domainmetadata WHERE kind='PRESIGNED' AND domain=?", name);
+  });
+}
+
 std::vector<SignedZone> SignedElsewhere() {
   auto zones = Rows<DnssecDomainTable>("status<>'off' AND type='master'");
   const StringSet plain = ServedPlain();

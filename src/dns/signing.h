@@ -28,11 +28,14 @@ void ExpectSigner(const ZoneId& id);
 /// Starts it, with axo_task::Now or AtCommit. An empty record has nothing undone.
 void StartResign(const ZoneId& id, const StringMap& record, axo_task::StartMode when);
 
-/// Zones whose signing another name server had, before the present one took its place, or took it again. They are served
-/// unsigned until it has their keys and signs them, though their parents vouch for those.
+/// Zones whose signing another name server had, before the present one took its place, or took it again. They are
+/// served unsigned until it has their keys and signs them, though their parents vouch for those.
 std::vector<SignedZone> SignedElsewhere();
-/// Gives such a zone's keys to the present name server, and has it signed; the upkeep does the latter where it has them.
+/// Gives such a zone's keys to the present name server, and has it signed; where that has them, the upkeep signs it.
 void TakeSigningOver(const SignedZone& zone);
+
+/// For a new master zone: PowerDNS never signs one that it has once fetched with its master's signatures.
+void ForgetSlaveSignatures(const ZoneId& id);
 
 /// Takes the zone's keys out of the tables and, with the commit, from the name server.
 void DropKeys(const ZoneId& id, const SignedZone& zone);

@@ -72,6 +72,10 @@ TYPED_TEST(Signing, AZoneThatIsUnsignedOrDeletedLeavesNoKeys) {
 TYPED_TEST(Signing, TheServerSwitchesToRsaAndThenAllOff) {
   EXPECT_TRUE(this->Refused("dnsparam sok=ok ksk_algorithm=8 zsk_key_size=512", "1024"));
   this->Must("dnsparam sok=ok ksk_algorithm=8 zsk_algorithm=8 ksk_key_size=2048 zsk_key_size=1024");
+  // PowerDNS notes this of a signed zone of another server's that was a slave here.
+  this->InPanel(
+      "db=/var/lib/powerdns/dnssec/keys.sqlite3; ! test -e $db || sqlite3 $db \"INSERT INTO domainmetadata "
+      "(domain, kind, content) VALUES ('rsa.test', 'PRESIGNED', '1')\"");
   this->AddZone("rsa.test", "ann", "dnssec=on");
   ASSERT_TRUE(this->Becomes("rsa.test", "signed"));
   EXPECT_TRUE(this->Validates("rsa.test", "www.rsa.test"));
