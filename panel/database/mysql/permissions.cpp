@@ -1,3 +1,4 @@
+#include <arpa/inet.h>
 #include <database/driver_tools.h>
 #include <database/mysql/mysql.h>
 
@@ -110,6 +111,23 @@ void WriteLimits(const Server& server, const std::string& user, const std::strin
                            limits.max_updates));
 }
 
+/// The server knows a network only by its mask: "192.0.2.7/24" is 192.0.2.0/255.255.255.0 there.
+std::string WithMask(const std::string& host) {
+  const auto slash = host.find('/');
+  const std::string bits = slash == std::string::npos ? "" : host.substr(slash + 1);
+  in_addr network;
+  if (bits.empty() || bits.size() > 2 || bits.find_first_not_of("0123456789") != std::string::npos ||
+      str::Int(bits) > 32 || inet_pton(AF_INET, host.substr(0, slash).c_str(), &network) != 1)
+    return host;
+  const in_addr mask{htonl(static_cast<std::uint32_t>(~std::uint64_t{0} << (32 - str::Int(bits))))};
+  network.s_addr &= mask.s_addr;
+  const auto text = [](const in_addr& address) {
+    char buffer[INET_ADDRSTRLEN];
+    return std::string(inet_ntop(AF_INET, &address, buffer, sizeof buffer));
+  };
+  return text(network) + "/" + text(mask);
+}
+
 /// The hosts from which a user is to come, as the server writes them.
 StringSet Targets(bool remote, const StringSet& hosts) {
   StringSet targets = {MainHost};
@@ -117,7 +135,7 @@ StringSet Targets(bool remote, const StringSet& hosts) {
   for (const auto& host : hosts.empty() ? StringSet{"%"} : hosts) {
     const std::string lower = str::Lower(host);
     if (lower.empty() || lower.starts_with(DisabledPrefix)) throw axo_err::Value("addr_list", host);
-    targets.insert(lower);
+    targets.insert(WithMask(lower));
   }
   return targets;
 }

@@ -75,6 +75,8 @@ TEST_F(MariaDb, AUserDoesWhatWasGrantedFromWhereItWasAllowed) {
   EXPECT_THAT(As("ann", "USE axb"), HasSubstr("denied"));
   Do("grant a_b ann select 192.0.2.9");
   EXPECT_THAT(FromOutside("ann", "USE a_b"), HasSubstr("ERROR"));
+  Do("grant a_b ann select 192.0.2.7/24");
+  EXPECT_EQ(FromOutside("ann", "SELECT count(*) FROM a_b.t"), "0\n");
   Do("grant a_b ann select,insert 192.0.2.2");
   EXPECT_EQ(FromOutside("ann", "INSERT INTO a_b.t VALUES (1)"), "");
 
