@@ -36,6 +36,17 @@ bool IsRoutine(const Object& object) {
   return object.kind != "VIEW" && object.kind != "TRIGGER" && object.kind != "EVENT";
 }
 
+/// Whether the dump program can write the history of versioned tables. It fails at one that goes by transactions.
+bool HasHistory(const Server& reader, const std::string& db) {
+  return reader.IsMariaDb() && reader.Since("10.11", "") &&
+         reader
+             .Query(
+                 "SELECT 1 FROM information_schema.COLUMNS WHERE GENERATION_EXPRESSION = 'ROW START'"
+                 " AND DATA_TYPE = 'bigint' AND TABLE_SCHEMA = " +
+                 reader.Quote(db) + " LIMIT 1")
+             ->Eof();
+}
+
 /// With those that are built on them. Any of them would stop the dump, or later its restore.
 StringMap LostViews(const Server& reader, const std::string& db) {
   reader.Query("SET lock_wait_timeout = 60");  // for a table that is being altered; the dump itself waits longer
@@ -160,6 +171,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   // loaded, for defaults come from sequences too.
   StringVector dump = Client("mysqldump", "dump_error", options.path, params_);
   dump.insert(dump.end(), {"--single-transaction", "--skip-add-locks", "--events", "--no-tablespaces", AnyRowFits});
+  if (HasHistory(*guest, db)) dump.push_back("--loose-dump-history");
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions"))) dump.push_back(option);
   for (const auto& [view, unused] : lost) {
     AXO_LOG(logger, WARNING, "The dump of '%s' lacks the view '%s', which names what is gone or not the owner's",

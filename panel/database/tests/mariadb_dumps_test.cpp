@@ -113,6 +113,26 @@ TEST_F(Dumps, SequencesGiveDefaultsAfterARenamingAndARestore) {
   EXPECT_EQ(As("counted", "numbered", "INSERT INTO t (n) VALUES (9); SELECT COUNT(DISTINCT id) FROM t").text, "3\n");
 }
 
+TEST_F(Dumps, HoldTheHistoryOfVersionedTables) {
+  AddFilled("past");
+  ASSERT_EQ(As("past", "past", "ALTER TABLE t ADD SYSTEM VERSIONING; UPDATE t SET n = 8").text, "");
+  const std::string all = "SELECT n, row_start, row_end FROM t FOR SYSTEM_TIME ALL ORDER BY n";
+  const std::string history = As("past", "past", all).text;
+  const auto restore = [] {
+    Must("db.dump name=past backuptmpdir=/tmp server=MySQL");
+    Must(Restore("past", InPanel("cat /tmp/past.sql").text));
+  };
+  restore();
+  EXPECT_EQ(As("past", "past", all).text, history);
+  EXPECT_EQ(As("past", "past",
+               "CREATE TABLE by_transaction (a INT, s BIGINT UNSIGNED GENERATED ALWAYS AS ROW START,"
+               " e BIGINT UNSIGNED GENERATED ALWAYS AS ROW END, PERIOD FOR SYSTEM_TIME (s, e)) WITH SYSTEM VERSIONING")
+                .text,
+            "");
+  restore();
+  EXPECT_EQ(Number("past"), "8\n");
+}
+
 TEST_F(Dumps, RunSideBySideThoughADefinerIsMissingInBoth) {
   AsRoot("CREATE USER ghost@localhost; GRANT ALL ON *.* TO ghost@localhost");
   for (const std::string db : {"left", "right"}) {
