@@ -91,9 +91,13 @@ void CheckZone(const std::string& zone, const Records& records, const std::strin
 
 std::uint32_t NextSerial(std::uint32_t serial) {
   using namespace std::chrono;
-  const year_month_day today(floor<days>(system_clock::now()));
+  const auto now = system_clock::now();
+  const auto day = floor<days>(now);
+  const year_month_day today(day);
   const std::uint32_t date = int(today.year()) * 10000 + unsigned(today.month()) * 100 + unsigned(today.day());
-  return std::max(serial + 1, date * 100);
+  // A zone that is lost and made anew must not begin below what its slaves already have of this day.
+  const auto quarter = static_cast<std::uint32_t>((now - day) / minutes(15));
+  return std::max(serial + 1, date * 100 + quarter);
 }
 
 std::string RaiseSerial(const std::string& zone, const std::string& path) {
