@@ -259,7 +259,10 @@ void ActionBoxes::Get(Session& ses, const std::string& elid) const {
   for (const char* option : {"spamassassin", "greylist"})
     if (!MailOptToList::All().contains(option)) RemoveField(ses, option);
   if (!ses.Param("plid").empty()) ses.NewNode("plid", ses.Param("plid"));
-  if (elid.empty()) return GetDefaults(ses);
+  if (elid.empty()) {
+    RemoveField(ses, "login");
+    return GetDefaults(ses);
+  }
 
   const Box box = VisibleBox(ses, elid);
   const Domain domain = email::GetDomain(box->Domain);
@@ -269,7 +272,13 @@ void ActionBoxes::Get(Session& ses, const std::string& elid) const {
   for (const char* field : {"name", "domainname"}) LockField(ses, field);
   TellServer(ses, domain);
   ses.NewNode("elid", elid);
-  ses.NewNode("address", box->Name + "@" + domain->FieldByName("name_idn")->AsString());
+  const std::string address = box->Name + "@" + domain->FieldByName("name_idn")->AsString();
+  ses.NewNode("address", address);
+  if (address == elid) {
+    RemoveField(ses, "login");
+  } else {
+    ses.NewNode("login", elid);
+  }
   ses.NewNode("domainname", domain->Name);
   for (const char* field : {"name", "dontsave", "note", "active"})
     ses.NewNode(field, box->FieldByName(field)->AsString());

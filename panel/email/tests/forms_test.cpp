@@ -89,6 +89,15 @@ TEST_F(MailTest, ABoxIsFoundByItsAddress) {
   EXPECT_THAT(browser.Text("tbody"), testing::AllOf(HasSubstr("found.example"), Not(HasSubstr("other.example"))));
 }
 
+TEST_F(MailTest, ABoxTellsWithWhichNameOneLogsIn) {
+  AddDomain("почта.example");
+  AddBox("ann@почта.example");
+  const std::string box = Must("email.edit elid=ann@почта.example"), tag = "\nlogin: ";
+  ASSERT_THAT(box, HasSubstr(tag));
+  const size_t begin = box.find(tag) + tag.size();
+  EXPECT_TRUE(Soon(LogsIn(box.substr(begin, box.find('\n', begin) - begin))));
+}
+
 TEST_F(MailTest, LimitsHold) {
   AddUser("dan", "limit_emaildomains=1 limit_emails=1 limit_email_quota=10");
   AddDomain("dan.example", "", "dan");
