@@ -10,8 +10,10 @@
 #include <backup/kit/storages.h>
 #include <backup/private.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 
 namespace axo_backup {
@@ -43,6 +45,18 @@ void DeleteInternalStorage() {
     if (backup.IsInStorage("0")) return;
   Storage("0").Delete();
 }
+
+/// Backups hold what all customers have. They aren't for an administrator who is shown only some of them.
+struct EventShownAll : tvo_api::GlobalEvent {
+  EventShownAll() : GlobalEvent("oldbackups.shown", After, "") {}
+
+  void BeforeAction(tvo_api::Session& ses) const override {
+    static const StringSet own{"backup", "backups", "backupdata", "restore"};
+    const std::string name = ses.action.name();
+    if (own.contains(str::CGetWord(name, '.')) && tvo_api::HiddenUsers(ses).Any())
+      throw axo_err::Access("function", name);
+  }
+};
 
 }  // namespace
 
@@ -98,6 +112,7 @@ void BackupInit::AllocateActions() const {
   new backup_pages::Banner::BannerDismiss;
   new backup_pages::Banner::EventBackupBanners;
   if (info_.need_type_files) MakeFilesPages();
+  new EventShownAll;
 }
 
 }  // namespace axo_backup

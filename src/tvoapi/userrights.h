@@ -60,6 +60,8 @@ void RequireSeen(const Session& ses, const std::string& list, const std::string&
 class HiddenUsers {
  public:
   explicit HiddenUsers(const Session& ses);
+  /// Whether there can be any: for functions that show what all users have.
+  bool Any() const { return filtered_; }
   bool Has(const std::string& name, int level);
   bool Has(const std::string& name);
 

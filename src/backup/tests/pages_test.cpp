@@ -169,6 +169,11 @@ TEST_F(OldBackups, AnAdministratorHasTheCustomersDataAndNotTheServers) {
   Must(Plan + "id=all name=All module_files=on storage=" + storage);
   EXPECT_EQ(Call("backup.plan.edit sok=ok elid=all storage=1" + as).code, 1);
   EXPECT_EQ(Call("backup.plan.edit sok=ok elid=night name=Nightly storage=2 dlimit=9 rewrite_today=on" + as).code, 0);
+
+  // One who is shown some customers would reach all.
+  Must("userrights.filter plid=eve elid=user sok=ok fullname= active=any name=bob");
+  for (const char* call : {"backup.list alldata=on", "backups", "backupdata", "backups.new sok=ok storage=1"})
+    EXPECT_THAT(Call(call + as).text, HasSubstr("may not use this page")) << call;
 }
 
 TEST_F(OldBackups, LeadToTheFilesInThem) {
