@@ -104,8 +104,9 @@ class ActionRestore : public tvo_api::Action {
     for (const char* param : {"elid", "plid", "pos"}) request.del_param(param);
     request.set_param("sok", "ok");
     request.set_param("backup2", "on");
+    if (type_ == BoxType) Exists(ses, DomainType, str::CRGetWord(name, '@'));
     if (part.starts_with("sorter")) return RestoreRule(ses, request, name);
-    if (part == "responder" || Exists(ses, name)) request.set_param("elid", name);
+    if (part == "responder" || Exists(ses, type_, name)) request.set_param("elid", name);
     tvo_api::Submit(request, ses.auth, part == "responder" ? "email.responder" : type_ + ".edit");
     // The form doesn't take it: what was shut would be open again.
     if (part == "metadata" && ses.Param("active") == "off")
@@ -114,11 +115,11 @@ class ActionRestore : public tvo_api::Action {
 
  private:
   /// Throws for a stranger's: one customer's mail would go to another.
-  bool Exists(const Session& ses, const std::string& name) const {
-    const auto rows = tvo_api::InternalCall(type_);
+  static bool Exists(const Session& ses, const std::string& type, const std::string& name) {
+    const auto rows = tvo_api::InternalCall(type);
     for (const auto& row : rows.GetNodes("/doc/elem")) {
       if (row.FindNode("name").GetProp("orig") != name) continue;
-      if (row.Text("owner") != ses.Param("owner")) throw axo_err::Exists(type_, name);
+      if (row.Text("owner") != ses.Param("owner")) throw axo_err::Exists(type, name);
       return true;
     }
     return false;

@@ -52,13 +52,13 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
 
 /// An administrator who is shown only some of the customers would take names from those whom he doesn't see.
 bool MayGiveAny(const Session& ses, const std::string& name) {
+  const auto gone = str::Split<StringVector>(ses.Param("gone_names"), " ");
+  if (std::ranges::any_of(gone, [&](const auto& domain) { return ('.' + name).ends_with('.' + domain); })) return false;
   if (ses.auth.level() >= axo_access::Admin) {
     const char* const lists[] = {"user", "domain", "webdomain", "emaildomain"};
     return std::ranges::none_of(lists, [&](const char* list) { return HasImposedFilter(ses, list); });
   }
-  return MayGiveNames(ses) &&
-         std::ranges::none_of(str::Split<StringVector>(ses.Param("gone_names"), " "),
-                              [&](const std::string& domain) { return ('.' + name).ends_with('.' + domain); });
+  return MayGiveNames(ses);
 }
 
 }  // namespace

@@ -25,6 +25,9 @@ struct OldBackup : trials::HostingTest {
         "name=kept "
         "search_backups=on");
   }
+  static std::string Storage() {
+    return axo_xml::XmlString(Must("-o xml backup.storages")).GetNode("/doc/elem/id").Str();
+  }
 };
 
 TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
@@ -80,13 +83,37 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
   }
 }
 
+TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
+  Must("backup.dropsettings sok=ok");
+  for (const char* call : {"webdomain.edit name=sold.example", "webdomain.edit name=blog.sold.example",
+                           "emaildomain.edit name=sold.example", "webdomain.edit name=lost.example"})
+    Must(call + std::string(" sok=ok su=amy"));
+  AddStorage();
+  Must("backup.plan.edit sok=ok id=names name=Names module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
+       Storage());
+  EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan names backup"), HasSubstr("<ok/>"));
+  const std::string id = str::Trim(Sh("ls /var/www/keep/data/kept | sed -n s/backup_//p | tail -n 1"));
+  for (const char* call : {"emaildomain.delete elid=sold.example", "webdomain.delete elid=blog.sold.example",
+                           "webdomain.delete elid=sold.example", "webdomain.delete elid=lost.example"})
+    Must(call + std::string(" su=amy"));
+  const std::string all =
+      "for list in domain webdomain emaildomain; do sbin/axoctl -m panvera $list su=amy; done | "
+      "grep -Eo '[a-z.]*(sold|lost).example' | sort -u";
+  ASSERT_EQ(Sh(all + "; true"), "");
+  // His name servers are elsewhere, and so he has no zone here.
+  Must("webdomain.edit sok=ok su=keep name=sold.example");
+  Must("domain.delete su=keep elid=sold.example");
+  Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore");
+  EXPECT_EQ(Sh(all), "lost.example\n");
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore is not complete"));
+}
+
 // Cron starts all servers at the same second.
 TEST_F(OldBackup, SharesAnAccountWithAnotherServer) {
   Must("backup.dropsettings sok=ok");
   AddStorage();
-  const std::string storage = axo_xml::XmlString(Must("-o xml backup.storages")).GetNode("/doc/elem/id").Str();
   Must("backup.plan.edit sok=ok id=night name=Nightly module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
-       storage);
+       Storage());
   Sh("cp -a etc/.panvera-backup /srv/other; cd /srv/other; rm -rf backups/*; sed 's/>night</>day</' plans/plan_night "
      ">plans/plan_day; rm plans/plan_night");
   Sh("sbin/backuprun -m panvera --plan night backup >/srv/a & "

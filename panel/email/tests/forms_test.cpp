@@ -187,6 +187,10 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
     EXPECT_EQ(state(), before);
   }
   EXPECT_TRUE(Soon(LogsIn("all@old.example"))) << "by its hash";
+  EXPECT_TRUE(Fails("restore.email partname=metadata box=new@old.example name=new domainname=old.example passwd=" +
+                        std::string(Password) + " owner=bob",
+                    "takes the mail of old.example already"))
+      << "somebody else had the domain";
 }
 
 TEST_F(MailTest, ACertificateThatIsGoneDoesNotKeepDovecotDown) {

@@ -126,6 +126,7 @@ class RestoreRun {
       if (run.build.machines && !backup.Text("partname").empty())
         present_[backup_system::BackupNode(backup).Id()].push_back(backup);
     }
+    FindGone();
   }
 
   // Without the data, which holds passwords.
@@ -135,6 +136,8 @@ class RestoreRun {
     for (const Archive& archive : archives_.Of(data)) archive.AddTo(root);
     if (const auto now = present_.find(data.Id()); now != present_.end())
       for (const auto& backup : now->second) root.AppendChild("elem").AppendChild(backup);
+    if (const auto gone = gone_.find(data.owner()); gone != gone_.end())
+      root.AppendChild("gone", str::Join(gone->second, " "));
     axo_file::Write(path, task.Str(true));
   }
 
@@ -148,6 +151,20 @@ class RestoreRun {
   }
 
  private:
+  // The panel gives an administrator any name. These would be taken from who has got them since.
+  void FindGone() {
+    static const StringSet kinds{"domain", "webdomain", "emaildomain"};
+    std::map<std::string, StringSet> owners;  // by the domain's name, as the backup has it
+    for (const auto& item : Record(run_["backup"], false).GetCachedData(backup_system::SuperAuth()))
+      if (kinds.contains(item.type())) owners[item.name()].insert(item.owner());
+    for (const auto& backup : list_.GetNodes("/doc/elem/backup")) {
+      const backup_system::BackupNode now(backup);
+      const auto then = owners.find(now.name());
+      if (!kinds.contains(now.type()) || then == owners.end() || then->second.contains(now.owner())) continue;
+      for (const auto& owner : then->second) gone_[owner].insert(now.name());
+    }
+  }
+
   bool MayEdit(const std::string& id) const {
     for (const auto& backup : present_.at(id))
       if (backup.FindNode("cannotedit")) return false;
@@ -197,6 +214,7 @@ class RestoreRun {
   const Archives archives_;
   axo_xml::Xml list_;
   std::map<std::string, std::vector<axo_xml::XmlNode>> present_;  // what this server has now
+  std::map<std::string, StringSet> gone_;                         // domains of the backup, by who had them
 };
 
 }  // namespace

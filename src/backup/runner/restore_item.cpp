@@ -165,6 +165,7 @@ StringMap ItemRestore::Params(const RestoreData& part) const {
     if (part.typeonly() == "webdomain") params["tconvert"] = "punycode";
   }
   for (const auto& [name, value] : CustomParams(listing_.data.get("custom_params"))) params[name] = value;
+  if (const std::string gone = task_.GetRoot().Text("gone"); !gone.empty()) params["gone_names"] = gone;
   params["restorekey"] = axo_file::Name(axo_file::SplitPath(listing_.path).first) + ":" +
                          listing::IdFromFilename(axo_file::Name(listing_.path));
   return params;
