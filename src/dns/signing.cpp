@@ -154,6 +154,7 @@ SignedZone StoreSigned(const ZoneId& id, const std::string& owner, const std::st
   zone->SignedFile = id.SignedFile();
   zone->UpdateTime = 0;
   zone->Post();
+  if (status != "off") ForgetSlaveSignatures(id);
   return zone;
 }
 

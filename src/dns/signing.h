@@ -34,7 +34,7 @@ std::vector<SignedZone> SignedElsewhere();
 /// Gives such a zone's keys to the present name server, and has it signed; where that has them, the upkeep signs it.
 void TakeSigningOver(const SignedZone& zone);
 
-/// For a new master zone: PowerDNS never signs one that it has once fetched with its master's signatures.
+/// PowerDNS doesn't sign a zone that it has once fetched, as a slave, with its master's signatures.
 void ForgetSlaveSignatures(const ZoneId& id);
 
 /// Takes the zone's keys out of the tables and, with the commit, from the name server.

@@ -1,6 +1,5 @@
 #include <dns/change.h>
 #include <dns/dns.h>
-#include <dns/signing.h>
 #include <dns/statements.h>
 #include <libaxo/axonet.h>
 #include <libaxo/axotest.h>
@@ -73,7 +72,6 @@ Zone View::CreateMaster(const std::string& name, const std::string& contact) {
   Change::Get().CreateMaster(id, soa);
   *zone_ = id;
   DeleteDnssecDomain();  // notices to who had such a zone before
-  ForgetSlaveSignatures(id);
   return Zone(id);
 }
 
