@@ -46,6 +46,17 @@ TEST_F(Owners, ALockKeepsNobodyWaitingForTheEndOfADatabase) {
   EXPECT_EQ(AsRoot("SHOW DATABASES LIKE 'locked'"), "");
 }
 
+TEST_F(Owners, GetAccountsWhileANeighbourLocksHisTables) {
+  for (const char* name : {"locker", "quick"}) AddDatabase(name, name == std::string("quick") ? "bob" : "ann");
+  for (const char* table : {"a", "b"})
+    InPanel("(setsid mariadb -ulocker -plocker-secret locker -e 'CREATE TABLE " + std::string(table) +
+            " SELECT SLEEP(600)' >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST' | grep -c 'CREATE TABLE'", "2"));
+  const std::string request = User("quick", "su=bob username=more password=more-secret");
+  EXPECT_EQ(InPanel("timeout 15 sbin/axoctl -m panvera " + request).code, 0);
+  AsRoot("KILL USER locker");
+}
+
 TEST_F(Owners, GetNamesToWhichNothingElseAnswers) {
   const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
   const std::string run =
@@ -168,7 +179,8 @@ TEST_F(Owners, GetNoRightsOfTheAdministratorWhoMadeTheirDatabase) {
   EXPECT_EQ(As("loaded", "loaded", "DO 0" + use).text, "7\n7\n1\n");
   EXPECT_EQ(As("loaded", "loaded",
                "CREATE FUNCTION who() RETURNS TEXT SQL SECURITY INVOKER RETURN CURRENT_USER(); DROP TABLE t;"
-               "CREATE SQL SECURITY INVOKER VIEW t AS SELECT who() AS a" + use)
+               "CREATE SQL SECURITY INVOKER VIEW t AS SELECT who() AS a" +
+                   use)
                 .text,
             "loaded@localhost\nloaded@localhost\n1\n");
 }
