@@ -79,9 +79,7 @@ class ActionDatabase::Dump : public Child<tvo_api::Action> {
     if (ses.Has("elid")) return DatabaseByKey(ses.Param("elid"));
     for (const char* param : {"server", "name"})
       if (ses.Param(param).empty()) throw axo_err::Value(param, "");
-    const std::string key = DatabaseKey(ses.Param("name"), ses.Param("server"));
-    tvo_api::RequireSeen(ses, "db", key);
-    return DatabaseByKey(key);
+    return DatabaseByKey(DatabaseKey(ses.Param("name"), ses.Param("server")));
   }
 
   // By its words too: a path that only leads there now would be trusted.
@@ -115,9 +113,7 @@ class ActionDatabase::Restore : public Child<tvo_api::Action> {
     if (path.empty() || !test::Path(path)) throw axo_err::Value("path", path);
     if (!tvo_api::GetAction("db.edit").Authorize(ses.auth)) RefuseCall("db.edit");
     // One that was made by hand may have a name that the panel wouldn't give.
-    if (tvo_db::GetCache()->Get<DbAssign>()->FindByName(name, server->Id.AsString()))
-      tvo_api::RequireSeen(ses, "db", DatabaseKey(name, server->Name));
-    else
+    if (!tvo_db::GetCache()->Get<DbAssign>()->FindByName(name, server->Id.AsString()))
       name = dbms::NameInAllowedCase(name);
     RestoreDatabase(server, owner, name, path, !ses.Checked("drop_existing_users"));
   }

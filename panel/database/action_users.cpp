@@ -195,6 +195,7 @@ void ActionDbUsers::List(Session& ses) const {
   const auto server = ServerByName(str::RGetWord(database, "->"));
   ses.NewNode("plname", database);
   if (ses.auth.level() < axo_access::Admin) CheckUserAccess(ses, DatabaseByKey(ses.Param("elid")));
+  RefuseHidden(database, server->Id.AsString());
   const auto driver = Connect(server);
   if (!driver->DatabaseExists(database)) throw axo_err::Missed("elid", database);
   // Its users are with the old database then, and a backup that found none would lock its site out one day.

@@ -125,6 +125,10 @@ DatabaseCursor DatabaseByKey(const std::string& key) {
   return database;
 }
 
+void RefuseHidden(const std::string& name, const std::string& server_id) {
+  tvo_db::GetCache()->Get<DbAssign>()->FindByName(name, server_id);  // nobody finds what is hidden from him
+}
+
 StringSet DatabasesOf(const std::string& owner_id, const std::string& server_id) {
   StringSet names;
   // Most databases are on one server: its index would read them all.

@@ -56,6 +56,9 @@ bool IsCentos6();
 std::string DatabaseKey(const std::string& name, const std::string& server_name);
 /// The row of a key, whoever may see it. Throws Missed("db_server") and Missed("db_assign").
 DatabaseCursor DatabaseByKey(const std::string& key);
+/// Throws Missed for a database that is hidden from whoever has sent the request. For those who go to its server by a
+/// name, because it may have no row.
+void RefuseHidden(const std::string& name, const std::string& server_id);
 /// The names of a panel user's databases on one server.
 StringSet DatabasesOf(const std::string& owner_id, const std::string& server_id);
 /// The users of each of these databases, with as few questions as it takes. Some may be strangers: see accounts.h.

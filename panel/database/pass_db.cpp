@@ -21,6 +21,7 @@ using tvo_api::Session;
 struct Survey {
   explicit Survey(std::string key)
       : name(str::GetWord(key, "->")), server(ServerByName(key)), server_id(server->Id.AsString()) {
+    RefuseHidden(name, server_id);
     driver = Connect(server);
     StringSet unassigned;
     GetUnassignedDbList(driver, server, unassigned);
@@ -126,7 +127,6 @@ class ActionPassDb : public tvo_api::FormAction {
   ActionPassDb() : FormAction("passdb", axo_access::AccessAdmin) {}
 
   void Get(Session& ses, const std::string& key) const override {
-    tvo_api::RequireSeen(ses, "db", key);
     Survey survey(key);
     if (!survey.owners.contains(survey.name)) throw axo_err::Missed("elid", key);
     ses.NewNode("dbname", survey.name);
@@ -148,7 +148,6 @@ class ActionPassDb : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string& key) const override {
-    tvo_api::RequireSeen(ses, "db", key);
     Survey survey(key);
     StringSet passed = {survey.name};
     str::Split(ses.Param("dbadd"), " ", passed);

@@ -104,7 +104,6 @@ class ActionDbUsers::Redirect : public tvo_api::ConstAction {
   bool CheckAccess(const tvo_api::Authen& who) const override { return MayUseDatabases(who); }
 
   void Execute(Session& ses) const override {
-    tvo_api::RequireSeen(ses, "db", KeyIn(ses));
     const auto database = DatabaseByKey(KeyIn(ses));
     CheckUserAccess(ses, database);
     if (!ses.Param("plid").empty()) NamedUser(ses, Connect(ServerOf(database)), database);
@@ -121,7 +120,6 @@ class ActionDbUsers::Identity : public tvo_api::ConstAction {
   void Execute(Session& ses) const override {
     if (ses.Param("elid").empty()) return;
     ses.NewNode("plid", KeyIn(ses));
-    tvo_api::RequireSeen(ses, "db", KeyIn(ses));
     const auto database = DatabaseByKey(KeyIn(ses));
     if (!database->CheckAccess(ses.auth.level(), ses.auth.ext("id"))) throw axo_err::Missed("plid", database->Name);
     const auto server = ServerOf(database);

@@ -105,7 +105,6 @@ void PrepareForm(Session& ses) {
     if (!ses.Param(param).empty()) ses.SetParam(param, VisibleDomain(ses, ses.Param(param))->Name);
   if (!ses.IsSubmitted()) return;
   const std::string domain = (box ? email::GetDomain(box->Domain) : ChosenDomain(ses))->Name;
-  if (!box) tvo_api::RequireSeen(ses, "emaildomain", domain);
   const std::string name = box ? box->Name.AsString() : LocalPart("name", ses.Param("name"), domain);
   ses.SetParam("name", name);
   ses.SetParam("domainname", domain);
@@ -194,6 +193,10 @@ class ActionBoxes : public tvo_api::ExtListAction {
   void Del(Session& ses, const std::string& elid) const override;
   void Suspend(Session& ses, const std::string& elid) const override { Switch(VisibleBox(ses, elid), false); }
   void Resume(Session& ses, const std::string& elid) const override { Switch(VisibleBox(ses, elid), true); }
+  std::string KeyOf(axo_db::CustomTable& record) const override {
+    const auto box = dynamic_cast<tvo_db::EmailTable*>(&record);
+    return box ? email::GetEmailName(Box(Box(), box)) : std::string();
+  }
 
  private:
   static void GetDefaults(Session& ses);

@@ -32,7 +32,7 @@ bool MayHaveMail(const tvo_api::Authen& who) {
 }
 
 std::string Managed(const Session& ses) {
-  if (ses.auth.level() >= axo_access::Admin) return "1=1";
+  if (ses.auth.level() >= axo_access::Admin) return tvo_api::IsSeenUser(ses, "u.name");
   if (ses.auth.level() > axo_access::User) return Sql("u.users=?", ses.auth.ext("id"));
   return Sql("u.name=?", ses.auth.name());
 }

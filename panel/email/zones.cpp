@@ -38,10 +38,8 @@ struct EventZoneDelete : tvo_api::Event {
     if (!ses.IsSubmitted() || !ses.Checked("maildomain")) return;
     const std::string managed = "SELECT d.name FROM emaildomain d JOIN users u ON u.id=d.users WHERE " + Managed(ses);
     for (std::string zones = ses.Param("elid"); !zones.empty();)
-      for (const std::string& name : Column(managed + " AND d.name=?", axo_session::GetElid(zones))) {
-        tvo_api::RequireSeen(ses, "emaildomain", name);
+      for (const std::string& name : Column(managed + " AND d.name=?", axo_session::GetElid(zones)))
         tvo_api::Submit(ses, "emaildomain.delete", {{"elid", name}});
-      }
   }
 };
 

@@ -35,7 +35,6 @@ void Switch(Session& ses, const std::string& field, const std::string& kind, con
     AXO_DEBUG(event_log, "proceed %s '%s'", kind.c_str(), entry.c_str());
     const std::string name = str::CGetWord(entry);
     if (name.empty()) throw axo_err::Value(field, entry);  // the form would make a new domain
-    tvo_api::RequireSeen(ses, kind, name);
     tvo_api::Submit(ses, form, {{"elid", name}, {column, cert}});
   }
 }

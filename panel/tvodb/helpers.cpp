@@ -7,6 +7,7 @@
 #include <tvoapi/dbdata.h>
 #include <tvoapi/error.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/private.h>
 #include <tvodb/tvodb.h>
@@ -91,8 +92,14 @@ bool IsInvalid(const std::string& name, int minutes, std::string& id) {
 
 namespace tvo_api {
 
+std::string IsSeenUser(const Session& ses, const std::string& column) {
+  HiddenUsers hidden(ses);
+  const auto& seen = hidden.Seen(axo_access::User);
+  return seen ? tvo_db::Sql("(" + column + " IS NULL OR " + column + " IN (?))", *seen) : "1=1";
+}
+
 void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id) {
-  std::string query = "SELECT DISTINCT id, name FROM users WHERE level=16";
+  std::string query = "SELECT DISTINCT id, name FROM users WHERE level=16 AND " + IsSeenUser(ses, "name");
   if (ses.auth.level() == axo_access::Reseller) query += tvo_db::Sql(" AND users=?", ses.auth.ext("id"));
   const auto users = tvo_db::GetCache()->Query(query);
   if (by_id) {

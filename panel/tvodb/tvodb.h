@@ -85,6 +85,9 @@ bool GetSesReportStamp(const tvo_api::Session& ses, const std::string& prefix,
 
 namespace tvo_api {
 
+/// A condition for queries: that the column names nobody who is hidden from the caller. For lists of which a page is
+/// chosen by the query itself.
+std::string IsSeenUser(const Session& ses, const std::string& column);
 /// The users that the caller may choose in a list's filter, by id or by name.
 void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id);
 /// Makes a first user for an administrator who creates something that needs an owner, and returns its name. When that

@@ -5,6 +5,10 @@
 #include <map>
 #include <string>
 
+namespace axo_db {
+class CustomTable;
+}
+
 /// The kinds of pages. Each knows what a request of its page means, and calls one of a few operations that a module
 /// fills in. An element is a row of a list, named by "elid".
 namespace tvo_api {
@@ -59,6 +63,9 @@ class ListAction : public ModuleAction {
                                  const std::string& value) const;
   virtual void HasRecord(Session& ses, const std::string& elid, const std::string& name,
                          const std::string& value) const;
+  /// The key under which the list shows a database's record; empty when the record isn't one of its rows. By default a
+  /// table belongs to the list of its name, and shows names.
+  virtual std::string KeyOf(axo_db::CustomTable& record) const;
 };
 
 /// A list with a form "edit" for its elements and an operation "delete".

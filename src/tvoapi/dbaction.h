@@ -80,6 +80,10 @@ class TableIdListAction : public TableListAction {
 
   virtual std::string KeyValue(const Record& record) const { return record->FieldByName("id")->AsString(); }
   virtual Record GetCursor() const { return cache().template Get<T>(); }
+  std::string KeyOf(axo_db::CustomTable& record) const override {
+    const auto own = dynamic_cast<T*>(&record);
+    return own ? KeyValue(Record(Record(), own)) : std::string();
+  }
 
   std::string TableList(Session& ses, const std::string& table) const override {
     const std::string all = "SELECT * FROM " + table;

@@ -51,8 +51,8 @@ bool HasAllRights(const Authen& who);
 
 /// Whether a filter is imposed in that list on the caller, or on somebody who acts as him.
 bool HasImposedFilter(const Session& ses, const std::string& list);
-/// Throws axo_err::Missed when such a filter hides that record. For functions that reach it, but whose name doesn't
-/// begin with the list's.
+/// Throws axo_err::Missed when such a filter hides that record. Needed only for what a request reaches without a look
+/// for its record in the panel's database: by a folder, say, or by a query of all that belongs to something.
 void RequireSeen(const Session& ses, const std::string& list, const std::string& key);
 
 /// The users whom an imposed filter hides from an administrator. For functions that reach users by other roads than
@@ -64,11 +64,14 @@ class HiddenUsers {
   bool Any() const { return filtered_; }
   bool Has(const std::string& name, int level);
   bool Has(const std::string& name);
+  /// Those of a level whom he does see; nothing when no filter decides that.
+  const std::optional<StringSet>& Seen(int level);
 
  private:
   const Session& ses_;
   const bool filtered_;
   std::map<int, std::optional<StringSet>> seen_;  // by level; nothing for one without a list
+  std::map<std::string, int> levels_;             // by name
 };
 
 /// Functions that belong to another one without standing on its toolbar, as the steps of a wizard: a right that spreads

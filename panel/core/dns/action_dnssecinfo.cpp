@@ -29,7 +29,7 @@ const StringVector Banners = {"dnssec_banner_has_ds_records", "dnssec_banner_sig
 std::string VisibleBanners(const Session& ses) {
   const std::string all =
       "core_dnssec_banner banner JOIN core_dnssec_domain dnssec ON banner.core_dnssec_domain=dnssec.id WHERE ";
-  if (ses.auth.level() >= axo_access::Admin) return all + "1=1";
+  if (ses.auth.level() >= axo_access::Admin) return all + tvo_api::IsSeenUser(ses, "dnssec.user");
   const std::string caller = ses.auth.ext("id");
   return tvo_db::Sql(all + "dnssec.user IN (SELECT name FROM users WHERE id=? OR users=?)", caller, caller);
 }

@@ -174,7 +174,6 @@ class LoadDNSZone : public tvo_api::Action {
   void Execute(Session& ses) const override {
     const std::string name = AskedZone(ses), type = ses.Param("type"), owner = ses.Param("owner");
     if (name.empty()) throw axo_err::Missed("name", "");
-    tvo_api::RequireSeen(ses, "domain", name);
     if (type.empty()) throw axo_err::Missed("type", "");
     if (type != "master" && type != "slave") throw axo_err::Value("type", type);
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();

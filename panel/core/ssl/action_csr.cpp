@@ -140,7 +140,6 @@ class ActionSSLCertCSR : public tvo_api::TableNameListAction<SSLCSRTable> {
       const auto row = GetCache()->Get<SSLCSRTable>();
       const auto find = [&](const std::string& spelling) { return row->DbFind("users=? AND name=?", owner, spelling); };
       if (!find(name) && !find(Ascii(name))) throw axo_err::Missed("name", Ascii(name));
-      tvo_api::RequireSeen(ses, "sslcert.csr", row->Name);
       ses.NewNode("data");
       ses.AddChildNode("csr_pk", row->Key.AsString());
       ses.AddChildNode("csr_req", row->Request.AsString());

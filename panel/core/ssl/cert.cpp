@@ -61,7 +61,9 @@ void GetUserName(const Session& ses, std::string& owner, std::string& name) {
     return;
   }
   owner = str::GetWord(name, Separator);
-  if (ses.auth.level() < axo_access::Admin && !Manages(ses, owner)) throw axo_err::Missed("sslcert", name);
+  const bool managed =
+      ses.auth.level() >= axo_access::Admin ? !tvo_api::HiddenUsers(ses).Has(owner) : Manages(ses, owner);
+  if (!managed) throw axo_err::Missed("sslcert", name);
 }
 
 // ---- One certificate

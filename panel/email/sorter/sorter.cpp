@@ -345,7 +345,6 @@ struct ActionAddSorter : tvo_api::Action {
       for (int n = 1; ses.Has(kind->fields.front() + "_" + str::Str(n)); ++n)
         Append(rule, *kind, Input(ses, {}, "_" + str::Str(n)));
     const Box box = BoxOnTheWay(ses);
-    tvo_api::RequireSeen(ses, "email", email::GetEmailName(box));
     AddRule(ses, box, rule);
     ses.Ok();
   }

@@ -28,7 +28,8 @@ std::string Readable(const std::string& names) {
 
 /// The condition on a table of domains for those that the caller may choose.
 std::string Reached(const Session& ses) {
-  return ses.auth.level() >= axo_access::Admin ? "1=1" : Sql("users=?", ses.auth.ext("id"));
+  if (ses.auth.level() < axo_access::Admin) return Sql("users=?", ses.auth.ext("id"));
+  return "users IN (SELECT id FROM users WHERE " + tvo_api::IsSeenUser(ses, "name") + ")";
 }
 
 /// What the field "domain" names: a site by its name, a mail domain by its name behind an "@".

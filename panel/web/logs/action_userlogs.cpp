@@ -243,8 +243,8 @@ class UserlogsAction : public tvo_api::StdListAction {
 
     void List(Session& ses) const override {
       if (tvo_db::HasOnlyDefaultUser()) return ses.Ok(Session::OkList, "func=userlogs&elid=www-root");
-      const std::string sql =
-          "SELECT u.name, COUNT(w.id) FROM users u INNER JOIN webdomain w ON u.id=w.users GROUP BY u.name";
+      const std::string sql = "SELECT u.name, COUNT(w.id) FROM users u INNER JOIN webdomain w ON u.id=w.users WHERE " +
+                              tvo_api::IsSeenUser(ses, "u.name") + " GROUP BY u.name";
       for (const auto row = tvo_db::GetCache()->Query(filter_.AddFilter(ses, sql)); !row->Eof(); row->Next()) {
         ses.NewElem();
         ses.AddChildNode("name", row->AsString(0));

@@ -28,7 +28,8 @@ std::string Absolute(const Session& ses, const std::string& path) {
 /// The caller's sites by their roots. Of two with the same one, the older.
 std::map<std::string, std::string> SitesByRoot(const Session& ses) {
   std::string sql = "SELECT w.docroot, w.name FROM webdomain w JOIN users u ON u.id = w.users";
-  if (ses.auth.level() < axo_access::Admin) sql += tvo_db::Sql(" WHERE u.name = ?", ses.auth.name());
+  sql += " WHERE " + (ses.auth.level() < axo_access::Admin ? tvo_db::Sql("u.name = ?", ses.auth.name())
+                                                           : tvo_api::IsSeenUser(ses, "u.name"));
   std::map<std::string, std::string> sites;
   for (const auto site = tvo_db::GetCache()->Query(sql + " ORDER BY w.id"); !site->Eof(); site->Next())
     sites.emplace(axo_file::GoodPath(site->AsString(0)), site->AsString(1));
@@ -37,9 +38,7 @@ std::map<std::string, std::string> SitesByRoot(const Session& ses) {
 
 /// The site that the request names.
 SiteCursor NamedSite(const Session& ses) {
-  const SiteCursor site = GetDomain(ses, ses.Param("webdomain"));
-  tvo_api::RequireSeen(ses, "webdomain", site->Name);
-  return site;
+  return GetDomain(ses, ses.Param("webdomain"));
 }
 
 /// The longest root that holds the path; empty when there is none.

@@ -72,8 +72,9 @@ void ActionWebDomain::List(Session& ses) const {
 
   std::string which =
       Sql(" FROM webdomain LEFT JOIN users ON webdomain.users = users.id WHERE webdomain.dropped_down=? AND "
-          "users.level = 16",
-          str::OnOff(dropped));
+          "users.level = 16 AND ",
+          str::OnOff(dropped)) +
+      tvo_api::IsSeenUser(ses, "users.name");
   if (ses.auth.level() < axo_access::Admin) which += Sql(" AND users.name = ?", ses.auth.name());
   StringMap php_versions;
   if (tvo_api::HasFeature("web_alt_version")) php::GetPHPVersions(php_versions);

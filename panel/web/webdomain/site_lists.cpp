@@ -427,7 +427,6 @@ std::string ActionWebDomainAccessUser::GetParentID(const Session& ses) {
 std::string ActionWebDomainAccessUser::TableList(Session& ses, const std::string& table) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const std::string key = ses.Param("plid") + ses.Param("elid"), id = FolderId(ses, key, name());
-  tvo_api::RequireSeen(ses, "webdomain", GetDomain(ses, str::CGetWord(key, '/'))->Name);
   ses.NewNode("plid", key);
   return "SELECT name, active FROM " + table + " WHERE webdomain_access_dir = " + id;
 }

@@ -97,7 +97,6 @@ void ActionWebdomainFileManage::Execute(Session& ses) const {
   const std::string type = Required(ses, "type"), action = Required(ses, "action");
   const std::string domain = Required(ses, "domain_name"), file = Required(ses, "file_name");
   const SiteCursor site = GetDomain(ses, domain);
-  tvo_api::RequireSeen(ses, "webdomain", site->Name);
   if (action != "create" && action != "delete") return ses.Ok();
   if (!folders_.contains(type)) throw axo_err::Value("type", type);
   if (file == "." || file == ".." || file.find('/') != std::string::npos) throw axo_err::Value("file_name", file);

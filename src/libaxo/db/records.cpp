@@ -15,6 +15,8 @@ namespace {
 
 axo_log::Module logger("db", "core");
 
+thread_local Watcher* watcher = nullptr;
+
 // Takes the words of matching records out of the search, while the records still tell their ids.
 void ForgetRecords(Cache& cache, const std::string& table, const std::string& condition) {
   const auto records = cache.TableByName(table);
@@ -38,6 +40,10 @@ void ForgetReferring(Cache& cache, const std::string& table, const std::string& 
 }
 
 }  // namespace
+
+Watcher* SetWatcher(Watcher* next) {
+  return std::exchange(watcher, next);
+}
 
 Connection& CustomTable::Database() const {
   return cache_->Begun();
@@ -70,10 +76,23 @@ std::string CustomTable::KeysCondition() {
   return condition;
 }
 
+// What finding ends in.
+bool CustomTable::Reached() {
+  if (Eof()) return false;
+  if (!watcher) return true;
+  try {
+    watcher->Found(*this);
+  } catch (...) {
+    record_.reset();
+    throw;
+  }
+  return true;
+}
+
 bool CustomTable::Find(const std::string& key, bool for_update) {
   const std::string condition = KeysCondition(key);
   auto& revision = *cache_->GetRevision();
-  if (!for_update && revision.Find(number_, condition, record_)) return !Eof();
+  if (!for_update && revision.Find(number_, condition, record_)) return Reached();
   if (DbFind(condition, for_update)) return true;
   revision.Add(number_, Absent(condition, 1));
   return false;
@@ -100,13 +119,13 @@ bool CustomTable::DbFind(const std::string& condition, bool for_update) {
   record_->key = KeysCondition();
   record_->version = 1;
   cache_->GetRevision()->Add(number_, record_);
-  return true;
+  return Reached();
 }
 
 bool CustomTable::FindByField(const Field& field, const std::string& value) {
   if (const auto own = cache_->GetRevision()->Lookup(number_, field.index(), value)) {
     record_ = own;
-    return true;
+    return Reached();
   }
   return DbFind(field.info().name + "=" + cache_->EscapeValue(value));
 }
@@ -225,6 +244,7 @@ void CustomTable::Post() {
   // Only now: a record that was refused can be posted again.
   for (auto& value : record_->values) value.changed = false;
   record_->key = KeysCondition();
+  if (watcher) watcher->Stored(*this);
   const bool outdated = cache_->GetRevision()->Add(number_, record_);
   AXO_DEBUG(logger, "'%s' changed = %s", record_->key.c_str(), outdated ? "true" : "false");
   if (change.key_changed) {

@@ -19,9 +19,21 @@
 namespace axo_db {
 
 class Cache;
+class CustomTable;
 struct TableData;
 struct HistoryChink;
 struct TablePool;
+
+/// Sees what a thread does with records of all tables.
+class Watcher {
+ public:
+  virtual ~Watcher() = default;
+  /// It was found by its key, a column or a condition. Throws to keep it from the finder.
+  virtual void Found(CustomTable& record) = 0;
+  virtual void Stored(CustomTable& record) = 0;
+};
+/// From now on this one watches the calling thread, or nobody. Returns the one before.
+Watcher* SetWatcher(Watcher* watcher);
 
 class CustomTable {
  public:
@@ -139,6 +151,7 @@ class CustomTable {
   struct Change;
 
   Connection& Database() const;
+  bool Reached();
   TableData& Record(size_t column) const;
   void AddIndex(IndexType type, const std::vector<Field*>& fields);
   std::vector<size_t> KeyColumns() const;

@@ -4,11 +4,14 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axothread_state.h>
 #include <tvoapi/action/registry.h>
+#include <tvoapi/action_userrights/sight.h>
 #include <tvoapi/connection/data.h>
 #include <tvoapi/error.h>
 #include <tvoapi/glance.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userrights.h>
+
+#include <optional>
 
 namespace tvo_api {
 
@@ -84,6 +87,8 @@ axo_xml::Xml Call(const BaseConnection& connection, const Authen& who, const Act
     return {};
   }
   DescribeCall(ses);
+  std::optional<userrights::Sight> sight;
+  if (!connection.isInternal()) sight.emplace(ses);
   try {
     RunWithHooks(ses);
   } catch (const action::SkipMarker& skip) {

@@ -1,4 +1,5 @@
 #include <libaxo/axoerr.h>
+#include <libaxo/db/table.h>
 #include <tvoapi/action/registry.h>
 #include <tvoapi/action_kinds.h>
 
@@ -72,6 +73,10 @@ void ListAction::ModuleExecute(Session& ses) const {
 void ListAction::BuildMetadata(Session&) const {}
 std::string ListAction::ActiveHint(Session&, const std::string&, const std::string&, const std::string&) const {
   return {};
+}
+std::string ListAction::KeyOf(axo_db::CustomTable& record) const {
+  const auto key = record.name() == name() ? record.FieldByName("name") : nullptr;
+  return key ? key->AsString() : std::string();
 }
 void ListAction::HasRecord(Session& ses, const std::string&, const std::string&, const std::string&) const {
   List(ses);

@@ -2,7 +2,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action_userrights/events.h>
-#include <tvoapi/action_userrights/subject.h>
+#include <tvoapi/action_userrights/sight.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/rights.h>
@@ -17,33 +17,11 @@
 namespace tvo_api::userrights {
 namespace {
 
-using Filters = std::vector<Subject::Filter>;
+/// What names a user, in requests and in answers.
+constexpr const char* UserParams[] = {"owner", "old_owner", "new_owner", "user", "user_name", "username", "dbowner"};
 
 bool IsFilterForm(const Session& ses) {
   return dynamic_cast<const FilterAction*>(&ses.action);
-}
-
-bool IsNumber(const std::string& text) {
-  return text.find_first_not_of("0123456789") == std::string::npos;
-}
-
-/// All filters that are imposed on the caller in a list, and on whoever acts as him.
-Filters FiltersOf(const Session& ses, const std::string& list) {
-  Filters filters;
-  if (ses.auth.level() > 30 || ses.auth.ext("ext_internal") == "on" || HasAllRights(ses.auth)) return filters;
-  for (auto user = ses.auth.data().get(); user; user = user->parent.get()) {
-    if (user->name.empty() || user->level > 30) continue;
-    StringVector subjects = rights::GetGlobalAccessPolicy() == rights::PolicyFiles
-                                ? *GetGroupsOf(user->name, user->level)
-                                : rights::GetGroups(user->name);
-    subjects.push_back(user->name);
-    for (const auto& name : subjects) {
-      const auto subject = GetSubject(name);
-      const auto filter = subject->filters.find(list);
-      if (filter != subject->filters.end()) filters.push_back(filter->second);
-    }
-  }
-  return filters;
 }
 
 /// Keeps a filter form's answer for somebody else, in place of the caller's own filter.
@@ -103,21 +81,6 @@ struct EventImpose : GlobalEvent {
   }
 };
 
-/// What the caller sees in a list.
-StringSet KeysIn(const Session& ses, const std::string& list, const std::string& plid) {
-  const std::string column = GetMetadata(list).GetRoot().GetProp("key");
-  const auto rows = InternalCall(ses, list, "elid=" + str::url::Encode(plid));
-  StringSet seen;
-  for (const auto& row : rows.GetNodes("/doc/elem")) {
-    const auto key = row.FindNode(column.empty() ? "id" : column), name = row.FindNode("name");
-    if (!key) continue;
-    seen.insert(key.GetProp("orig").empty() ? key.Str() : key.GetProp("orig"));  // a mailbox shows only its first half
-    // Records with a number can be called by their names too. A name that is a number is none.
-    if (name && IsNumber(key.Str()) && !IsNumber(name.Str())) seen.insert(name.Str());
-  }
-  return seen;
-}
-
 /// Shows and gives the caller only the records that his filters leave him.
 struct EventRestrict : GlobalEvent {
   EventRestrict() : GlobalEvent("hardfilter", After, "filter") {}
@@ -129,6 +92,19 @@ struct EventRestrict : GlobalEvent {
     if (!outside) return;
     CheckElements(ses);
     CheckUsers(ses);
+  }
+
+  // Who is hidden is offered nowhere, and what he has is shown nowhere.
+  void AfterAction(Session& ses) const override {
+    if (ses.conn.isInternal()) return;
+    HiddenUsers hidden(ses);
+    if (!hidden.Any()) return;
+    for (const std::string name : UserParams) {
+      for (const auto& cell : ses.xml.GetNodes("//elem/" + name))
+        if (hidden.Has(cell.Str())) cell.Parent().Unlink();
+      for (const auto& choice : ses.xml.GetNodes("//slist[@name='" + name + "']/val"))
+        if (hidden.Has(choice.Str())) choice.Unlink();
+    }
   }
 
  private:
@@ -178,7 +154,7 @@ struct EventRestrict : GlobalEvent {
   // Nor does he make anything for users whom he doesn't see, or take it from them.
   static void CheckUsers(const Session& ses) {
     HiddenUsers hidden(ses);
-    for (const char* param : {"owner", "new_owner", "user", "user_name", "username"})
+    for (const char* param : UserParams)
       if (hidden.Has(ses.Param(param))) throw axo_err::Missed("users", ses.Param(param));
   }
 };
@@ -191,37 +167,3 @@ void MakeFilterEvents() {
 }
 
 }  // namespace tvo_api::userrights
-
-namespace tvo_api {
-
-bool HasImposedFilter(const Session& ses, const std::string& list) {
-  return !userrights::FiltersOf(ses, list).empty();
-}
-
-void RequireSeen(const Session& ses, const std::string& list, const std::string& key) {
-  if (HasImposedFilter(ses, list) && !userrights::KeysIn(ses, list, "").contains(key))
-    throw axo_err::Missed("elid", key);
-}
-
-HiddenUsers::HiddenUsers(const Session& ses)
-    : ses_(ses),
-      filtered_(ses.auth.level() == axo_access::Admin && userrights::HasFilters(ses.auth.name(), axo_access::Admin)) {}
-
-bool HiddenUsers::Has(const std::string& name, int level) {
-  if (!filtered_ || level >= axo_access::Admin) return false;
-  const auto [seen, first] = seen_.try_emplace(level);
-  if (first) {
-    const auto users = InternalCall(ses_, "userrights.user", "level=" + str::Str(level));
-    if (users.GetNode("/doc/action")) {
-      seen->second.emplace();
-      for (const auto& user : users.GetNodes("/doc/elem/name")) seen->second->insert(user.Str());
-    }
-  }
-  return seen->second && !seen->second->contains(name);
-}
-
-bool HiddenUsers::Has(const std::string& name) {
-  return filtered_ && !name.empty() && Has(name, userrights::GetLevel(name));
-}
-
-}  // namespace tvo_api

@@ -1,9 +1,13 @@
 #include <core/dns/tests/dnskit.h>
 #include <kit/panel.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axoxml.h>
 #include <tvocommonbase/datapass/tests/transfers.h>
 
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 using testkit::PanelTest;
 
 namespace {
@@ -124,7 +128,7 @@ class HiddenThings : public datapass::tests::Transfers<dnskit::DnsTest> {
   static void SetUpTestSuite() {
     if (!Host({.installed = dnskit::AllDebs})) return;
     Software("+nginx +dovecot +exim +bind");
-    const std::string limits = "limit_domains= limit_webdomains= limit_emaildomains= limit_ssl=on";
+    const std::string limits = "limit_domains= limit_webdomains= limit_emaildomains= limit_emails= limit_ssl=on";
     for (const char* user : {"ann", "bob", "eve"}) AddUser(user, limits);
     for (const auto& [user, name] : {std::pair<std::string, std::string>{"ann", "seen"}, {"bob", "hidden"}}) {
       const std::string domain = name + ".example", of = " sok=ok su=" + user + " ";
@@ -164,7 +168,8 @@ TEST_F(HiddenThings, AreReachedByNoParameter) {
       for (size_t at; (at = request.find(word)) != std::string::npos;) request.replace(at, word.size(), value);
     return request + " su=cid";
   };
-  for (const auto& request : requests) EXPECT_EQ(Refusal(filled(request, "bob", "hidden")), "missed elid") << request;
+  for (const auto& request : requests)
+    EXPECT_THAT(Refusal(filled(request, "bob", "hidden")), StartsWith("missed ")) << request;
   for (const std::string list : {"domain", "webdomain", "emaildomain"})
     EXPECT_THAT(Must(list + " su=bob"), HasSubstr("hidden.example"));
 
@@ -176,6 +181,9 @@ TEST_F(HiddenThings, AreReachedByNoParameter) {
   Must(filled(requests[0], "ann", "seen") + " sslcerts=seen.example emaildomains=seen.example");
   EXPECT_EQ(End(), "done") << Newest("error");
   Must("domain.delete.request sok=ok elid=seen.example webdomain=on maildomain=on su=cid");
+  // He can make what he won't see afterwards.
+  Must("webdomain.edit sok=ok secure=on ipaddrs=192.0.2.1 name=other.example owner=ann su=cid");
+  Must("emaildomain.edit sok=ok secure=on ipsrc=192.0.2.1 name=other.example owner=ann su=cid");
 }
 
 TEST_F(HiddenThings, NobodyGetsASiteWhoIsHiddenFromTheAdministrator) {
@@ -183,8 +191,57 @@ TEST_F(HiddenThings, NobodyGetsASiteWhoIsHiddenFromTheAdministrator) {
   Must("userrights.filter plid=cid elid=user sok=ok fullname= active=any name=n");
   AddUser("nan", "limit_webdomains= limit_ssl=on");
   const std::string form = "passdomain su=cid owner=ann name=seen.test ";
-  EXPECT_EQ(Refusal(form + "sok=ok webdomains=seen.test new_owner=" + Id("bob")), "missed users");
+  EXPECT_THAT(Refusal(form + "sok=ok webdomains=seen.test new_owner=" + Id("bob")), StartsWith("missed "));
   EXPECT_EQ(Value(form, "normalize-space(//slist[@name='new_owner'])"), "nan");
+}
+
+// Whoever hides a customer hides all that he has. No page names it, and who names one thing learns nothing of another.
+TEST_F(HiddenThings, NoPageTellsOfACustomerWhoIsHidden) {
+  Must("admin.edit sok=ok name=dee passwd=dee-secret");
+  Must("userrights.filter plid=dee sok=ok fullname= active=any name=ann elid=user");
+  Must("webdomain.edit sok=ok secure=on ipaddrs=192.0.2.1 name=anns.example su=ann");
+  ReachCore();
+  const auto ask = [](const std::string& func, const std::string& fields) {
+    const std::string query = "func=" + func + "&out=devel&su=dee&" + fields;
+    const std::string answer = axo_client::Connect("panvera", true)->Ask(query, "192.0.2.2");
+    if (answer.find("<doc") == answer.npos) return answer;
+    const auto reply = axo_xml::XmlString(answer.substr(answer.find("<doc")));
+    reply.RemoveNodes("/doc/tparams|/doc/error|/doc/metadata|/doc/messages");
+    return reply.Str();
+  };
+  const std::string bob = Id("bob");
+  const std::pair<std::string, StringVector> tries[] = {
+      {"", {"bob", "hidden.ex"}},
+      {"elid=anns.example&plid=anns.example", {"bob", "hidden.ex"}},
+      {"elid=bob", {"hidden.ex"}},
+      {"plid=bob", {"hidden.ex"}},
+      {"elid=" + bob, {"bob", "hidden.ex"}},
+      {"owner=bob&user=bob&username=bob&user_name=bob", {"hidden.ex"}},
+      {"elid=hidden.example", {"bob"}},
+      {"plid=hidden.example", {"bob"}},
+      {"elid=bob" + str::url::Encode("%#%") + "hidden.example", {"BEGIN", "subject_"}},
+      {"name=hidden.example&domain=hidden.example&domainname=hidden.example&webdomain=hidden.example", {"bob"}},
+  };
+  const auto functions = axo_xml::XmlString(Must("-o xml actionlist out=devel"));
+  int asked = 0;
+  for (const auto& function : functions.GetNodes("/doc/elem[type='list' or type='form' or type='report']/action"))
+    for (const auto& [fields, secrets] : tries) {
+      const std::string answer = ask(function.Str(), fields);
+      for (const auto& secret : secrets)
+        EXPECT_EQ(answer.find(secret), answer.npos)
+            << function.Str() << " " << fields << ": " << answer.substr(0, 3000);
+      ++asked;
+    }
+  EXPECT_GT(asked, 1000);
+
+  // He goes on with the others, also under names that end like a hidden one, and writes to everybody.
+  Must("emaildomain.edit sok=ok name=anns.example defaction=redir_email redirval=info@hidden.example owner=ann su=dee");
+  Must("email.edit sok=ok name=bob domainname=anns.example passwd=box-secret forward=info@hidden.example su=dee");
+  Must("user.edit sok=ok name=joe passwd=joe-secret su=dee");
+  Must("webdomain.edit sok=ok ipaddrs=192.0.2.1 name=not-hidden.example owner=ann su=dee");
+  EXPECT_THAT(Must("webdomain su=dee"), HasSubstr("not-hidden.example"));
+  EXPECT_EQ(Refusal("webdomain.edit sok=ok ipaddrs=192.0.2.1 name=hidden.example owner=ann su=dee"), "exists name");
+  EXPECT_THAT(Refusal("user.edit sok=ok name=bob passwd=secret-12 su=dee"), StartsWith("exists"));
 }
 
 }  // namespace
