@@ -13,6 +13,7 @@ take_zones pdns bind
 state_zones pdns
 put_once etc/features/dns/pdns.conf /etc/powerdns/pdns.d/panvera.conf 640 root:pdns
 put_once etc/features/dns/pdns-transfers.conf /etc/powerdns/pdns.d/panvera-transfers.conf 640 root:pdns
+put_once etc/features/dns/pdns-tcp.conf /etc/powerdns/pdns.d/panvera-tcp.conf 640 root:pdns
 
 keys=/var/lib/powerdns/dnssec
 install -d -m 700 -o pdns -g pdns $keys
