@@ -5,6 +5,7 @@
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/name_owner.h>
+#include <tvocommonbase/network.h>
 #include <tvocommonbase/notloaded.h>
 #include <tvodb/tvodb.h>
 
@@ -28,8 +29,11 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
     queries.push_back(Sql("SELECT name, users, 'mail' FROM emaildomain WHERE name IN (?)", names));
   if (HasAction("webdomain")) {
     StringVector sites = names;
-    for (const std::string& name : names)
-      for (const char* first : {"*.", "www."}) sites.push_back(first + name);
+    for (const std::string& name : names) {
+      sites.push_back("*." + name);
+      // Who has www.com doesn't have all that ends in ".com".
+      if (name.find('.') != std::string::npos && !IsPublicSuffix(name)) sites.push_back("www." + name);
+    }
     queries.push_back(
         Sql("SELECT a.name, w.users, 'site' FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE a.name "
             "IN (?)",

@@ -184,7 +184,8 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
                              "owner=sue name=sueco.example", "owner_admins=on name=hoster.example"})
     Must(zone + fields);
   for (const char* fields : {"owner=bob name=given.anns-own.example", "owner=ann name=both-have.example",
-                             "su=bob name=www.firm.example", "su=ann name=main.example aliases=*.wild.example"})
+                             "su=bob name=www.firm.example", "su=bob name=www.com",
+                             "su=ann name=main.example aliases=*.wild.example"})
     Must(site + fields);
   // The DNS of these is elsewhere.
   Must("domain.delete su=ann elid=wild.example");
@@ -195,6 +196,7 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
   const struct {
     std::string name, users;  // who may take it
   } cases[] = {{"free.example", "ann bob sue"},
+               {"free.com", "ann bob sue"},
                {"x.anns-own.example", "ann"},
                {"x.given.anns-own.example", "bob"},
                {"x.both-have.example", "ann bob"},
