@@ -58,6 +58,11 @@ void RepairDatabase(const ServerCursor& server, const std::string& name, StringM
   RefuseWhileRestored(server->Id.AsString(), name);
   if (const auto database = Row(server, name, true)) return SwitchAsOwner(driver, database);
   const StringSet own = str::Split<StringSet>(facts["users"], " ");
+  // Of a customer who is gone. What others let them do would keep them.
+  const auto account = tvo_db::GetCache()->Get<DbUsersPasswords>();
+  for (const auto& user : own)
+    if (account->FindByName(user, server->Id.AsString()) && account->Owner.IsNull())
+      driver->RevokeElsewhere(name, user);
   StringSet left;
   if (exists) {
     driver->GetDatabaseUsers(name, left);

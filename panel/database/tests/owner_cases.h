@@ -48,6 +48,7 @@ TEST_F(Owners, AreSuspendedAndListedWhileTheServerIsDown) {
   for (const char* name : {"late", "gone"}) AddDatabase(name, "ida");
   AddUser("kim", "limit_db=9 limit_db_users=9");
   AddDatabase("kims", "kim");
+  if (mysql) As("late", "late", "GRANT SELECT ON late.* TO kims@localhost");
   const std::string service = mysql ? "mariadb" : "postgresql@15-main";
   InPanel("systemctl stop " + service);
   EXPECT_THAT(Must("db su=ida"), HasSubstr("late"));
