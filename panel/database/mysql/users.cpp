@@ -303,6 +303,12 @@ void MySQL::CloseDatabase(const std::string& db, const StringSet& users, const s
   Redefine(server_, db, [&](Object& object) {
     if (!users.contains(object.user)) std::tie(object.user, object.host) = std::tie(definer, MainHost);
   });
+  // One that names what is gone, or also what the owner may not read, can't be made anew and is still his.
+  StringMap texts = ViewTexts(server_, db);
+  for (const auto& object : ListObjects(server_, db))
+    if (object.kind == "VIEW" && server_.IsAdministrator(object.user) &&
+        texts[object.name].find(Name(db) + ".") != std::string::npos)
+      throw Fail("view", object.name);
   new my_job::jRevoke(server_, [db, users](const std::string& other, const std::string& user) {
     return other == db && !users.contains(user);
   });

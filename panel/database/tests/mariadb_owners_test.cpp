@@ -173,6 +173,13 @@ TEST_F(Owners, GetNoRightsOfTheAdministratorWhoMadeTheirDatabase) {
       "CREATE DATABASE loaded; CREATE TABLE loaded.t (a INT); INSERT INTO loaded.t VALUES (7);"
       "CREATE VIEW loaded.v AS SELECT a FROM loaded.t; CREATE PROCEDURE loaded.p() SELECT a FROM loaded.t;"
       "CREATE VIEW loaded.roots AS SELECT COUNT(*) > 0 FROM mysql.user");
+  // These can't be made anew, and so would stay his.
+  for (const std::string tables : {"loaded.gone", "loaded.t, mysql.user"}) {
+    AsRoot("CREATE TABLE loaded.gone (a INT); CREATE VIEW loaded.his AS SELECT a FROM " + tables +
+           "; DROP TABLE loaded.gone");
+    EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key("loaded"), "\"his\""));
+    AsRoot("DROP VIEW loaded.his");
+  }
   Must("passdb sok=ok new_owner=bob elid=" + Key("loaded"));
   Must(User("loaded", "su=bob username=loaded password=loaded-secret"));
   const std::string use = "; SELECT a FROM v; CALL p; SELECT * FROM roots";
