@@ -104,6 +104,10 @@ std::string BackupOwner(const Session& ses) {
   return ses.auth.level() == axo_access::User ? ses.auth.name() : ses.Param("user_name");
 }
 
+void RequireSeenCert(const Session& ses, const std::string& owner, const std::string& name) {
+  tvo_api::RequireSeen(ses, "sslcert", ses.auth.level() == axo_access::User ? name : owner + Separator + name);
+}
+
 struct BackupGet : tvo_api::ConstAction {
   BackupGet() : ConstAction("letsencrypt.backup.get", OwnerOrAdmin) {}
 
@@ -111,7 +115,7 @@ struct BackupGet : tvo_api::ConstAction {
     const Cert cert = GetCursor();
     const std::string owner = BackupOwner(ses), name = ses.Param("cert_name");
     if (!cert->FindCert(owner, name)) throw axo_err::Missed("sslcert", name);
-    tvo_api::RequireSeen(ses, "sslcert", ses.auth.level() == axo_access::User ? name : owner + Separator + name);
+    RequireSeenCert(ses, owner, name);
     ses.NewNode("backup");
     for (const char* field : Record) ses.AddChildNode(field, cert->FieldByName(field)->AsString());
   }
@@ -125,6 +129,7 @@ struct BackupSet : tvo_api::Action {
     if (!ses.IsSubmitted()) return;
     const std::string owner = BackupOwner(ses), name = ses.Param("cert_name"), user = UserId(owner);
     if (!IsInStore(owner, name)) throw axo_err::Missed("sslcert", name);
+    RequireSeenCert(ses, owner, name);
     const Cert cert = GetCursor();
     if (!cert->FindCert(owner, name)) {
       cert->New();

@@ -1,6 +1,6 @@
-#include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_utf8.h>
 #include <libaxo/db/cache.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/action_userrights/sight.h>
@@ -53,6 +53,16 @@ struct Unwatched {
   axo_db::Watcher* const before = axo_db::SetWatcher(nullptr);
 };
 
+/// The ASCII forms of names in a text: letters in other widths, say, lead to the same domain.
+std::string Domains(std::string text) {
+  std::string names;
+  if (std::ranges::none_of(text, [](char c) { return c & 0x80; })) return names;
+  for (char& c : text)
+    if (!(c & 0x80) && !isalnum(static_cast<unsigned char>(c)) && c != '.' && c != '-' && c != '_') c = ' ';
+  for (const auto& word : str::Split<StringVector>(text, " ")) names += str::puny::TryEncode(word).value_or("") + "\n";
+  return names;
+}
+
 /// What a request says, in lower case; or only where it can give ids, for any other number may be a limit.
 std::string WordsOf(const BaseConnection& request, bool ids) {
   StringVector names;
@@ -60,7 +70,7 @@ std::string WordsOf(const BaseConnection& request, bool ids) {
   std::string words;
   for (const auto& name : names) {
     const bool can_be_id = name.ends_with("id") || name.ends_with("owner") || name.ends_with("user");
-    if (name != "func" && !axo_client::ParamIsHidden(name) && (can_be_id || !ids)) words += request.param(name) + "\n";
+    if (name != "func" && (can_be_id || !ids)) words += request.param(name) + "\n" + Domains(request.param(name));
   }
   return str::Lower(words);
 }
