@@ -88,6 +88,7 @@ Interface::~Interface() = default;
 void Interface::DropDatabase(const std::string& name) const {
   StringSet users;
   GetDatabaseUsers(name, users);
+  std::erase_if(users, [this](const auto& user) { return IsAdministrator(user); });
   DropDatabaseAndUsers(name, users);
 }
 

@@ -97,7 +97,7 @@ class Interface {
   virtual void PassGrants(const std::string& from, const std::string& to, const StringSet& own) const = 0;
   /// At commit, before a DropUser that is to find no rights on other databases. PostgreSQL's does it by itself.
   virtual void RevokeElsewhere(const std::string&, const std::string&) const {}
-  /// At commit, with DropUser for each of its users.
+  /// At commit, with DropUser for each of its users but administrators.
   virtual void DropDatabase(const std::string& name) const;
   /// At commit, with DropUser for those of its users who are in `own`, and RevokeUser for the others.
   virtual void DropDatabaseAndUsers(const std::string& name, const StringSet& own) const = 0;
@@ -169,6 +169,8 @@ class Interface {
 
   virtual bool DatabaseExists(const std::string& name) const = 0;
   virtual bool UserExists(const std::string& name) const = 0;
+  /// Whether he reaches what nobody has given him, as no customer may.
+  virtual bool IsAdministrator(const std::string& user) const = 0;
   virtual bool IsLocal() const { return IsLocalHost(params_.host); }
 
   // The server's settings. `container` is empty for the server of this machine. A change restarts the server, which

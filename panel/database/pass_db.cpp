@@ -69,9 +69,10 @@ struct Survey {
     return found;
   }
 
-  bool HasRoot(const StringSet& reached) {
+  bool HasRoot(const StringSet& reached) const {
     if (server->Type == "mysql") return reached.contains("root");
-    return server->Type == "postgresql" && users[name].contains("postgres");
+    const auto own = users.find(name);
+    return own != users.end() && own->second.contains("postgres");
   }
 
   const std::string name;
@@ -106,6 +107,11 @@ StringSet AccountsToPass(Survey& survey, const StringSet& passed) {
   return accounts;
 }
 
+bool HasAdministrator(const Survey& survey, const StringSet& reached, const StringSet& accounts) {
+  return survey.HasRoot(reached) ||
+         std::ranges::any_of(accounts, [&](const auto& user) { return survey.driver->IsAdministrator(user); });
+}
+
 void Pass(const Survey& survey, const std::string& name, const tvo_limit::UserCursor& owner) {
   const auto database = tvo_db::GetCache()->Get<DbAssign>();
   const bool known = database->FindByName(name, survey.server_id);
@@ -131,7 +137,7 @@ class ActionPassDb : public tvo_api::FormAction {
     if (!survey.owners.contains(survey.name)) throw axo_err::Missed("elid", key);
     ses.NewNode("dbname", survey.name);
     StringSet linked = {survey.name};
-    const StringSet reached = survey.Link(linked);
+    const StringSet reached = survey.Link(linked), accounts = AccountsToPass(survey, linked);
     linked.erase(survey.name);
     ses.NewNode("has_additional", linked.empty() ? "" : "on");
     if (!linked.empty()) ShowLinked(ses, linked, survey.owners);
@@ -139,7 +145,7 @@ class ActionPassDb : public tvo_api::FormAction {
     const StringSet system_users = survey.InSystemDatabase(reached);
     ses.NewNode("sysdb_used", system_users.empty() ? "" : "on");
     if (survey.server->Type == "mysql") ses.NewNode("sysdbusers", str::Join(system_users, " "));
-    ses.NewNode("root_used", survey.HasRoot(reached) ? "on" : "");
+    ses.NewNode("root_used", HasAdministrator(survey, reached, accounts) ? "on" : "");
 
     const auto owners = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level=16 ORDER BY name");
     if (owners->Eof()) tvo_api::NotConfigured("nouser", "user.edit", "limit_db=1");
@@ -161,11 +167,11 @@ class ActionPassDb : public tvo_api::FormAction {
     // There a database belongs to its user, who can't stay behind.
     if (!survey.driver->HasMultiuserAccess()) passed = linked;
     if (ses.Checked("sysdb_used") || !survey.InSystemDatabase(reached).empty()) Refuse("sysdb_used");
-    if (ses.Checked("root_used") || survey.HasRoot(reached)) Refuse("root_used");
+    const StringSet accounts = AccountsToPass(survey, passed);
+    if (ses.Checked("root_used") || HasAdministrator(survey, reached, accounts)) Refuse("root_used");
 
     const auto owner = tvo_db::UserByName(ses.Param("new_owner"));
     const std::string owner_id = owner->Id.AsString();
-    const StringSet accounts = AccountsToPass(survey, passed);
     if (survey.OwnerOf(survey.name) != owner->Name.AsString()) {
       NoteHandOver(survey.server_id, owner_id, passed, accounts);
       HandOver(survey.driver, passed, accounts);

@@ -44,6 +44,7 @@ class MySQL : public Interface {
   std::string GetPasswordHash(const std::string& user) const override;
   std::string GetStringHash(const std::string& text) override;
   bool UserExists(const std::string& name) const override;
+  bool IsAdministrator(const std::string& user) const override;
 
   // permissions.cpp
   bool HasUserPermissions() const override { return true; }

@@ -350,4 +350,13 @@ bool MySQL::UserExists(const std::string& name) const {
   return server_.Query("SELECT EXISTS(SELECT 1 FROM mysql.user WHERE User = " + server_.Quote(name) + ")")->Int() != 0;
 }
 
+bool MySQL::IsAdministrator(const std::string& user) const {
+  return server_.IsAdministrator(user) ||
+         !server_
+              .Query("SELECT 1 FROM mysql.user WHERE User = " + server_.Quote(user) +
+                     " AND 'Y' IN (Select_priv, Insert_priv, Update_priv, Delete_priv, Drop_priv, Alter_priv,"
+                     " Execute_priv, Grant_priv, Create_user_priv, File_priv, Super_priv)")
+              ->Eof();
+}
+
 }  // namespace dbms

@@ -611,4 +611,8 @@ bool PostgreSQL::UserExists(const std::string& name) const {
   return !connection_->Query("SELECT 1 FROM pg_roles WHERE rolname = ?", name)->Eof();
 }
 
+bool PostgreSQL::IsAdministrator(const std::string& user) const {
+  return server().IsAdministrator(user);
+}
+
 }  // namespace dbms

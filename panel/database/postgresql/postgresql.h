@@ -37,6 +37,7 @@ class PostgreSQL : public Interface {
   void GetAllDatabaseUsers(std::map<std::string, StringSet>& users) const override;
   bool DatabaseExists(const std::string& name) const override;
   bool UserExists(const std::string& name) const override;
+  bool IsAdministrator(const std::string& user) const override;
 
   void GetLimits(const std::string&, DbLimits&) const override {}
   void SetLimits(const std::string&, const DbLimits&) const override {}

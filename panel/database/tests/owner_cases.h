@@ -98,11 +98,16 @@ TEST_F(Owners, DatabasesMadeByHandAreGivenAwayOrDeleted) {
   AsRoot(mysql ? "GRANT ALL ON stray.* TO stray@localhost IDENTIFIED BY 'x'; GRANT ALL ON roots.* TO root@localhost"
                : "CREATE USER stray; ALTER DATABASE stray OWNER TO stray");
   EXPECT_THAT(Must("db.server.dbunassigned elid=" + Server::name), AllOf(HasSubstr("stray"), Not(HasSubstr("near"))));
-  EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key("roots"), "administers"));
+  AsRoot("CREATE DATABASE chief");
+  AsRoot(mysql ? "GRANT ALL ON *.* TO chief@localhost IDENTIFIED BY 'x'; GRANT ALL ON chief.* TO chief@localhost"
+               : "CREATE USER chief SUPERUSER; ALTER DATABASE chief OWNER TO chief");
+  for (const char* name : {"roots", "chief"})
+    EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key(name), "administers"));
   Must("passdb sok=ok new_owner=bob elid=" + Key("stray"));
   Must(User("stray", "su=bob elid=stray password=stray-secret"));
-  for (const char* name : {"stray", "roots"})
+  for (const char* name : {"stray", "roots", "chief"})
     Must("db.server.dbunassigned.delete plid=" + Server::name + " elid=" + Key(name));
+  EXPECT_TRUE(Has("chief"));  // the account
   EXPECT_TRUE(GetsIn("stray", "stray"));
   EXPECT_FALSE(Has("roots"));
 }
