@@ -61,12 +61,14 @@ bool IsCopied(std::string domain) {
 /// The servers to which the world sends a domain's mail. None when one of them is this one, or when the domain's own
 /// address or its name servers lead here: then its owner is just moving.
 StringSet ServersElsewhere(const std::string& domain) {
-  const std::string own_name = axo_net::GetHostName();
-  const std::string first = tvo_api::DigPublic({{domain, "MX"}, {own_name, "A"}, {own_name, "AAAA"}});
-  const StringSet servers = Data(first, "MX");
+  tvo_api::PublicDns dns;
+  const auto mail = dns.Find({domain, "MX"});
+  if (!mail) throw axo_err::Error("emaildomain", "silence", str::puny::Decode(domain));
+  const StringSet servers = Data(*mail, "MX");
   if (servers.empty()) return {};
 
-  StringSet here = Addresses(first);  // behind a router they are not the panel's
+  const std::string own_name = axo_net::GetHostName();
+  StringSet here = Addresses(dns.Dig({{own_name, "A"}, {own_name, "AAAA"}}));  // behind a router not the panel's
   StringVector own;
   tvo_api::GetIpAddrList(own);
   here.insert(own.begin(), own.end());
@@ -74,12 +76,9 @@ StringSet ServersElsewhere(const std::string& domain) {
     return std::ranges::any_of(Addresses(records), [&here](const auto& address) { return here.contains(address); });
   };
 
-  auto questions = AddressesOf(servers);
-  for (const char* type : {"A", "AAAA", "NS"}) questions.push_back({domain, type});
-  const std::string second = tvo_api::DigPublic(questions);
-  if (second.empty()) return {};  // nobody answers, which says nothing of the domain
-  if (lead_here(second)) return {};
-  if (!IsCopied(domain) && lead_here(tvo_api::DigPublic(AddressesOf(Data(second, "NS"))))) return {};
+  const std::string records = dns.Dig({{domain, "A"}, {domain, "AAAA"}, {domain, "NS"}});
+  if (lead_here(records) || lead_here(dns.Dig(AddressesOf(servers)))) return {};
+  if (!IsCopied(domain) && lead_here(dns.Dig(AddressesOf(Data(records, "NS"))))) return {};
   return servers;
 }
 

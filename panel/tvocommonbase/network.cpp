@@ -9,6 +9,8 @@
 #include <tvocommonbase/private.h>
 #include <tvocommonbase/public_dns.h>
 
+#include <algorithm>
+
 namespace tvo_api {
 namespace {
 
@@ -24,34 +26,60 @@ StringVector Pieces(const std::string& text, const std::string& delimiter) {
   return str::Split<StringVector>(text, delimiter);
 }
 
-std::string Records(const StringVector& argv) {
+struct Reply {
+  std::string records;
+  bool answered;
+  bool refused;  // at once: nobody listens there
+};
+
+Reply Ask(const StringVector& argv) {
   axo_proc::Execute dig(argv, axo_proc::Execute::OutAndErr);
   auto lines = Pieces(dig.Str(), "\n");
   constexpr int some_unanswered = 9;
-  if (const int status = dig.Result(); status != 0 && status != some_unanswered) return {};
+  const int status = dig.Result();
+  if (status != 0 && status != some_unanswered) return {"", false, false};
+  const bool late = std::ranges::any_of(lines, [](const std::string& line) {
+    return line.find("timed out") != line.npos || line.find("host unreachable") != line.npos;
+  });
   std::erase_if(lines, [](const std::string& line) { return line.starts_with(';'); });
   const std::string records = str::Join(lines, "\n");
   AXO_DEBUG(logger, "dig result '%s'", records.c_str());
-  return records;
+  return {records, status == 0, status != 0 && !late};
+}
+
+StringVector DigCommand(StringVector argv, const std::string& servers, const std::vector<DnsQuestion>& questions) {
+  for (const auto& server : Pieces(servers, " ")) argv.push_back("@" + server);
+  // Without -q and -t, a name that begins with "-", "+" or "@" would be an option.
+  for (const auto& question : questions) argv.insert(argv.end(), {"-q", question.name, "-t", question.type});
+  return argv;
 }
 
 }  // namespace
 
 std::string Dig(const std::string& name, const std::string& type, const std::string& servers) {
   AXO_DEBUG(logger, "start diggin '%s', for '%s' records", name.c_str(), type.c_str());
-  // Without -q and -t, a name that begins with "-", "+" or "@" would be an option.
-  StringVector argv = {"dig", "-q", name, "-t", type};
-  for (const auto& server : Pieces(servers, " ")) argv.push_back("@" + server);
-  argv.insert(argv.end(), {"+noall", "+answer"});
-  return Records(argv);
+  return Ask(DigCommand({"dig", "+noall", "+answer"}, servers, {{name, type}})).records;
 }
 
-std::string DigPublic(const std::vector<DnsQuestion>& questions) {
+PublicDns::PublicDns() : servers_(axo_cf::GetParam(PublicResolvers)) {}
+
+std::optional<std::string> PublicDns::Find(const DnsQuestion& question) {
+  // A resolver takes some seconds to see that a domain's name servers are dead, and then says so.
+  const auto theirs =
+      Ask(DigCommand({"timeout", "11", "dig", "+noall", "+answer", "+time=5", "+tries=1"}, servers_, {question}));
+  if (theirs.answered || theirs.refused) return theirs.records;
+  // One on this server that reaches nobody says the same of all domains. Who knows that there is no such record names
+  // the zone.
+  servers_.clear();
+  const auto own = Ask(
+      DigCommand({"timeout", "5", "dig", "+noall", "+answer", "+authority", "+time=2", "+tries=1"}, "", {question}));
+  return own.records.empty() ? std::nullopt : std::optional(own.records);
+}
+
+std::string PublicDns::Dig(const std::vector<DnsQuestion>& questions) const {
   if (questions.empty()) return {};
-  StringVector argv = {"timeout", "5", "dig", "+noall", "+answer", "+time=1", "+tries=1"};
-  for (const auto& server : Pieces(axo_cf::GetParam(PublicResolvers), " ")) argv.push_back("@" + server);
-  for (const auto& question : questions) argv.insert(argv.end(), {"-q", question.name, "-t", question.type});
-  return Records(argv);
+  return Ask(DigCommand({"timeout", "5", "dig", "+noall", "+answer", "+time=1", "+tries=1"}, servers_, questions))
+      .records;
 }
 
 std::string GetNsForDomain(const std::string& domain) {

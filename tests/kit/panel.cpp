@@ -46,6 +46,8 @@ bool PanelTest::Host(const Packages& packages) {
   if (!Boot(packages)) return false;
   Succeeded("the network", InPanel(Network));
   Install();
+  // As with the system's resolver: else each question would wait for the Internet.
+  Succeeded("the resolvers", InPanel("echo 'PublicResolvers 192.0.2.2' >>etc/panvera.conf"));
   return true;
 }
 
