@@ -104,6 +104,13 @@ class SiteTest : public testkit::PanelTest {
     return Soon(Curl(url, options, address), text);
   }
 
+  /// He may have halted it while it had the lock of the cache that all sites' PHP shares.
+  static void ExpectHaltedScriptsEnd(const std::string& site, const std::string& owner) {
+    Put(site, "halt.php", "<?php shell_exec('kill -STOP ' . getmypid()); echo 'Went on';", owner);
+    const std::string answer = Get("http://" + site + "/halt.php", "-m 9");
+    EXPECT_THAT(answer, testing::Not(testing::AnyOf(testing::HasSubstr("timed out"), testing::HasSubstr("Went on"))));
+  }
+
   /// While it lives, a server's test refuses everything, with the word "Nonsense". No reload that is still owed meets
   /// the file: it would be lost, or end Apache.
   class Broken {

@@ -56,6 +56,8 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   EXPECT_TRUE(Answers("http://spy.example/", "Found []"));
   EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
 
+  ExpectHaltedScriptsEnd("php.example", "bob");
+
   // No quota would bound what his programs write into the server's log.
   Put("php.example", "spill.php", "<?php echo 'Spilt', shell_exec('echo spilt-by-bob >&2');");
   EXPECT_THAT(Get("http://php.example/spill.php"), HasSubstr("Spilt"));

@@ -22,6 +22,7 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   ExpectSitesApart("apart", "fpm-fcgi");
   // Through his socket he could set any value, also the one that guards the cache.
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/eve.sock").code, 0);
+  ExpectHaltedScriptsEnd("eve.apart", "eve");
 }
 
 TEST_F(Pools, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {

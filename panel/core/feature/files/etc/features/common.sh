@@ -66,6 +66,11 @@ start_anyhow() {
     put - "/etc/systemd/system/$1.service.d/panvera-address.conf"
 }
 
+# bound_customers SERVICE: of what it runs for customers nobody takes all processes, or halts one that others wait for.
+bound_customers() {
+  sed "s|@PANEL@|$PWD|" etc/features/customers.conf | put - "/etc/systemd/system/$1.service.d/panvera-customers.conf"
+}
+
 # Its test tries the addresses, too.
 nginx() {
   LD_PRELOAD="$PWD/lib/lateaddress.so" command nginx "$@"

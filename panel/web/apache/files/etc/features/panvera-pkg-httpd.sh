@@ -57,6 +57,8 @@ grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
 }
 # With ITK, too: it reads a site's files as their owner, but looks for .htaccess as root.
 guard_homes $root/envvars
+sed -i "s|^LD_PRELOAD='|&$PWD/lib/haltguard.so |" $root/envvars
+bound_customers apache2
 sed -i '/^export PANVERA_[A-Z_]*PLACES=/d' $root/envvars
 keep_copy $root/mods-available/mpm_prefork.conf
 sed -i 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' $root/mods-available/mpm_prefork.conf

@@ -11,6 +11,7 @@ service=php$version-fpm
 from=etc/features/php
 root=/etc/php/$version/fpm
 limits=/etc/systemd/system/$service.service.d/panvera.conf
+customers=${limits%.conf}-customers.conf
 defaults=/etc/default/php-fpm$version
 
 # The system's pool www.conf stays: without any pool the daemon doesn't start.
@@ -19,9 +20,10 @@ put_once $from/shared-cache.ini "$root/conf.d/99-panvera-shared-cache.ini"
 take_uploads fpm
 share_extensions fpm
 
-# A limit holds only from the next start. The second line is the same for the init script.
-[ -e "$limits" ] && start=service_reload || start=service_restart
+# These hold only from the next start. The last line is the same limit for the init script.
+[ -e "$limits" ] && [ -e "$customers" ] && start=service_reload || start=service_restart
 put_once $from/limits.conf "$limits"
+bound_customers "$service"
 grep -qs '^ulimit ' "$defaults" || {
   keep_copy "$defaults"
   echo "ulimit -n 65536 2>/dev/null || ulimit -n \$(ulimit -Hn)" >>"$defaults"

@@ -1,0 +1,57 @@
+// Ends what a customer has halted: a server that runs the scripts of all loads this library first (LD_PRELOAD). They
+// share PHP's cache of scripts, and who is halted while he writes there would keep its lock from the others for ever.
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+
+namespace {
+
+struct Process {
+  explicit Process(pid_t number) : id(number) {
+    char text[64];
+    std::snprintf(text, sizeof text, "/proc/%d/status", id);
+    FILE* const status = std::fopen(text, "re");
+    while (status && std::fgets(text, sizeof text, status)) {
+      std::sscanf(text, "Uid: %u", &owner);
+      std::sscanf(text, "TracerPid: %d", &tracer);
+    }
+    if (status) std::fclose(status);
+  }
+
+  /// One of Apache's processes with ITK may end nobody else's, but become anybody: so it does that as the customer.
+  void End() const {
+    const uid_t own = getuid();
+    const bool is_root = geteuid() == 0;
+    if (!is_root) syscall(SYS_setresuid, owner, -1, -1);
+    syscall(SYS_kill, id, SIGKILL);
+    if (!is_root) syscall(SYS_setresuid, own, -1, -1);
+  }
+
+  pid_t id;
+  uid_t owner = getuid();
+  pid_t tracer = 0;
+};
+
+}  // namespace
+
+extern "C" pid_t waitpid(pid_t pid, int* status, int options) {
+  const bool is_server = geteuid() < 1000;  // and not a customer's script, which may halt what it has started
+  if (is_server) options |= WUNTRACED;
+  for (;;) {
+    int state = 0;
+    const auto child = static_cast<pid_t>(syscall(SYS_wait4, pid, &state, options, nullptr));
+    if (is_server && child > 0 && WIFSTOPPED(state)) {
+      const Process halted(child);
+      // PHP-FPM itself halts one for a moment, to log where a slow request stands.
+      if (halted.tracer != getpid()) {
+        halted.End();
+        continue;
+      }
+    }
+    if (status) *status = state;
+    return child;
+  }
+}
