@@ -1,6 +1,9 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/update.h>
 
@@ -61,6 +64,15 @@ void Fix::Done() {
 void Fix::Fail() {
   axo_err::Assert(!key_.empty(), "Fail for already applied fix");
   autocommit_ = false;
+}
+
+// Only an installation has that list of its files.
+std::string SetUpVersion() {
+  axo_hash::Hash files(axo_hash::htSha256);
+  for (const auto& line : str::Split<StringSet>(axo_file::ReadAny("var/installed"), "\n"))
+    for (const char* folder : {" etc/features/", " etc/templates/default/"})
+      if (line.find(folder) != std::string::npos) files.Update(line);
+  return str::hex::Encode(files.Str());
 }
 
 }  // namespace tvo_api

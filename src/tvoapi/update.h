@@ -29,4 +29,7 @@ class Fix {
   int exceptions_;
 };
 
+/// Part of the name of a repair that each version needs once which sets up software or sites otherwise than the last.
+std::string SetUpVersion();
+
 }  // namespace tvo_api

@@ -1,9 +1,7 @@
 // The page "Software". A request only says what is wished; sbin/feature does the work, in the background.
 #include <libaxo/axofile.h>
-#include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/update.h>
@@ -217,18 +215,10 @@ TVO_MODULE(features, "") {
   new EventNoSoftware;
 }
 
-/// Another one for each version that sets software up otherwise. Only an installation has that list of its files.
-std::string SetUpVersion() {
-  axo_hash::Hash files(axo_hash::htSha256);
-  for (const auto& line : str::Split<StringSet>(axo_file::ReadAny("var/installed"), "\n"))
-    if (line.find(" etc/features/") != std::string::npos) files.Update(line);
-  return str::hex::Encode(files.Str());
-}
-
 /// What stands becomes as a new version sets it up: every package that is on counts as one of a change that was cut
 /// off.
 void SetUpAgain() {
-  const tvo_api::Fix fix("software_set_up_again_" + SetUpVersion(), true);
+  const tvo_api::Fix fix("software_set_up_again_" + tvo_api::SetUpVersion(), true);
   if (!fix) return;
   const Catalog catalog;
   std::string unfinished = axo_file::ReadAny(UnfinishedFile);

@@ -193,8 +193,8 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
       return Texts(core.Query("func=webdomain", {{"webreconfigure", dropped}, {"out", "devel"}}).xml, "/doc/elem/name");
     };
     StringVector sites = list("on");
-    // With this version sites are served more safely: those from before get that by one more save.
-    const tvo_api::Fix fix("sites_saved_again_2026_12_28", true);
+    // Sites from before a new version get what it does otherwise by one more save.
+    const tvo_api::Fix fix("sites_saved_again_" + tvo_api::SetUpVersion(), true);
     if (fix)
       for (const auto& site : list("off")) sites.push_back(site);
     else if (ses.Checked(LostAddresses))

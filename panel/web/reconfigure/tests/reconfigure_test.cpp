@@ -70,7 +70,7 @@ TEST_F(Reconfigure, ANewVersionSavesTheSitesThatStandOnceMore) {
   const std::string before = Configuration();
   // As an earlier version wrote them.
   Sh("sed -i '/^\tset $static_file/d; s/try_files $static_file/try_files $uri/' $(find /etc/nginx/vhosts -type f) && "
-     "sed -i /^sites_saved_again/d var/fixlist_panvera");
+     "echo '0 etc/templates/default/nginx-vhosts.template' >var/installed");
   Restart();
   EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
   EXPECT_THAT(Sh("cat /etc/nginx/vhosts/*/*"), Not(HasSubstr("try_files $uri @fallback")));
