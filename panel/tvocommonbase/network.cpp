@@ -64,16 +64,16 @@ std::string Dig(const std::string& name, const std::string& type, const std::str
 PublicDns::PublicDns() : servers_(axo_cf::GetParam(PublicResolvers)) {}
 
 std::optional<std::string> PublicDns::Find(const DnsQuestion& question) {
-  // A resolver takes some seconds to see that a domain's name servers are dead, and then says so.
-  const auto theirs =
-      Ask(DigCommand({"timeout", "11", "dig", "+noall", "+answer", "+time=5", "+tries=1"}, servers_, {question}));
-  if (theirs.answered || theirs.refused) return theirs.records;
-  // One on this server that reaches nobody says the same of all domains. Who knows that there is no such record names
-  // the zone.
-  servers_.clear();
+  // A resolver takes some seconds to see that a domain's name servers are dead.
+  const auto theirs = Ask(DigCommand({"timeout", "11", "dig", "+noall", "+answer", "+authority", "+time=5", "+tries=1"},
+                                     servers_, {question}));
+  // Who knows that there is no such record names the zone. One that is asked too much fails as with a dead domain.
+  if (!theirs.records.empty() || theirs.refused) return theirs.records;
   const auto own = Ask(
       DigCommand({"timeout", "5", "dig", "+noall", "+answer", "+authority", "+time=2", "+tries=1"}, "", {question}));
-  return own.records.empty() ? std::nullopt : std::optional(own.records);
+  if (own.records.empty() && !theirs.answered) return std::nullopt;
+  if (!theirs.answered) servers_.clear();
+  return own.records;
 }
 
 std::string PublicDns::Dig(const std::vector<DnsQuestion>& questions) const {

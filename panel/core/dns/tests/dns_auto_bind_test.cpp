@@ -183,9 +183,9 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
   for (const char* fields : {"owner=ann name=anns-own.example", "owner=bob name=both-have.example",
                              "owner=sue name=sueco.example", "owner_admins=on name=hoster.example"})
     Must(zone + fields);
-  for (const char* fields : {"owner=bob name=given.anns-own.example", "owner=ann name=both-have.example",
-                             "su=bob name=www.firm.example", "su=bob name=www.com",
-                             "su=ann name=main.example aliases=*.wild.example"})
+  for (const char* fields :
+       {"owner=bob name=given.anns-own.example", "owner=ann name=both-have.example", "su=bob name=www.firm.example",
+        "su=bob name=www.com", "su=ann name=main.example aliases=*.wild.example"})
     Must(site + fields);
   // The DNS of these is elsewhere.
   Must("domain.delete su=ann elid=wild.example");
