@@ -63,15 +63,20 @@ class Running {
 };
 
 /// One of the requests that a customer has at work. He can make them last, as by the dump that he loads into a
-/// database, and with all threads he would keep everybody else waiting.
+/// database, and with all threads he would keep everybody else waiting. So each may have as many as are left then: one
+/// half, the next a quarter. The few of somebody who opens a page are always served.
 class Share {
  public:
   explicit Share(const tvo_api::Authen& who)
       : user_(who.level() > 1 && who.level() < axo_access::Admin ? who.name() : "") {
     if (user_.empty()) return;
     running_lock.Lock();
-    const bool has_room = shares[user_] < MostRequests() / 2;
-    if (has_room) ++shares[user_];
+    const long most = MostRequests(), own = shares[user_];
+    const bool has_room = own < std::max(most - all, most / 12 + 1);
+    if (has_room) {
+      ++shares[user_];
+      ++all;
+    }
     running_lock.Unlock();
     if (!has_room) throw axo_err::Error("unavailable", "busy");
   }
@@ -79,12 +84,14 @@ class Share {
     if (user_.empty()) return;
     running_lock.Lock();
     if (--shares[user_] == 0) shares.erase(user_);
+    --all;
     running_lock.Unlock();
   }
   Share(const Share&) = delete;
 
  private:
   static inline std::map<std::string, long> shares;
+  static inline long all = 0;
   const std::string user_;
 };
 

@@ -21,7 +21,7 @@ long MostRequests();
 
 /// Serves one request as one unit of work: reads it, finds out who asks, runs the function, and commits all that it
 /// changed, or takes it back. Returns the whole answer. The body is in the request, unless it was uploaded. A customer
-/// who has half of the threads already is told that the panel is busy.
+/// who has as many threads already as are left is told that the panel is busy.
 Answer Serve(Door door, Sender sender, std::string request, const Upload* upload);
 
 /// The threads that serve a request now, without the caller's.

@@ -562,17 +562,20 @@ TEST_F(CoreProcess, OneUserFillsOnlyHisShareOfTheSessions) {
   EXPECT_LT(testkit::ReadFile("var/trial.ses").size(), 200'000);
 }
 
-TEST_F(CoreProcess, OneUserTakesOnlyHisShareOfTheThreads) {
+TEST_F(CoreProcess, UsersTakeOnlyTheirShareOfTheThreads) {
+  const Browser ann("ann", "ann's word");
   std::vector<std::unique_ptr<Socket>> naps;
-  for (int i = 0; i < 120; ++i) {
-    naps.push_back(std::make_unique<Socket>("tmp/trial.sock"));
-    naps.back()->Send(Bytes("func=nap&out=xml", {{"HTTP_COOKIE", "trialses5=" + bob.Id()}}));
-  }
+  for (const Browser* user : {&bob, &eve})
+    for (int i = 0; i < 120; ++i) {
+      naps.push_back(std::make_unique<Socket>("tmp/trial.sock"));
+      naps.back()->Send(Bytes("func=nap&out=xml", {{"HTTP_COOKIE", "trialses5=" + user->Id()}}));
+    }
   usleep(500000);
   const auto began = std::chrono::steady_clock::now();
   EXPECT_EQ(Error(bob.Ask("func=echo&text=x")), "unavailable busy");
   EXPECT_THAT(bob.Send("func=note.edit&sok=ok&text=x"), Not(HasSubstr("id=\"in-text\"")));  // that would be one more
-  EXPECT_EQ(Text(eve.Ask("func=echo&text=quick"), "/doc/text"), "quick");
+  EXPECT_EQ(Error(eve.Ask("func=echo&text=x")), "unavailable busy");
+  EXPECT_EQ(Text(ann.Ask("func=echo&text=quick"), "/doc/text"), "quick");
   EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(4));
   for (const auto& nap : naps) nap->Receive();
   EXPECT_EQ(Text(bob.Ask("func=echo&text=x"), "/doc/text"), "x");
