@@ -147,7 +147,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
                    const std::string& reader) const {
   const auto user = tvo_db::UserByName(owner);
   // The owner can put a view in the place of a table that is about to be read, and what it calls runs as whoever reads.
-  const Guest guest(server_, {db}, Guest::Read, reader);
+  const Guest guest(server_, {db}, Guest::Dump, reader);
   const std::string& password = (*guest).params().password;
   const axo_file::Tmp options(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_dump_params"));
   axo_file::Write(options.path,

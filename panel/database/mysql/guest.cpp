@@ -19,6 +19,20 @@ StringSet Recorded(const Server& server, const std::string& column, const std::s
 
 }  // namespace
 
+Patience::Patience(const Server& server, const Server& watched, int seconds) {
+  const std::string id = watched.Query("SELECT CONNECTION_ID()")->Str();
+  watch_ = std::async(std::launch::async, [=, link = tvopriv_dbms::Reach(server.params()), over = over_.get_future()] {
+    for (int left = seconds; left > 0;) {
+      if (over.wait_for(std::chrono::seconds(1)) == std::future_status::ready) return;
+      const auto row = link->Query("SELECT COMMAND FROM information_schema.PROCESSLIST WHERE ID = " + id);
+      if (row->Str() != "Sleep") --left;
+    }
+    AXO_LOG(tvopriv_dbms::logger, WARNING, "A customer's views took more than %d seconds of work: it is ended",
+            seconds);
+    link->Query("KILL " + id);
+  });
+}
+
 Guest::Guest(const Server& server, const StringSet& databases, Task task, const std::string& name) : server_(server) {
   if (databases.empty()) return;
   try {
@@ -51,15 +65,12 @@ void Guest::Make(const StringSet& databases, Task task, const std::string& name)
   // Whoever can take his change back doesn't wait a day for a site's lock.
   const int longest_lock = server_.Query("SELECT @@lock_wait_timeout")->Int();
   guest_->Query("SET lock_wait_timeout = " + str::Str(longest_lock));
-  // Nor does the measuring of all databases wait for a function that sleeps.
-  const std::string longest = str::Str(60 + (task == Look ? 0 : longest_lock));
-  if (server_.Since("10.1.2", "5.7.8"))
-    guest_->Query(server_.IsMariaDb() ? "SET max_statement_time = " + longest
-                                      : "SET max_execution_time = " + longest + "000");
+  patience_ = std::make_unique<Patience>(server_, *guest_, task == Dump ? 3600 : task == Look ? 60 : 10 + longest_lock);
 }
 
 void Guest::Drop() noexcept {
   try {
+    patience_.reset();
     guest_.reset();
     for (const auto& account : accounts_) server_.Query("DROP USER " + account);
   } catch (const std::exception& error) {

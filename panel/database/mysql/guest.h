@@ -1,8 +1,22 @@
 #pragma once
 #include <database/mysql/server.h>
 
+#include <future>
+
 /// A connection on which a customer's code can do no harm.
 namespace tvopriv_dbms_mysql {
+
+/// Ends a connection when it has been at work for so long in all. A customer's function that it runs can sleep, and
+/// lift the server's own limits, while others wait for the end of our request.
+class Patience {
+ public:
+  Patience(const Server& server, const Server& watched, int seconds);
+  ~Patience() { over_.set_value(); }
+
+ private:
+  std::promise<void> over_;
+  std::future<void> watch_;  // its end waits for the thread
+};
 
 /// The server runs some of a view's functions while it only looks at the view, and with the rights of whoever looks. So
 /// views are read, measured and created on a connection whose account reaches nothing but what the owner does. It
@@ -10,8 +24,8 @@ namespace tvopriv_dbms_mysql {
 class Guest {
  public:
   /// To read, it also reaches what else the owner may read; to create, it also names any definer if the server
-  /// HasSetUser.
-  enum Task { Look, Read, Create };
+  /// HasSetUser. A dump may take its time.
+  enum Task { Look, Read, Dump, Create };
 
   /// `name` is one of TemporaryUserName.
   Guest(const Server& server, const StringSet& databases, Task task,
@@ -30,6 +44,7 @@ class Guest {
   const Server& server_;
   StringVector accounts_;
   std::unique_ptr<Server> guest_;
+  std::unique_ptr<Patience> patience_;
 };
 
 /// Views may name what their owner reaches. So a temporary user may read all of his databases, and those of others that

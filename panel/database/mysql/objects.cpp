@@ -79,7 +79,9 @@ void CreateAsDefiner(const Server& server, const Server& guest, const std::strin
   try {
     server.Query("GRANT EXECUTE ON PROCEDURE " + procedure + " TO " + DefinerOf(view));
     // The view's functions can change the connection's settings, so it is one of its own.
-    tvopriv_dbms::Reach(server.params())->Query("CALL " + procedure + "()");
+    const Server caller(tvopriv_dbms::Reach(server.params()), server.params());
+    const Patience patience(server, caller, 10);
+    caller.Query("CALL " + procedure + "()");
   } catch (const axo_err::Error& error) {
     AXO_LOG(logger, WARNING, "The view '%s' runs with its invoker's rights from now on: %s", view.name.c_str(),
             error.what());

@@ -612,7 +612,9 @@ bool PostgreSQL::UserExists(const std::string& name) const {
 }
 
 bool PostgreSQL::IsAdministrator(const std::string& user) const {
-  return server().IsAdministrator(user);
+  return server().IsAdministrator(user) ||
+         !connection_->Query("SELECT 1 FROM pg_roles WHERE rolname = ? AND (rolcreaterole OR rolreplication)", user)
+              ->Eof();
 }
 
 }  // namespace dbms

@@ -57,6 +57,21 @@ TEST_F(Owners, GetAccountsWhileANeighbourLocksHisTables) {
   AsRoot("KILL USER locker");
 }
 
+// While the panel looks at a view, the server runs some of its functions, and all others wait for the request's end.
+TEST_F(Owners, HoldUpNobodyWithAFunctionThatSleeps) {
+  const std::string file = "/var/www/ann/data/lazy.sql";
+  InPanel(
+      "cat >" + file +
+      " <<'END'\nCREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN 1;"
+      "CREATE VIEW v AS SELECT LEFT('a', f()) AS a; DROP FUNCTION f;\nDELIMITER //\n"
+      "CREATE FUNCTION f() RETURNS INT DETERMINISTIC BEGIN SET max_statement_time = 0; DO SLEEP(600); RETURN 1; END//"
+      "\nEND\n:");
+  Must("db.restore type=db su=ann server=MySQL name=lazy path=" + file);
+  const std::string request = User("lazy", "su=ann username=lazy password=lazy-secret");
+  EXPECT_EQ(InPanel("timeout 50 sbin/axoctl -m panvera " + request).code, 1);
+  EXPECT_FALSE(GetsIn("lazy", "lazy"));
+}
+
 TEST_F(Owners, GetNamesToWhichNothingElseAnswers) {
   const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
   const std::string run =
