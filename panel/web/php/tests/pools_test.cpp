@@ -23,6 +23,8 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   // Through his socket he could set any value, also the one that guards the cache.
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/eve.sock").code, 0);
   ExpectHaltedScriptsEnd("eve.apart", "eve");
+  for (const std::string site : {"eve.apart", "eve.example"})  // one process runs both
+    EXPECT_TRUE(Has(site, "sendmail_path", "/usr/sbin/sendmail -t -i -f 'webmaster@" + site + "'"));
 }
 
 TEST_F(Pools, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {

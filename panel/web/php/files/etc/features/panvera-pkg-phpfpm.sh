@@ -17,6 +17,9 @@ defaults=/etc/default/php-fpm$version
 # The system's pool www.conf stays: without any pool the daemon doesn't start.
 put_once $from/global.conf "$root/pool.d/global.conf"
 put_once $from/shared-cache.ini "$root/conf.d/99-panvera-shared-cache.ini"
+# Users' pools of an earlier version; etc/templates/fpm.conf tells why.
+grep -L '^pm.max_requests' "$root"/pool.d/*.conf |
+  xargs -r -d '\n' sed -i 's/^pm = ondemand$/&\npm.max_requests = 10000/'
 take_uploads fpm
 share_extensions fpm
 
