@@ -25,6 +25,9 @@ struct OldBackup : trials::HostingTest {
         "name=kept "
         "search_backups=on");
   }
+  static std::string Sql(const std::string& name) {
+    return str::Replace("mariadb --no-defaults -u @_all -p@-secret @_all -N -e ", "@", name);
+  }
   static std::string Storage() {
     return axo_xml::XmlString(Must("-o xml backup.storages")).GetNode("/doc/elem/id").Str();
   }
@@ -106,6 +109,41 @@ TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
   Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore");
   EXPECT_EQ(Sh(all), "lost.example\n");
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore is not complete"));
+}
+
+// With the server's own files come tables of its services, and what its databases' files were while they were written.
+TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
+  Must("backup.dropsettings sok=ok");
+  const auto add = [](const std::string& name) {
+    AddUser(name, Unlimited);
+    for (const std::string call :
+         {"webdomain.edit name=@.example", "emaildomain.edit name=@.example",
+          "email.edit name=box domainname=@.example passwd=@-secret", "ftp.user.edit name=@_ftp passwd=@-secret home=/",
+          "db.edit server=MySQL name=@_all username=@_all password=@-secret"})
+      Must(str::Replace(call, "@", name) + " sok=ok su=" + name);
+    Sh(Sql(name) + "'CREATE TABLE t (a TEXT); INSERT INTO t VALUES (\"kept\")'");
+  };
+  add("lea");
+  Must("backup.storages.edit sok=ok type=local path=/srv/kept name=disk");
+  Must("backup.plan.edit sok=ok id=all name=All module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
+       Storage());
+  for (const std::string path : {"/etc", "/var/lib/mysql", "$PWD/etc"})
+    Must("backup.plan.datafilter.edit sok=ok plid=all include=on type=files filename=" + path);
+  EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan all backup"), HasSubstr("<ok/>"));
+
+  Must("user.delete elid=lea");
+  add("max");  // gets another number than she had
+  const std::string id = str::Trim(Sh(": >var/backuprun.log; ls /srv/kept | sed -n s/^backup_//p"));
+  Must("backups.restore sok=ok behavior=edit_existant elid='" + id + " 1'");
+  Until("sbin/axoctl -m panvera problems", "The data of the backup of " + id);  // it names what stays
+  EXPECT_EQ(Sh("grep WARN var/backuprun.log || true"), "");
+  Sh("systemctl restart mariadb");
+  for (const std::string name : {"lea", "max"}) EXPECT_TRUE(Soon(Sql(name) + "'SELECT a FROM t'", "kept")) << name;
+  Restart();
+  EXPECT_THAT(Must("user"), HasSubstr("max"));
+  EXPECT_TRUE(Soon("dig +short @192.0.2.1 lea.example", "192.0.2.1"));
+  EXPECT_TRUE(Soon("curl -sSk -m 30 -u box@lea.example:lea-secret imaps://192.0.2.1", "INBOX"));
+  EXPECT_TRUE(Soon("curl -sS -m 30 ftp://lea_ftp:lea-secret@192.0.2.1/", "www"));
 }
 
 // Cron starts all servers at the same second.

@@ -39,8 +39,15 @@ class EventSchedulerBackup : public tvo_api::Event {
       if (!above) ProcessUser(ses, ses.Param("username"));
       return;
     }
-    for (auto users = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level=16"); !users->Eof(); users->Next())
-      ProcessUser(ses, users->AsString("name"));
+    for (auto users = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level=16"); !users->Eof();
+         users->Next()) {
+      try {
+        ProcessUser(ses, users->AsString("name"));
+      } catch (
+          const axo_err::Error& error) {  // his account may have been deleted by hand; the others need theirs saved
+        AXO_LOG(logger, ERROR, "Jobs are left out of the backup: %s", error.what());
+      }
+    }
   }
 
  private:

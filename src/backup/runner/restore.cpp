@@ -38,7 +38,12 @@ class Items {
   Items(const Record& record, const std::string& initiator)
       : caller_(initiator.empty() ? backup_system::SuperAuth() : Auth{initiator, Auth::LevelFromName("user")}) {
     auto all = record.GetAlldata(backup_system::SuperAuth());
-    all.sort([](const Data& a, const Data& b) { return str::Int(a.get("index")) < str::Int(b.get("index")); });
+    // The server's own files come first: in them are tables of its services, into which all others enter what is
+    // theirs.
+    const auto place = [](const Data& item) {
+      return std::pair(item.typeonly() != "files", str::Int(item.get("index")));
+    };
+    all.sort([&](const Data& a, const Data& b) { return place(a) < place(b); });
     for (const Data& data : all) {
       by_name_.emplace(data.type() + "\n" + data.name(), items_.size());
       items_.push_back({RestoreData(data)});

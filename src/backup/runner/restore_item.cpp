@@ -63,18 +63,44 @@ void RemoveLinks(const std::string& files, const backup_system::Data& part) {
     throw EBackup("wrong_archive", part.Id());
 }
 
-// Accounts of another day or machine would take the numbers of this one's programs and the place of newer customers',
-// and the panel makes none whose name is there. Nor may what tells this machine from others come with all of its files.
-void LeaveOutAccounts(const std::string& files, RestoreData& item) {
-  const axo_file::safe::Folder top(files);
-  if (const auto etc = FolderBelow(top, "etc")) {
-    for (const char* name : {"passwd", "shadow", "group", "gshadow"}) {
-      if (!etc.Info(name).IsMissed()) item.AddWarning("accounts_stay", "");
-      etc.Remove(name, true);
-    }
-    etc.Remove("machine-id", true);
+// The databases of a running server in that folder, the panel's own ones too.
+StringVector Databases(const axo_file::safe::Folder& folder) {
+  StringVector names;
+  for (auto dir = folder.GetDir(); dir.Read();) {
+    const std::string name = dir.name();
+    const auto inner = folder.Info(name).IsDir() ? folder.GetFolder(name) : axo_file::safe::Folder();
+    if (inner ? name == "postgresql" || !inner.Info("ibdata1").IsMissed() : name.find(".db") != std::string::npos)
+      names.push_back(name);
   }
-  if (const auto own = FolderBelow(top, Settings::GetAbsolutePath("etc"))) own.Remove("panvera_backup2.server", true);
+  return names;
+}
+
+// What stays as it is, unless the very file or folder is chosen; `path` is what comes back. Accounts of another day or
+// machine would take the numbers of this one's programs and the place of newer customers', and the panel makes none
+// whose name is there. Files of databases were copied while somebody wrote to them: at the next start they would take
+// the place of all that was stored since, and of what this restore brings. Nor may what tells this machine from others
+// come with all of its files.
+void LeaveOutLive(const std::string& files, const std::string& path, RestoreData& item) {
+  const axo_file::safe::Folder top(files);
+  const std::string own = Settings::GetAbsolutePath("etc");
+  const auto leave = [&](const std::string& folder, const StringVector& names) {
+    std::string left;
+    const auto at = FolderBelow(top, folder);
+    for (const std::string& name : at ? names : StringVector()) {
+      const std::string full = axo_file::ConcatPath(folder, name);
+      if (at.Info(name).IsMissed() || !full.starts_with(helper::BackSlashed(path))) continue;
+      at.Remove(name, true);
+      str::inpl::Append(left, full, "\n");
+    }
+    return left;
+  };
+  if (!leave("/etc", {"passwd", "shadow", "group", "gshadow"}).empty()) item.AddWarning("accounts_stay", "");
+  leave("/etc", {"machine-id"});
+  leave(own, {"panvera_backup2.server"});
+  std::string databases;
+  for (const std::string& folder : {own, Settings::GetAbsolutePath("var"), std::string("/var/lib")})
+    if (const auto at = FolderBelow(top, folder)) str::inpl::Append(databases, leave(folder, Databases(at)), "\n");
+  if (!databases.empty()) item.AddWarning("databases_stay", databases);
 }
 
 // False when the path has nothing to do with the part, or wasn't saved.
@@ -186,7 +212,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
   const std::string base = part.get("basepath");
   if (base.empty() || target.empty() || run_.build.machines) return finished;
   GiveFiles();
-  if (part.typeonly() == "files") LeaveOutAccounts(files_, listing_.data);
+  if (part.typeonly() == "files") LeaveOutLive(files_, "/", listing_.data);
   RequireFile(files_, part);
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
   PutBack(files_, gaps_, base, target, OwnerOf(part));
@@ -228,8 +254,7 @@ void RestoreFiles(const Run& run) {
       const auto now = GetBackupListXml(!run.build.machines, OwnerOf(item));
       const std::string files = dir + "/files";
       const auto gaps = Unpack(archives.Of(item), files);
-      if (item.type() == "files" && (file == "/" || axo_file::GoodPath(file) == "/etc"))
-        LeaveOutAccounts(files, listing.data);
+      if (item.type() == "files") LeaveOutLive(files, axo_file::GoodPath(file), listing.data);
       for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, gaps, file);
       if (!found) throw EBackup("no_data_found", file);
       listing.data.set("state", "done");

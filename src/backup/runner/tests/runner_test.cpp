@@ -159,27 +159,33 @@ TEST_F(BackupRunner, FoldersAboveWhatWasSavedStayAsTheyAre) {
   InPanel("rm -r /srv/own /var/www/bob/data/a");
 }
 
-// No customer could be restored after that, and newer ones would lose theirs.
-TEST_F(BackupRunner, AccountsOnlyComeBackWhenTheyAreChosen) {
-  Must("backup.plan.edit sok=ok id=etc name=Etc backup_type=full archiver=tgz storage=1 dlimit=9");
-  for (const std::string path : {"passwd", "machine-id", "saved"})
-    Must("backup.plan.datafilter.edit sok=ok plid=etc include=on type=files filename=/etc/" + path);
-  InPanel("cp -a /etc/passwd /etc/machine-id /srv; echo old | tee /etc/machine-id >/etc/saved");
-  EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan etc backup").text, HasSubstr("<ok/>"));
+// No customer could be restored after that, newer ones would lose their accounts, and all their databases.
+TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
+  Must("backup.plan.edit sok=ok id=own name=Own backup_type=full archiver=tgz storage=1 dlimit=9");
+  for (const std::string path : {"/etc/passwd", "/etc/machine-id", "/etc/saved", "/var/lib/sql", "$PWD/etc/panvera.db"})
+    Must("backup.plan.datafilter.edit sok=ok plid=own include=on type=files filename=" + path);
+  const std::string all = "/etc/machine-id /etc/saved /var/lib/sql/ibdata1";
+  InPanel("cp -a /etc/passwd /etc/machine-id /srv; mkdir /var/lib/sql; echo old | tee " + all);
+  EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan own backup").text, HasSubstr("<ok/>"));
   InPanel("echo later:x:4999:4999::/:/bin/false >>/etc/passwd");
+  Must("admin.edit sok=ok name=dan passwd=secret4");
   const std::string run = "sbin/backuprun -m panvera --backup " + Newest() + " --data files--- ";
   const struct {
     std::string call, now;
-  } cases[] = {{"--behavior edit_existant restore", "later\nnew\nold\n"},
-               {"--file / restorefiles", "later\nnew\nold\n"},
-               {"--file /etc/ restorefiles", "later\nnew\nold\n"},
-               {"--file /etc/passwd restorefiles", "new\nnew\n"}};
+  } cases[] = {{"--behavior edit_existant restore", "later\nnew\nold\nnew\n"},
+               {"--file / restorefiles", "later\nnew\nold\nnew\n"},
+               {"--file /etc/ restorefiles", "later\nnew\nold\nnew\n"},
+               {"--file /var/lib/sql restorefiles", "later\nnew\nnew\nold\n"},
+               {"--file /etc/passwd restorefiles", "new\nnew\nnew\n"}};
   for (const auto& c : cases) {
-    InPanel("echo new | tee /etc/machine-id >/etc/saved");
+    InPanel("echo new | tee " + all);
     EXPECT_THAT(InPanel(run + c.call).text, HasSubstr("<ok/>")) << c.call;
-    EXPECT_EQ(InPanel("grep -o ^later /etc/passwd; cat /etc/machine-id /etc/saved").text, c.now) << c.call;
+    EXPECT_EQ(InPanel("grep -o ^later /etc/passwd; cat " + all).text, c.now) << c.call;
   }
-  InPanel("mv /srv/passwd /srv/machine-id /etc; rm /etc/saved");
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore left something out"));
+  InPanel("mv /srv/passwd /srv/machine-id /etc; rm -r /etc/saved /var/lib/sql");
+  Restart();
+  EXPECT_THAT(Must("admin"), HasSubstr("dan"));
 }
 
 TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
