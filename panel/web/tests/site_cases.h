@@ -107,6 +107,15 @@ TEST_F(Sites, NobodyReadsANeighboursFilesOrAScriptsSource) {
   for (const char* url : {"http://thief.example/index.php", "http://thief.example/"})
     EXPECT_THAT(Get(url), Not(HasSubstr("the source"))) << url;
 
+  // The log of his site is root's. He can have it in the site's folder, and swap it with a link to what is root's too.
+  const std::string swap = "perl -e '($a, $b) = qw(a.jpg b.jpg); syscall(316, -100, $a, -100, $b, 2) while time < $^T + 4'";
+  Sh("echo secret >/root.txt && chgrp www-data /root.txt && chmod 640 /root.txt");
+  const std::string there = "cd " + Root("thief.example", "eve") + " && ";
+  As("eve", there + "ln ~/logs/thief.example.access.log a.jpg && ln -s /root.txt b.jpg");
+  Sh(there + "runuser -u eve -- " + swap + " & timeout 4 " +
+     Curl("http://thief.example/a.jpg?[1-2000]") + " >/tmp/got; wait");
+  EXPECT_EQ(InPanel("grep -a secret /tmp/got").code, 1);
+
   const std::string log = "/var/www/httpd-logs/victim.example.access.log";
   EXPECT_TRUE(Soon("runuser -u bob -- cat " + log, "/data.txt"));
   EXPECT_NE(InPanel("runuser -u eve -- cat " + log).code, 0);

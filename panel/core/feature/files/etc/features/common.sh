@@ -60,9 +60,10 @@ guard_homes() {
   printf "LD_PRELOAD='%s/lib/homeguard.so %s/lib/lateaddress.so'\nexport LD_PRELOAD\n" "$PWD" "$PWD" >>"$1"
 }
 
-# start_anyhow SERVICE: it starts though an address of its own is late after a boot, or gone from the server for good.
+# start_anyhow SERVICE [LIBRARY]: it starts though an address of its own is late after a boot, or gone from the server for
+# good. It also loads lib/LIBRARY.so.
 start_anyhow() {
-  printf '[Service]\nEnvironment="LD_PRELOAD=%s/lib/lateaddress.so"\n' "$PWD" |
+  printf '[Service]\nEnvironment="LD_PRELOAD=%s"\n' "$PWD/lib/lateaddress.so${2:+ $PWD/lib/$2.so}" |
     put - "/etc/systemd/system/$1.service.d/panvera-address.conf"
 }
 

@@ -26,14 +26,16 @@ grep -qs '^[[:space:]]*client_header_timeout' /etc/nginx/nginx.conf /etc/nginx/c
 grep -qrs '^[[:space:]]*worker_shutdown_timeout' /etc/nginx/nginx.conf /etc/nginx/modules-enabled ||
   echo 'worker_shutdown_timeout 1h;' | put - /etc/nginx/modules-enabled/90-panvera.conf
 
-# A limit holds only from the next start. The second line is the same for the init script.
-[ -e $limits ] && start=service_reload || start=service_restart
+# These hold only from the next start. What goes to /etc/default is the same for the init script.
+[ -e $limits ] && grep -qs linkguard /etc/default/nginx && start=service_reload || start=service_restart
 put_once $from/limits.conf $limits
-start_anyhow nginx
-grep -qs '^ULIMIT=' /etc/default/nginx || {
-  keep_copy /etc/default/nginx
-  echo 'ULIMIT="-n 65536"' >>/etc/default/nginx
-}
+start_anyhow nginx linkguard
+for line in 'ULIMIT="-n 65536"' "export LD_PRELOAD=$PWD/lib/linkguard.so"; do
+  grep -qs "^${line%%=*}=" /etc/default/nginx || {
+    keep_copy /etc/default/nginx
+    echo "$line" >>/etc/default/nginx
+  }
+done
 
 # At the nightly "rotate" nginx would give the logs of all sites to its workers' account, and so to whoever can make them
 # read for him. A reload opens the logs too, and leaves them as they are.
