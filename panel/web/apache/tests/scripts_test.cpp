@@ -85,6 +85,11 @@ TEST_F(ApacheItk, TheDefaultSiteAnswersForUnknownNames) {
   EXPECT_TRUE(Answers("http://unknown.example/", "There is no site here."));
 }
 
+TEST_F(ApacheItk, HasItsLocksBeforeAnybodyElseAfterABoot) {
+  const std::string owner = "stat -c %U /run/lock/apache2";
+  EXPECT_EQ(Sh("rm -r /run/lock/apache2; systemd-tmpfiles --create --boot; " + owner), "www-data\n");
+}
+
 TEST_F(ApacheItk, StartsThoughAnAddressIsGone) {
   Sh("ip addr add 192.0.2.9/24 dev eth0");
   AddSite("gone.example", "secure=on ssl_port=8443 ipaddrs=192.0.2.9");

@@ -59,6 +59,12 @@ grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
 guard_homes $root/envvars
 sed -i "s|^LD_PRELOAD='|&$PWD/lib/haltguard.so |" $root/envvars
 bound_customers apache2
+# Everybody may write to the folder around it. After a boot a customer's job would make it before Apache does, and then have
+# the locks by which Apache counts its processes.
+locks=/run/lock/apache2
+echo "d $locks 0755 www-data root" | put - /etc/tmpfiles.d/panvera-apache.conf
+[ "$(stat -c %U $locks 2>/dev/null)" = www-data ] || rm -rf $locks
+! has_systemd || systemd-tmpfiles --create /etc/tmpfiles.d/panvera-apache.conf >&2
 sed -i '/^export PANVERA_[A-Z_]*PLACES=/d' $root/envvars
 keep_copy $root/mods-available/mpm_prefork.conf
 sed -i 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' $root/mods-available/mpm_prefork.conf
