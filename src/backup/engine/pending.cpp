@@ -49,6 +49,17 @@ void SendNote(const std::string& path) {
   if (done) axo_file::Remove(path);
 }
 
+// Whether a storage has none of the backups that are known to lie there: its disk isn't mounted.
+bool HasLostAll(const Storage& storage, const StringSet& names) {
+  bool any = false;
+  for (const Backup& backup : FileBases<Backup>()) {
+    if (!backup.IsInStorage(storage.id())) continue;
+    if (backup.IsAmong(names)) return false;
+    any = true;
+  }
+  return any;
+}
+
 StringVector Names(const std::string& folder) {
   StringVector names;
   for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();) names.push_back(dir.name());
@@ -64,9 +75,12 @@ void AddDeletion(const std::string& backup, const std::string& storage) {
 void Delete(const std::string& backup, const Storage& storage) {
   // Nothing is found in a folder that isn't there, and that would pass for done.
   if (!storage.IsAvailable()) throw EBackup("no_storage_available");
-  storage.Remove(Backup::Prefix() + backup);
   StringList names;
   storage.Listing("/", names);
+  const std::string folder = Backup::Prefix() + backup;
+  const StringSet there(names.begin(), names.end());
+  if (!there.contains(folder) && HasLostAll(storage, there)) throw EBackup("no_storage_available");
+  storage.Remove(folder);
   for (const auto& name : names)
     if (name.ends_with("." + backup + NoteEnd)) storage.Remove(name);
   axo_file::Remove(DeletionOf(backup, storage.id()));

@@ -189,8 +189,19 @@ void ItemRun::Store() {
   for (const Storage& storage : Storages(plan_.get("storage"))) {
     try {
       if (!reachable.empty() && !reachable.contains(storage.id())) throw EBackup("no_storage_available");
-      if (!archive.empty()) storage.Upload(local, folder);
-      storage.Upload(copy, folder);
+      const auto store = [&] {
+        if (!archive.empty()) storage.Upload(local, folder);
+        storage.Upload(copy, folder);
+      };
+      try {
+        store();
+      } catch (const EBackup&) {  // it has no room
+        throw;
+      } catch (const axo_err::Error& e) {  // a connection may have broken off
+        if (!storage.IsAvailable()) throw;
+        AXO_LOG(logger, WARNING, "Storage %s is tried again: %s", storage.id().c_str(), e.what());
+        store();
+      }
       data.AddStorage(storage.id());
     } catch (const axo_err::Error& e) {
       str::inpl::Append(errors, "Storage '" + storage.get("name") + "': '" + Words(e) + "'", "\n");

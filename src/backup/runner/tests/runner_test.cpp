@@ -305,6 +305,15 @@ TEST_F(BackupRunner, WhatAStorageMissedIsMadeUpForLater) {
   InPanel("mv /srv/far/" + now + " etc/.panvera-backup/notes/");
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
   EXPECT_EQ(InPanel("ls /srv/far/" + now).code, 0);
+
+  // An empty folder, where a disk isn't mounted, is no sign that all is deleted.
+  const std::string last = Newest();
+  InPanel("mount -t tmpfs none /srv/far");
+  Must("backups.delete sok=ok elid='" + last + " " + storage + "'");
+  EXPECT_TRUE(Soon("! pgrep -f [b]ackuprun"));
+  EXPECT_EQ(InPanel("sleep 1; umount /srv/far; ls -d /srv/far/backup_" + last).code, 0);
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("ls /srv/far | grep " + last).text, "");
   Must(plan + "1");
 }
 
