@@ -44,6 +44,7 @@ class EventBackup : public tvo_api::Event {
     const std::string name = row.Str();
     const bool all = ses.Checked("alldata");
     const auto backup = backup_list::AddPart(ses, "user", name, "metadata");
+    backup.AppendChild("created", tvo_db::UserByName(name)->CreateTime.AsString());
     if (all) backup_list::AddData(ses, backup, "user.edit", row);
     if (all && !axo_cf::FindOption(NoSecurePhp)) {
       const auto php = backup_list::AddPart(ses, "user", name, "phpsecparam");
@@ -69,6 +70,13 @@ class EventBackup : public tvo_api::Event {
   }
 };
 
+/// By it a restore tells the customer from a later one of his name.
+void KeepAge(const std::string& name, const std::string& created) {
+  const auto user = tvo_db::UserByName(name);
+  user->CreateTime = axo_date::DateTime(created);
+  user->Post();
+}
+
 /// Puts a part back, or says where its files belong.
 class ActionRestore : public tvo_api::Action {
  public:
@@ -77,9 +85,11 @@ class ActionRestore : public tvo_api::Action {
   void Execute(Session& ses) const override {
     const std::string part = ses.Param("partname"), name = ses.Param("name");
     if (part == "metadata") {
+      const bool is_new = !tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(name);
       // The home is the new account's, wherever the old one was.
       if (const auto home = backup_list::Restore(ses, "user.edit").GetNode("/doc/home"))
         ses.NewNode("path", home.Str());
+      if (is_new && ses.Has("created")) KeepAge(name, ses.Param("created"));
     } else if (part == "phpsecparam") {
       backup_list::Restore(ses, "phpsec.restore");
     } else if (part == "dashboard" || part == "userconf") {

@@ -291,6 +291,7 @@ class ActionBackupdata : public tvo_api::ListAction {
 
       StringVector params{"--behavior", behavior};
       AddInitiator(ses, params);
+      if (ses.Checked("whole") && !GetBuild().machines) params.insert(params.end(), {"--whole", "on"});
       params.insert(params.end(), {"--data", Argument(id, items)});
       if (const std::string custom = CustomValues(ses); !custom.empty())
         params.insert(params.end(), {"--custom", custom});

@@ -350,6 +350,7 @@ class ActionBackups : public tvo_api::ListAction {
       params["elid"] = items;
       params["version"] = id;
       params["datatypes"] = Types(ses, backup);
+      params["whole"] = "on";
       const auto reply = tvo_api::Submit(ses, "backupdata.restore", params);
       for (const auto& task : reply.GetNodes("/doc/longtask")) ses.xml.GetRoot().AppendChild(task);
       TaskBanner(ses, "runrestore").SetParam("date", backup.AsDateTime().AsDateTime());

@@ -176,6 +176,17 @@ class RestoreRun {
     return true;
   }
 
+  // Who restores a whole backup may not know that a deleted customer's name is somebody else's by now.
+  bool IsAnother(const RestoreData& item) const {
+    const auto found = present_.find(item.Id());
+    if (!run_.build.machines && item.type() == "user" && !run_["whole"].empty() && found != present_.end())
+      for (const auto& now : found->second)
+        for (const RestoreData& part : item.parts())
+          if (const auto then = part.Xml().GetNode("/elem/backup/created"); then && now.Text("created") > then.Str())
+            return true;
+    return false;
+  }
+
   bool DoOne(const Item& item) const {
     const std::string key = item.data.ConstructDestinationName();
     const std::string path = axo_file::ConcatPath(dir_, listing::FilenameFromId(key));
@@ -187,7 +198,9 @@ class RestoreRun {
     listing.data.set("behavior", behavior);
     listing.data.set("custom_params", run_["custom"]);
     const std::string id = item.data.Id();
-    const bool stays = present_.contains(id) && (behavior == Skip || (behavior == "edit_existant" && !MayEdit(id)));
+    const bool is_another = IsAnother(item.data);
+    const bool stays =
+        !is_another && present_.contains(id) && (behavior == Skip || (behavior == "edit_existant" && !MayEdit(id)));
     listing.data.set("state", stays ? "done" : "started");
     listing.data.set("error", "");
     listing.data.DropWarnings();
@@ -201,6 +214,7 @@ class RestoreRun {
     arguments.push_back("restoreone");
     std::string error;
     try {
+      if (is_another) throw EBackup("other_customer", item.data.name());
       WriteTask(item.data, TaskOf(path));
       error = ErrorOf(Child(run_, arguments));
     } catch (const EBackup& e) {  // the others may have all that they need

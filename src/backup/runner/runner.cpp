@@ -62,6 +62,7 @@ void DeclareOptions(optparse::OptionParser& parser, const Build& build) {
   if (build.machines) return;
   parser.add_option("--initiator").help("User who has asked for it");
   parser.add_option("--file").help("Path of the file or folder to restore");
+  parser.add_option("--whole").help("Nobody has chosen the items one by one");
   parser.add_option("--workdir").help("Working folder of a cluster's node");
   parser.add_option("--listings").help("Folder with a node's listings");
   parser.add_option("--settings").help("Folder with a node's settings");

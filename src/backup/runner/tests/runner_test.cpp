@@ -68,6 +68,25 @@ TEST_F(BackupRunner, ACustomerComesBackFromTheLastOfSeveralNights) {
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore left something out"));
 }
 
+TEST_F(BackupRunner, AWholeRestoreBringsNobodyWhatAnEarlierCustomerOfHisNameHad) {
+  const std::string page = "/var/www/eve/data/page";
+  AddUser("eve");
+  InPanel("echo old >" + page + "; chown eve: " + page);
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  Must("user.delete elid=eve");
+  InPanel("sleep 1");
+  AddUser("eve");
+  Restore("user-eve--", "--whole on");
+  EXPECT_THAT(InPanel("ls " + page + "; tail -n 5 var/backuprun.log").text,
+              AllOf(HasSubstr("No such file"), HasSubstr("may be another customer's")));
+  Must("user.delete elid=eve");
+  for (int time = 0; time < 2; ++time) {  // the second one knows him again
+    Restore("user-eve--", "--whole on");
+    EXPECT_EQ(InPanel("cat " + page + "; rm " + page).text, "old\n");
+  }
+  Must("user.delete elid=eve");
+}
+
 // What a customer starts himself: his files come back, and nothing that the provider has changed since.
 TEST_F(BackupRunner, ACustomerGetsHisFilesAndNothingElse) {
   InPanel("cd /var/www/cid/data && mkdir -p site && echo mine >site/page && chown -R cid: site");
