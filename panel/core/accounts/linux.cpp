@@ -46,8 +46,10 @@ const std::string RootHome = "/root";
 gid_t SecureGroup = 0;  // the number of SecureGroupName
 
 // Tells the administrators of something that they have to look at; the request goes on.
-void PostProblem(const char* type, const std::string& user, const std::string& reason) {
+void PostProblem(const char* type, const std::string& user, const std::string& reason) try {
   tvo_api::RegisterProblem(type, user, tvo_api::ProblemWarning, 60).add_param("user", user).add_info(reason).Post();
+} catch (const axo_err::Error& error) {  // the disk is full
+  AXO_LOG(logger, ERROR, "Nobody is told of '%s' for '%s': %s", type, user.c_str(), error.what());
 }
 
 // An empty hash would let everybody in, and a line end in it would set another account's password.
@@ -63,7 +65,8 @@ Outcome Run(const std::vector<std::string>& command, const std::string& input = 
   constexpr time_t patience = 15;
   for (const time_t began = time(nullptr);; axo_proc::Sleep(1000)) {
     const auto outcome = account::Run(command, input);
-    const bool busy = outcome.code && outcome.output.find("cannot lock") != std::string::npos;
+    const bool full = outcome.output.find("No space left") != std::string::npos;  // they can't write their locks then
+    const bool busy = outcome.code && !full && outcome.output.find("cannot lock") != std::string::npos;
     if (!busy || time(nullptr) - began >= patience) return outcome;
     AXO_LOG(logger, WARNING, "%s waits: %s", command[0].c_str(), outcome.output.c_str());
   }
@@ -254,12 +257,14 @@ void NoteAccount(const User& user, const std::string& new_folder) {
                            {"new_folder", new_folder}});
 }
 
-// For a deletion that fails: behind a commit the request's own notes have gone.
-void RetryDeletion(const User& user) try {
-  NoteAccount(user, "");
-  account::RetryUndo();
-} catch (const axo_err::Error& error) {  // the disk is full
-  AXO_LOG(logger, ERROR, "The deletion of '%s' isn't tried again: %s", user->Name.AsString().c_str(), error.what());
+// For a deletion that fails.
+void RetryDeletion(const User& user) {
+  try {
+    NoteAccount(user, "");  // behind a commit the request's own notes have gone
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, ERROR, "No note of the deletion of '%s': %s", user->Name.AsString().c_str(), error.what());
+  }
+  account::RetryUndo();  // with a full disk, by the note from before a new account was made
 }
 
 // The user's own group, never another one that only has his name.

@@ -276,6 +276,22 @@ TEST_F(UserTest, LeavesHisNameFreeThoughHisGroupCouldNotBeRemovedAtOnce) {
   EXPECT_EQ(Traces("gil"), "");
 }
 
+TEST_F(UserTest, LeavesNoAccountWhenHeIsRefusedOnAFullDisk) {
+  const std::string problems = "sqlite3 etc/panvera_problems.db ";
+  ASSERT_EQ(
+      InPanel(problems + "\"CREATE TRIGGER full BEFORE INSERT ON problems BEGIN SELECT RAISE(FAIL, 'full'); END\"")
+          .code,
+      0);
+  Break("sbin/userdel");
+  ASSERT_EQ(InPanel("mv /usr/sbin/chpasswd /tmp && ln -s /bin/false /usr/sbin/chpasswd").code, 0);
+  EXPECT_EQ(Call("user.edit sok=ok name=hal passwd=secret1").code, 1);
+  ASSERT_EQ(InPanel("mv /tmp/chpasswd /usr/sbin && " + problems + "'DROP TRIGGER full'").code, 0);
+  Mend("sbin/userdel");
+  EXPECT_THAT(Traces("hal"), HasSubstr("hal:x:"));
+  Must("user.unfinished");
+  EXPECT_EQ(Traces("hal"), "");
+}
+
 TEST_F(UserTest, IsNotTakenForAFormerOneWhileHeIsMade) {
   ASSERT_EQ(InPanel("mv /usr/sbin/chpasswd /tmp && cd /usr/sbin && "
                     "printf '#!/bin/sh\\nsleep 2\\nexec /tmp/chpasswd \"$@\"\\n' >chpasswd && chmod 755 chpasswd")
