@@ -237,17 +237,22 @@ void ActionFTPUser::TableSet(Session& ses, const Account& account) const {
     CutOff(account, stored_name);
 }
 
+// Each holds its row first: an older change that is being put right meanwhile would open the login again.
+
 void ActionFTPUser::TableBeforeDelete(Session&, const Account& account) const {
+  account->AssertForUpdate(account->Id.AsString());
   Withdraw(account, account->Name);
 }
 
 void ActionFTPUser::TableSuspend(Session& ses, const Account& account) const {
+  account->AssertForUpdate(account->Id.AsString());
   Withdraw(account, account->Name);
   NameKeyed::TableSuspend(ses, account);
   RememberChoice(ses, account);
 }
 
 void ActionFTPUser::TableResume(Session& ses, const Account& account) const {
+  account->AssertForUpdate(account->Id.AsString());
   Publish(account);
   NameKeyed::TableResume(ses, account);
   RememberChoice(ses, account);

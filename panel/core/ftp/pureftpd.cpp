@@ -1,6 +1,7 @@
 // Pure-FTPd: its tool pure-pw keeps the lines of pureftpd.passwd, and compiles them into the file that the server
 // reads. The panel writes the hashes itself: those of pure-pw take seconds, at each change and at each log-in.
 #include <conf/config.h>
+#include <core/accounts/account.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axoproc.h>
@@ -61,7 +62,7 @@ class FormerLines : public axo_job::SafeJob {
   ~FormerLines() override { pending_ = nullptr; }
 
  private:
-  void onRollback() override {
+  void onRollback() override try {
     const Turn turn;
     std::string text;
     std::istringstream file(axo_file::Read(AccountFile()));
@@ -70,6 +71,9 @@ class FormerLines : public axo_job::SafeJob {
     for (const auto& [name, line] : lines_) text += line;
     axo_file::Replace(AccountFile(), text);
     if (!PurePw({"mkdb"})) throw Fail("passwd", lines_.begin()->first);
+  } catch (const axo_err::Error&) {
+    account::RetryUndo();
+    throw;
   }
 
   static inline thread_local FormerLines* pending_ = nullptr;
