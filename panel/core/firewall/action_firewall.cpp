@@ -67,7 +67,7 @@ void RefuseLockout(const Session& ses, const Rules& before, const Rules& after) 
 void Enforce(const Session& ses, const Rules& before) {
   const Rules after = RulesForUpdate();
   RefuseLockout(ses, before, after);
-  tvo_api::NoteUnfinished("firewall", "rules");
+  tvo_api::NoteUnfinished(firewall::NoteKind, "rules");
   firewall::Apply(after);
 }
 
@@ -130,7 +130,7 @@ class ActionFirewall : public tvo_api::StdListAction {
 TVO_MODULE(firewall, "tvodb") {
   GetDb()->Register<RuleTable>();
   new ActionFirewall;
-  tvo_api::OnUnfinished("firewall", [](const std::string&, StringMap) { firewall::Apply(RulesForUpdate()); });
+  tvo_api::OnUnfinished(firewall::NoteKind, [](const std::string&, StringMap) { firewall::Apply(RulesForUpdate()); });
 
   // Without systemd nobody else loads them after a boot.
   if (axo_file::Exists("/run/systemd/system") || GetDb()->Query(AllRules)->Eof()) return;

@@ -4,6 +4,8 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <tvoapi/unfinished.h>
+#include <tvoapi/unfinished_later.h>
 
 namespace firewall {
 namespace {
@@ -61,8 +63,10 @@ std::string Script(const Rules& rules) {
   return FromTemplate("rules.nft", {{"@RULES@\n", own}, {"@PUBLISHED@\n", published}});
 }
 
-void Run(const StringVector& argv) {
-  axo_proc::Execute tool(argv, axo_proc::Execute::OutAndErr);
+void Run(const StringVector& argv, const std::string& input = {}) {
+  axo_proc::Execute tool(argv, axo_proc::Execute::InPipe | axo_proc::Execute::OutAndErr);
+  tool.In() << input;
+  tool.CloseIn();
   const std::string words = tool.Str();
   if (tool.Result() != 0) throw axo_err::Error("firewall", "refused", str::Trim(words));
 }
@@ -73,12 +77,11 @@ std::string Nft() {
   return path;
 }
 
-/// The kernel takes all of a script or nothing. The file follows by renaming: a boot never finds half of it.
+/// The kernel takes all of a script or nothing, and needs no room on the disk for it. The file follows by renaming: a
+/// boot never finds half of it.
 void Load(const std::string& script) {
-  const axo_file::Tmp file(RulesFile);
-  axo_file::Write(file.path, script);
-  Run({Nft(), "-f", file.path});
-  axo_file::Move(file.path, RulesFile);
+  Run({Nft(), "-f", "-"}, script);
+  axo_file::Replace(RulesFile, script);
 }
 
 class RestoreRules : public axo_job::SafeJob {
@@ -86,7 +89,11 @@ class RestoreRules : public axo_job::SafeJob {
   explicit RestoreRules(std::string former) : former_(std::move(former)) {}
 
  private:
-  void onRollback() override { Load(former_); }
+  void onRollback() override try { Load(former_); } catch (const axo_err::Error&) {
+    // On a full disk the next boot would load what no page shows.
+    if (!tvo_api::IsRepairing()) tvo_api::KeepUnfinished({NoteKind});
+    throw;
+  }
 
   const std::string former_;
 };

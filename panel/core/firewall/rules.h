@@ -8,6 +8,9 @@
 /// no other table is touched.
 namespace firewall {
 
+/// Under which a request notes that it changes them; the key is "rules".
+inline constexpr char NoteKind[] = "firewall";
+
 struct Rule {
   std::string action;  // "allow" or "deny"
   std::string proto;   // "tcp", "udp", "icmp" or "any"
