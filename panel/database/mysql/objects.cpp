@@ -20,6 +20,22 @@ bool IsView(const Object& object) {
   return object.kind == "VIEW";
 }
 
+/// Asks the server for views or triggers. It opens their tables for that, and would wait for each that a customer has
+/// locked, one after the other, and all other requests with it. What is still locked after five seconds is left out.
+axo_db::QueryPtr Ask(const Server& server, const std::string& sql) {
+  const auto is_locked = [&server] {
+    for (auto row = server.Query("SHOW WARNINGS"); !row->Eof(); row->Next())
+      if (row->AsString("Code") == "1205") return true;
+    return false;
+  };
+  if (!server.IsMariaDb() || !server.Since("10.3", "")) return server.Query(sql);
+  for (int tries = 50;; --tries) {
+    auto rows = server.Query("SET STATEMENT lock_wait_timeout = 0 FOR " + sql);
+    if (tries == 0 || !is_locked()) return rows;
+    axo_proc::Sleep(100);
+  }
+}
+
 bool IsBroken(const Server& server, const std::string& view) {
   for (auto row = server.Query("CHECK TABLE " + Name(view)); !row->Eof(); row->Next())
     if (row->AsString("Msg_text") == "Corrupt") return true;  // and not when a lock only hides it
@@ -207,8 +223,8 @@ void StandIns::Drop() noexcept {
 
 StringMap ViewTexts(const Server& server, const std::string& db) {
   StringMap texts;
-  for (auto row = server.Query(
-           "SELECT TABLE_NAME, VIEW_DEFINITION FROM information_schema.VIEWS WHERE TABLE_SCHEMA = " + server.Quote(db));
+  for (auto row = Ask(server, "SELECT TABLE_NAME, VIEW_DEFINITION FROM information_schema.VIEWS WHERE TABLE_SCHEMA = " +
+                                  server.Quote(db));
        !row->Eof(); row->Next())
     texts[row->AsString(0)] = row->AsString(1);
   return texts;
@@ -235,8 +251,8 @@ Objects ListObjects(const Server& server, const std::string& db) {
   Objects objects;
   for (const auto& [columns, table, schema, order] : lists) {
     for (auto row =
-             server.Query(str::Format("SELECT %s, DEFINER, %s FROM information_schema.%s WHERE %s = %s ORDER BY %s",
-                                      columns, schema, table, schema, server.Quote(db).c_str(), order));
+             Ask(server, str::Format("SELECT %s, DEFINER, %s FROM information_schema.%s WHERE %s = %s ORDER BY %s",
+                                     columns, schema, table, schema, server.Quote(db).c_str(), order));
          !row->Eof(); row->Next()) {
       if (row->AsString(3) != db) continue;  // the server compares without case here
       std::string user = row->AsString(2);

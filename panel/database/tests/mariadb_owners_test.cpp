@@ -52,8 +52,10 @@ TEST_F(Owners, GetAccountsWhileANeighbourLocksHisTables) {
     InPanel("(setsid mariadb -ulocker -plocker-secret locker -e 'CREATE TABLE " + std::string(table) +
             " SELECT SLEEP(600)' >/dev/null 2>&1 &)");
   ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST' | grep -c 'CREATE TABLE'", "2"));
-  const std::string request = User("quick", "su=bob username=more password=more-secret");
-  EXPECT_EQ(InPanel("timeout 15 sbin/axoctl -m panvera " + request).code, 0);
+  // All others wait for a request of his own.
+  for (const auto& request : {User("quick", "su=bob username=more password=more-secret"),
+                              User("locker", "su=ann username=extra password=extra-secret")})
+    EXPECT_EQ(InPanel("timeout 15 sbin/axoctl -m panvera " + request).code, 0);
   AsRoot("KILL USER locker");
 }
 
