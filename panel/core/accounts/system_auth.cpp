@@ -1,5 +1,4 @@
 #include <core/accounts/internal_auth.h>
-#include <libaxo/axostr_codec.h>
 #include <libaxo/axothread.h>
 #include <libaxo/axouser.h>
 #include <security/pam_appl.h>
@@ -48,15 +47,7 @@ class SystemAuth : public InternalAuth {
     AXO_LOG(auth_log, TRACE, "%s user = '%s'", "SetPassword", name.c_str());
     const auto user = GetCursor();
     if (!user->Name.Lookup(name)) return;
-    // The form as it stands with a new password: what a sent form lacks is taken away.
-    const std::string form = user->Level == account::User ? "user.edit" : "admin.edit";
-    StringMap values;
-    for (const auto& value : tvo_api::InternalCall(form, "elid=" + str::url::Encode(name)).GetNodes("/doc/*[not(*)]"))
-      if (value.Name() != "slist") values[value.Name()] = value.Str();
-    values.erase("safepasswd");
-    values["elid"] = name;
-    values["passwd"] = password;
-    tvo_api::Submit(form, values);
+    tvo_api::Submit(user->Level == account::User ? "user.edit" : "admin.edit", {{"elid", name}, {"passwd", password}});
   }
 
  private:
