@@ -106,7 +106,7 @@ std::string StrangersDomain(const Session& ses, const std::string& name, const t
   // A site with all names below a domain would also answer at others' that have none.
   for (const std::string list : {"domain", "emaildomain"}) {
     if (!name.starts_with("*.") || !HasAction(list)) continue;
-    const std::string below = Sql(" WHERE name LIKE ? AND users<>?", '%' + name.substr(1), id);
+    const std::string below = Sql(" WHERE name LIKE ? AND (users IS NULL OR users<>?)", '%' + name.substr(1), id);
     if (auto row = tvo_db::GetCache()->Query("SELECT name FROM " + list + below); !row->Eof()) return row->AsString(0);
   }
   return {};

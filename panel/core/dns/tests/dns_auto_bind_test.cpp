@@ -226,8 +226,11 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
 
   Must(site + "su=sue name=shop.sueco.example");
   EXPECT_TRUE(Answers("shop.sueco.example A", "192.0.2.1"));
-  Must(zone + "owner=bob name=bobs.many.example");
-  EXPECT_TRUE(Refused(site + "su=ann name=wide.example aliases=*.many.example", theirs));
+  for (const std::string others : {"owner=bob name=bobs.many", "owner_admins=on name=panel.few"}) {
+    Must(zone + others + ".example");
+    const std::string above = others.substr(others.rfind('.') + 1);
+    EXPECT_TRUE(Refused(site + "su=ann name=wide.example aliases=*." + above + ".example", theirs));
+  }
 
   // At its own name a zone's owner comes first.
   EXPECT_TRUE(Refused(mail + "su=ann name=both-have.example", theirs));
