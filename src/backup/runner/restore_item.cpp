@@ -97,6 +97,7 @@ void LeaveOutLive(const std::string& files, const std::string& path, RestoreData
   if (!leave("/etc", {"passwd", "shadow", "group", "gshadow"}).empty()) item.AddWarning("accounts_stay", "");
   leave("/etc", {"machine-id"});
   leave(own, {"panvera_backup2.server"});
+  leave(Settings::GetAbsolutePath("var"), {"run"});  // tasks that were waiting then would be done again
   std::string databases;
   for (const std::string& folder : {own, Settings::GetAbsolutePath("var"), std::string("/var/lib")})
     if (const auto at = FolderBelow(top, folder)) str::inpl::Append(databases, leave(folder, Databases(at)), "\n");

@@ -181,12 +181,15 @@ TEST_F(BackupRunner, FoldersAboveWhatWasSavedStayAsTheyAre) {
 // No customer could be restored after that, newer ones would lose their accounts, and all their databases.
 TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
   Must("backup.plan.edit sok=ok id=own name=Own backup_type=full archiver=tgz storage=1 dlimit=9");
-  for (const std::string path : {"/etc/passwd", "/etc/machine-id", "/etc/saved", "/var/lib/sql", "$PWD/etc/panvera.db"})
+  for (const std::string path :
+       {"/etc/passwd", "/etc/machine-id", "/etc/saved", "/var/lib/sql", "$PWD/etc/panvera.db", "$PWD/var/run/then"})
     Must("backup.plan.datafilter.edit sok=ok plid=own include=on type=files filename=" + path);
   const std::string all = "/etc/machine-id /etc/saved /var/lib/sql/ibdata1";
-  InPanel("cp -a /etc/passwd /etc/machine-id /srv; mkdir /var/lib/sql; echo old | tee " + all);
+  InPanel(
+      "cp -a /etc/passwd /etc/machine-id /srv; mkdir -p /var/lib/sql var/run/then; echo old | tee var/run/then/task " +
+      all);
   EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan own backup").text, HasSubstr("<ok/>"));
-  InPanel("echo later:x:4999:4999::/:/bin/false >>/etc/passwd");
+  InPanel("rm -r var/run/then; echo later:x:4999:4999::/:/bin/false >>/etc/passwd");
   Must("admin.edit sok=ok name=dan passwd=secret4");
   const std::string run = "sbin/backuprun -m panvera --backup " + Newest() + " --data files--- ";
   const struct {
@@ -205,6 +208,7 @@ TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
   InPanel("mv /srv/passwd /srv/machine-id /etc; rm -r /etc/saved /var/lib/sql");
   Restart();
   EXPECT_THAT(Must("admin"), HasSubstr("dan"));
+  EXPECT_NE(InPanel("ls var/run/then").code, 0);
 }
 
 TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
