@@ -141,9 +141,11 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   for (const std::string name : {"lea", "max"}) EXPECT_TRUE(Soon(Sql(name) + "'SELECT a FROM t'", "kept")) << name;
   Restart();
   EXPECT_THAT(Must("user"), HasSubstr("max"));
-  EXPECT_TRUE(Soon("dig +short @192.0.2.1 lea.example", "192.0.2.1"));
-  EXPECT_TRUE(Soon("curl -sSk -m 30 -u box@lea.example:lea-secret imaps://192.0.2.1", "INBOX"));
-  EXPECT_TRUE(Soon("curl -sS -m 30 ftp://lea_ftp:lea-secret@192.0.2.1/", "www"));
+  for (const std::string name : {"lea", "max"})
+    for (const auto& [door, behind] : {std::pair("dig +short @192.0.2.1 #.example", "192.0.2.1"),
+                                       {"curl -sSk -m 30 -u box@#.example:#-secret imaps://192.0.2.1", "INBOX"},
+                                       {"curl -sS -m 30 ftp://#_ftp:#-secret@192.0.2.1/", "www"}})
+      EXPECT_TRUE(Soon(str::Replace(door, "#", name), behind));
 }
 
 // Cron starts all servers at the same second.

@@ -155,12 +155,6 @@ class ActionDomainRestore : public tvo_api::Action {
   }
 
   static void CreateZone(const Session& ses, const std::string& name, const XmlNode& dump) {
-    // It may be there from the name server's own files, when they came back before. Then the panel would make none.
-    if (auto view = OpenView(); !tvo_db::GetCache()->Get<dns_db::DomainTable>()->FindByName(name) &&
-                                view.SelectZone(name) && view.ZoneType() == "master") {
-      view.Delete();
-      view.Commit();
-    }
     tvo_api::SessionConnection form(ses);
     form.del_param("elid");
     form.set_param("sok", "ok");

@@ -75,6 +75,19 @@ StringVector Databases(const axo_file::safe::Folder& folder) {
   return names;
 }
 
+// Where the services look for customers' log-ins, mail domains and zones. Some are kept nowhere else.
+const struct {
+  const char* folder;
+  StringVector names;
+} Tables[] = {{"/etc/bind", {"named.conf.local"}},
+              {"/etc/dovecot", {"dovecot.passwd"}},
+              {"/etc/exim4", {"aliases", "domainips", "domains", "owners", "passwd"}},
+              {"/etc/mail", {"access", "aliases", "local-host-names", "owners", "senders", "virtusertable"}},
+              {"/etc/powerdns", {"named.conf"}},
+              {"/etc/proftpd", {"ftpd.passwd"}},
+              {"/etc/pure-ftpd", {"pureftpd.passwd", "pureftpd.pdb"}},
+              {"/etc/vsftpd", {"passwd"}}};
+
 // What stays as it is, unless the very file or folder is chosen; `path` is what comes back. Accounts of another day or
 // machine would take the numbers of this one's programs and the place of newer customers', and the panel makes none
 // whose name is there. Files of databases were copied while somebody wrote to them: at the next start they would take
@@ -98,6 +111,9 @@ void LeaveOutLive(const std::string& files, const std::string& path, RestoreData
   leave("/etc", {"machine-id"});
   leave(own, {"panvera_backup2.server"});
   leave(Settings::GetAbsolutePath("var"), {"run"});  // tasks that were waiting then would be done again
+  std::string tables;
+  for (const auto& [folder, names] : Tables) str::inpl::Append(tables, leave(folder, names), "\n");
+  if (!tables.empty()) item.AddWarning("tables_stay", tables);
   std::string databases;
   for (const std::string& folder : {own, Settings::GetAbsolutePath("var"), std::string("/var/lib")})
     if (const auto at = FolderBelow(top, folder)) str::inpl::Append(databases, leave(folder, Databases(at)), "\n");
