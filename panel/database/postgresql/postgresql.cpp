@@ -183,12 +183,18 @@ void SetRemoteAccess(const Server& server, const std::string& db, const std::str
 
 class jCreateDatabase : public Job {
  public:
-  jCreateDatabase(Server server, std::string name, const std::string& encoding)
+  /// It sorts as the `former` one did, if there is any.
+  jCreateDatabase(Server server, std::string name, const std::string& encoding, const std::string& former)
       : Job(std::move(server)), name_(std::move(name)) {
     std::string sql = "CREATE DATABASE " + Name(name_);
     if (!encoding.empty()) sql += " WITH ENCODING = " + server_.Quote(encoding) + " TEMPLATE = template0";
-    // The server's own locale goes with no other encoding.
-    if (const auto upper = str::Upper(encoding); !upper.empty() && upper != "UTF8" && upper != "SQL_ASCII")
+    const auto locale = server_.Query("SELECT datcollate, datctype FROM pg_database WHERE datname = " +
+                                      server_.Quote(encoding.empty() ? "" : former));
+    // The server's own goes with no other encoding.
+    const auto upper = str::Upper(encoding);
+    if (!locale->Eof())
+      sql += " LC_COLLATE " + server_.Quote(locale->AsString(0)) + " LC_CTYPE " + server_.Quote(locale->AsString(1));
+    else if (!upper.empty() && upper != "UTF8" && upper != "SQL_ASCII")
       sql += " LC_COLLATE 'C' LC_CTYPE 'C'";
     server_.Query(sql);
     // Otherwise every other customer can connect, read the code of functions, and run them with their owner's rights.
@@ -468,11 +474,12 @@ void PostgreSQL::GetDatabases(StringSet& names) const {
 }
 
 void PostgreSQL::CreateDatabase(const std::string& name, const std::string& charset) const {
-  new pg_job::jCreateDatabase(server(), name, charset);
+  new pg_job::jCreateDatabase(server(), name, charset, renamed_[name]);
 }
 
 void PostgreSQL::RenameDatabase(const std::string& from, const std::string& to) const {
   new pg_job::jRenameDatabase(server(), from, to);
+  renamed_[from] = to;
   new pg_job::jEditHba(server(), [&](const std::string& file) { return RenameHbaDatabase(file, from, to); });
 }
 

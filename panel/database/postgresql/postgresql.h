@@ -64,6 +64,8 @@ class PostgreSQL : public Interface {
  private:
   Server server() const;
   void FindSettings() const;
+
+  mutable StringMap renamed_;  // the new names of databases, by their old ones
 };
 
 }  // namespace dbms

@@ -3,6 +3,15 @@
 using Server = dbkit::PostgreSql;
 #include "dump_cases.h"
 
+TEST_F(Dumps, ARestoredDatabaseSortsAsBefore) {
+  AddFilled("sorted");
+  AsRoot("DROP DATABASE sorted");
+  AsRoot("CREATE DATABASE sorted OWNER sorted TEMPLATE template0 LC_COLLATE 'C'");
+  Must(Restore("sorted", "CREATE TABLE t (n INT); INSERT INTO t VALUES (8);"));
+  EXPECT_EQ(As("sorted", "sorted", "SELECT datcollate, datctype FROM pg_database WHERE datname = 'sorted'").text,
+            "C|C.UTF-8\n");
+}
+
 TEST_F(Dumps, WhatOnlyAnAdministratorMayCreateRefusesNoDump) {
   AddFilled("published");
   Must(Restore("published",
