@@ -76,6 +76,9 @@ SshStorage::~SshStorage() {
 
 StringVector SshStorage::Command(const std::string& program) const {
   StringVector argv = SshCommand(program, token_.GetParam("port"), key_file_);
+  // Only the panel's own storage tells its server. To a customer's, root's settings would lend root's keys.
+  if (key_file_ == own_.path && token_.GetParam("server").empty())
+    argv.insert(argv.begin() + 1, {"-F", "none", "-o", "IdentitiesOnly=yes"});
   argv.insert(argv.end(), {"-o", "ControlMaster=auto", "-o", "ControlPersist=15", "-o", "ControlPath=" + socket_});
   return argv;
 }

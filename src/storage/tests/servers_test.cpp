@@ -197,6 +197,15 @@ TEST_F(Servers, TellWhatFails) {
             "Put: Bad code. Failed to use node storage type for upload");
 }
 
+TEST_F(Servers, NoCustomersStorageIsOpenedWithRootsOwnKeys) {
+  const std::string here = testkit::WorkDir();
+  testkit::Must("mkdir -p /root/.ssh && echo 'IdentityFile " + here + "/user_ed25519' >/root/.ssh/config");
+  const std::string key = EscapeKey(ReadFile("host_ed25519"));  // lets nobody in
+  const StoragePtr storage = Open("type=sftp;url=root@127.0.0.1;port=22;key=" + key + ";path=" + here + "/ssh/his");
+  EXPECT_THAT(Caught([&] { List(storage, ""); }), HasSubstr("Can't list"));
+  testkit::Must("rm /root/.ssh/config");
+}
+
 // Nobody can clear up on a server that is gone. What it has then must not look like a piece.
 TEST_F(Servers, KeepNoHalfPieceWhenTheyCannotBeReachedAnyMore) {
   WriteFile("large", "");
