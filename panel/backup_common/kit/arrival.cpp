@@ -7,6 +7,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <storage/patience.h>
 #include <sys/stat.h>
 
 namespace backup2 {
@@ -27,12 +28,15 @@ StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
   return names;
 }
 
-/// Runs a command on files, as their owner.
+/// Runs a command on files, as their owner. He can put a pipe in a file's place, on which it waits for ever, and others'
+/// restores wait behind his.
 void RunOn(const StringVector& command, const std::string& user, const std::string& folder, const StringSet& files) {
   constexpr size_t most = 500;  // that one command takes
   StringVector line = command;
+  bool is_stuck = false;
   const auto run = [&] {
-    if (line.size() > command.size()) axo_proc::Execute(line, 0).SetUser(user).SetDir(folder).Run().Result();
+    if (line.size() > command.size() && !is_stuck)
+      is_stuck = axo_proc::Execute(line, 0).SetTimeout(Patience()).SetUser(user).SetDir(folder).Result() < 0;
     line = command;
   };
   for (const std::string& file : files) {
