@@ -16,6 +16,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axouser.h>
 #include <storage/names.h>
+#include <storage/own_files.h>
 #include <storage/token.h>
 #include <sys/stat.h>
 
@@ -101,9 +102,10 @@ class Way {
     backup2::ChosenPaths ours;
     for (axo_file::Dir dir(axo_file::ConcatPath(place_, "data"), axo_file::IgnoreMissed); dir.Read();)
       if (job_.user != "root" && dir.HasPrefix("php-bin")) ours.Add("data/" + dir.name());
-    bool accounts = false;
+    bool accounts = false, tables = false;
     const auto wanted = [&](std::string_view path) {
-      if (job_.user == "root" && Accounts.contains(path)) return !(accounts = true);
+      if (job_.user == "root" && backup2::AccountFiles.contains(path)) return !(accounts = true);
+      if (job_.user == "root" && backup2::ServiceTables.contains(path)) return !(tables = true);
       return !ours.Has(path) && !IsIdentity(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] { Files(wanted, date_ == "custom" ? "0" : "022"); });
@@ -113,6 +115,11 @@ class Way {
           "This server's accounts stay as they are. To get back those of the backup, choose its files "
           "/etc/passwd, shadow, group and gshadow",
           1);
+    if (tables)
+      backup2::SaveFileReport(job_.user, job_.owner,
+                              "The log-ins, mail domains and zones of this server's customers stay as they are. Such a "
+                              "file below /etc only comes back when it is chosen",
+                              1);
     Databases(false);
   }
 
@@ -136,12 +143,6 @@ class Way {
   }
 
  private:
-  /// Those of another day or machine would take the numbers of its programs and the accounts of newer customers, and
-  /// the panel makes none whose name is there: nobody else could be restored. So they only come back when they are
-  /// chosen.
-  inline static const std::set<std::string, std::less<>> Accounts = {"etc/passwd", "etc/shadow", "etc/group",
-                                                                     "etc/gshadow"};
-
   /// What tells this machine from others. With a lost one's the storage would count as another server's.
   bool IsIdentity(std::string_view path) const {
     return job_.user == "root" && (path == "etc/machine-id" || path.ends_with("etc/panvera_backup2.server"));

@@ -9,6 +9,7 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <storage/own_files.h>
 
 #include <stdexcept>
 
@@ -75,48 +76,30 @@ StringVector Databases(const axo_file::safe::Folder& folder) {
   return names;
 }
 
-// Where the services look for customers' log-ins, mail domains and zones. Some are kept nowhere else.
-const struct {
-  const char* folder;
-  StringVector names;
-} Tables[] = {{"/etc/bind", {"named.conf.local"}},
-              {"/etc/dovecot", {"dovecot.passwd"}},
-              {"/etc/exim4", {"aliases", "domainips", "domains", "owners", "passwd"}},
-              {"/etc/mail", {"access", "aliases", "local-host-names", "owners", "senders", "virtusertable"}},
-              {"/etc/powerdns", {"named.conf"}},
-              {"/etc/proftpd", {"ftpd.passwd"}},
-              {"/etc/pure-ftpd", {"pureftpd.passwd", "pureftpd.pdb"}},
-              {"/etc/vsftpd", {"passwd"}}};
-
-// What stays as it is, unless the very file or folder is chosen; `path` is what comes back. Accounts of another day or
-// machine would take the numbers of this one's programs and the place of newer customers', and the panel makes none
-// whose name is there. Files of databases were copied while somebody wrote to them: at the next start they would take
-// the place of all that was stored since, and of what this restore brings. Nor may what tells this machine from others
-// come with all of its files.
+// What stays as it is, unless the very file or folder is chosen; `path` is what comes back. Files of databases were
+// copied while somebody wrote to them: at the next start they would take the place of all that was stored since, and of
+// what this restore brings. Nor may what tells this machine from others come with all of its files, or tasks that were
+// waiting then.
 void LeaveOutLive(const std::string& files, const std::string& path, RestoreData& item) {
   const axo_file::safe::Folder top(files);
-  const std::string own = Settings::GetAbsolutePath("etc");
-  const auto leave = [&](const std::string& folder, const StringVector& names) {
-    std::string left;
-    const auto at = FolderBelow(top, folder);
-    for (const std::string& name : at ? names : StringVector()) {
-      const std::string full = axo_file::ConcatPath(folder, name);
-      if (at.Info(name).IsMissed() || !full.starts_with(helper::BackSlashed(path))) continue;
-      at.Remove(name, true);
-      str::inpl::Append(left, full, "\n");
-    }
-    return left;
+  const std::string own = Settings::GetAbsolutePath("etc"), var = Settings::GetAbsolutePath("var");
+  const auto leave = [&](const std::string& file, std::string& left) {
+    const auto [above, name] = axo_file::SplitPath(file);
+    const auto at = FolderBelow(top, above);
+    if (!at || at.Info(name).IsMissed() || !file.starts_with(helper::BackSlashed(path))) return;
+    at.Remove(name, true);
+    str::inpl::Append(left, file, "\n");
   };
-  if (!leave("/etc", {"passwd", "shadow", "group", "gshadow"}).empty()) item.AddWarning("accounts_stay", "");
-  leave("/etc", {"machine-id"});
-  leave(own, {"panvera_backup2.server"});
-  leave(Settings::GetAbsolutePath("var"), {"run"});  // tasks that were waiting then would be done again
-  std::string tables;
-  for (const auto& [folder, names] : Tables) str::inpl::Append(tables, leave(folder, names), "\n");
+  std::string accounts, tables, databases, rest;
+  for (const std::string& file : backup2::AccountFiles) leave("/" + file, accounts);
+  for (const std::string& file : backup2::ServiceTables) leave("/" + file, tables);
+  for (const std::string& folder : {own, var, std::string("/var/lib")})
+    if (const auto at = FolderBelow(top, folder))
+      for (const std::string& name : Databases(at)) leave(axo_file::ConcatPath(folder, name), databases);
+  for (const std::string& file : {std::string("/etc/machine-id"), own + "/panvera_backup2.server", var + "/run"})
+    leave(file, rest);
+  if (!accounts.empty()) item.AddWarning("accounts_stay", "");
   if (!tables.empty()) item.AddWarning("tables_stay", tables);
-  std::string databases;
-  for (const std::string& folder : {own, Settings::GetAbsolutePath("var"), std::string("/var/lib")})
-    if (const auto at = FolderBelow(top, folder)) str::inpl::Append(databases, leave(folder, Databases(at)), "\n");
   if (!databases.empty()) item.AddWarning("databases_stay", databases);
 }
 

@@ -68,12 +68,15 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
             "old\nnewer\nold\nnewer\nroot/etc/x/conf:newer\n");
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
 
-  // All of the server's files, but for its accounts: no customer could be restored after that.
-  Run("echo old | tee srv/etc/passwd >srv/etc/hosts; save root F 2026-01-06 srv etc; echo newer | tee srv/etc/passwd "
-      ">srv/etc/hosts");
+  // All of the server's files, but for its accounts: no customer could be restored after that. Nor do newer ones lose
+  // their mail.
+  Run("mkdir srv/etc/exim4; cd srv/etc; echo old | tee passwd exim4/passwd >hosts; cd ../..; save root F 2026-01-06 "
+      "srv "
+      "etc; cd srv/etc; echo newer | tee passwd exim4/passwd >hosts");
   Restore("--user root --date 2026-01-06 --save-old", {Place("srv")});
-  EXPECT_EQ(Run("cat srv/etc/{passwd,hosts}"), "newer\nold\n");
-  EXPECT_THAT(Report(), HasSubstr("accounts stay as they are"));
+  EXPECT_EQ(Run("cat srv/etc/{passwd,exim4/passwd,hosts}"), "newer\nnewer\nold\n");
+  EXPECT_THAT(Report(),
+              testing::AllOf(HasSubstr("accounts stay as they are"), HasSubstr("customers stay as they are")));
 }
 
 /// A site that moves to its next version often becomes a link.

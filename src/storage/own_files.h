@@ -1,0 +1,37 @@
+#pragma once
+#include <functional>
+#include <set>
+#include <string>
+
+/// Of the server's own files, those that a restore of all leaves as they are: they only come back when they are chosen.
+/// The paths have no slash before them.
+namespace backup2 {
+
+using OwnFiles = std::set<std::string, std::less<>>;
+
+/// Those of another day or machine would take the numbers of its programs and the accounts of newer customers, and the
+/// panel makes none whose name is there: nobody else could be restored.
+inline const OwnFiles AccountFiles = {"etc/passwd", "etc/shadow", "etc/group", "etc/gshadow"};
+
+/// Where the services look for customers' log-ins, mail domains and zones. Nothing else has the passwords of mailboxes,
+/// and newer customers would lose theirs.
+inline const OwnFiles ServiceTables = {"etc/bind/named.conf.local",
+                                       "etc/dovecot/dovecot.passwd",
+                                       "etc/exim4/aliases",
+                                       "etc/exim4/domainips",
+                                       "etc/exim4/domains",
+                                       "etc/exim4/owners",
+                                       "etc/exim4/passwd",
+                                       "etc/mail/access",
+                                       "etc/mail/aliases",
+                                       "etc/mail/local-host-names",
+                                       "etc/mail/owners",
+                                       "etc/mail/senders",
+                                       "etc/mail/virtusertable",
+                                       "etc/powerdns/named.conf",
+                                       "etc/proftpd/ftpd.passwd",
+                                       "etc/pure-ftpd/pureftpd.passwd",
+                                       "etc/pure-ftpd/pureftpd.pdb",
+                                       "etc/vsftpd/passwd"};
+
+}  // namespace backup2
