@@ -32,6 +32,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("http://a.example/app/none.png"), HasSubstr("Run by bob"));
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));
+  Put("a.example", "cookies.php", "<?php setcookie('a', str_repeat('x', 9000)); echo 'Logged in';");
+  EXPECT_THAT(Get("http://a.example/cookies.php"), HasSubstr("Logged in"));
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/bob.sock").code, 0);
 
   // PHP reads no larger request than it was told, and would hold one of the few processes for a minute.

@@ -14,6 +14,10 @@ put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 # nginx refuses this setting a second time.
 grep -qs '^[[:space:]]*client_max_body_size' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/uploads.conf /etc/nginx/conf.d/uploads.conf
+for kind in fastcgi proxy; do
+  grep -qsE "^[[:space:]]*${kind}_(buffer|busy|read)" /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
+    sed "s/@KIND@/$kind/" $from/answers.conf | put - /etc/nginx/conf.d/$kind-answers.conf
+done
 
 # As it comes, one user's few thousand half-sent requests take all places, each for a minute.
 keep_copy /etc/nginx/nginx.conf
