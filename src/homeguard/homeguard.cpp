@@ -186,6 +186,14 @@ struct Visitor {
   int socket = -1, place = -1;
 } visitor;
 
+/// Whether the request has come by HTTPS to nginx, which passes it on from this address then.
+constexpr in_addr_t HttpsSource = INADDR_LOOPBACK + 1;
+bool came_by_https = false;
+
+int AsksByHttps(void*) {
+  return came_by_https;
+}
+
 /// 0 when the peer has none.
 in_addr_t Ip4(const sockaddr_in6& peer) {
   in_addr address{};
@@ -228,6 +236,7 @@ int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
   sockaddr_in6 from{};
   socklen_t room = sizeof from;
   if (fd < 0 || !IsApache() || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
+  came_by_https = Ip4(from) == HttpsSource;
   const int place = TakePlace("PANVERA_VISITOR_PLACES", "/var/lock/apache2/visitors", VisitorsNumber(from));
   if (place > 0) visitor = {fd, place};
   if (place >= 0) return fd;
@@ -242,6 +251,14 @@ int close(int fd) {
     visitor = {};
   }
   return static_cast<int>(syscall(SYS_close, fd));
+}
+
+/// Apache finds its modules' functions here. Behind nginx it has no HTTPS of its own, and the .htaccess that leads
+/// everybody there would lead them in a circle.
+void* apr_dynamic_fn_retrieve(const char* name) {
+  static const auto find = reinterpret_cast<void* (*)(const char*)>(dlsym(RTLD_NEXT, "apr_dynamic_fn_retrieve"));
+  const bool is_ours = !std::strcmp(name, "ssl_is_https") && std::getenv("PANVERA_PLACES");
+  return is_ours ? reinterpret_cast<void*>(AsksByHttps) : find(name);
 }
 
 /// Here a process of Apache's becomes a site's owner.

@@ -18,6 +18,15 @@ TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
     EXPECT_THAT(Get("http://shop.example/" + file), testing::HasSubstr(" 403 ")) << file;
 }
 
+TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {
+  Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
+  AddSite("safe.example", "secure=on cgi=on");
+  Put("safe.example", ".htaccess",
+      "RewriteEngine On\nRewriteCond %{HTTPS} off\nRewriteRule ^ https://%{HTTP_HOST}%{REQUEST_URI} [R=301,L]\n");
+  EXPECT_TRUE(Answers("https://safe.example/", "<h1>safe.example"));
+  EXPECT_THAT(Get("http://safe.example/"), testing::HasSubstr("Location: https://safe.example/"));
+}
+
 TEST_F(Sites, OneUsersHangingScriptsLeaveProcessesToOthers) {
   const std::string scripts[][3] = {{"bob", "hang.example", "sleep 60"},
                                     {"eve", "calm.example", "printf 'Content-Type: text/plain\\n\\nCalm'"}};

@@ -77,6 +77,7 @@ if is_on nginx; then
     printf '# nginx passes requests on to this address.\nListen %s\n' "$backend" | put - $root/ports.conf
   fi
   put_once $from/backend.conf $root/conf-enabled/panvera-backend.conf
+  sed -i 's/^RemoteIPInternalProxy 127.0.0.1$/& 127.0.0.2/' $root/conf-enabled/panvera-backend.conf
   # With ITK lib/homeguard.so leaves each user so many processes: one whose scripts hang would take the places of all.
   # Without nginx visitors keep theirs for some seconds, and would be sent away.
   echo 'export PANVERA_PLACES=100' >>$root/envvars

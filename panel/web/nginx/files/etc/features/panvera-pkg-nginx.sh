@@ -19,6 +19,16 @@ for kind in fastcgi proxy; do
     sed "s/@KIND@/$kind/" $from/answers.conf | put - /etc/nginx/conf.d/$kind-answers.conf
 done
 
+# Only for an Apache on this server: from there one reaches no other.
+backend=$(sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf 2>/dev/null) || true
+backend=${backend:-127.0.0.1:8080}
+rm -f /etc/nginx/conf.d/https-backend.conf
+case $backend in 127.*)
+  grep -qsE '^[[:space:]]*proxy_bind' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
+    sed "s/@BACKEND@/$backend/" $from/https-backend.conf | put - /etc/nginx/conf.d/https-backend.conf
+  ;;
+esac
+
 # As it comes, one user's few thousand half-sent requests take all places, each for a minute.
 keep_copy /etc/nginx/nginx.conf
 sed -i 's/^\([[:space:]]*worker_connections[[:space:]]\{1,\}\)768;/\116384;/' /etc/nginx/nginx.conf
