@@ -60,31 +60,27 @@ bool IsField(std::string text, const FieldKind& kind) {
   } while (true);
 }
 
-// For cron a "%" ends the command, unless a backslash stands before it. In a command that means nothing.
+// For cron a "%" ends the command, unless a backslash stands before it. In a command that means nothing. And two
+// backslashes are one for cron: a customer's file "a\\;" would end the command in which the panel has escaped its name.
 
-/// `change` gets what has been copied so far when a "%" is due, and whether it has its backslash.
-template <class Change>
-std::string Copy(const std::string& command, const Change& change) {
+/// `length` tells how many backslashes a run of them becomes, and whether a "%" follows.
+std::string WithRuns(const std::string& command, size_t (*length)(size_t run, bool percent)) {
   std::string copy;
-  bool escaped = false;
-  for (const char c : command) {
-    if (c == '%') change(copy, escaped);
-    escaped = c == '\\' && !escaped;
-    copy += c;
+  for (size_t at = 0; at < command.size(); ++at) {
+    const size_t end = std::min(command.find_first_not_of('\\', at), command.size());
+    copy.append(length(end - at, end < command.size() && command[end] == '%'), '\\');
+    if (end < command.size()) copy += command[end];
+    at = end;
   }
   return copy;
 }
 
 std::string ForCron(const std::string& command) {
-  return Copy(command, [](std::string& copy, bool escaped) {
-    if (!escaped) copy += '\\';
-  });
+  return WithRuns(command, [](size_t run, bool percent) { return percent ? run | 1 : run / 2 * 4 + run % 2; });
 }
 
 std::string FromCron(const std::string& command) {
-  return Copy(command, [](std::string& copy, bool escaped) {
-    if (escaped) copy.pop_back();
-  });
+  return WithRuns(command, [](size_t run, bool percent) { return percent ? run / 2 * 2 : run / 2 + run % 2; });
 }
 
 std::string InstallDir() {

@@ -1,5 +1,6 @@
 #include <kit/system.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
 #include <tvoapi/autotask.h>
 #include <tvoapi/autotask/command.h>
 #include <tvoapi/autotask/crontab.h>
@@ -62,6 +63,20 @@ TEST(CronCommand, APercentSignDoesntEndTheCommand) {
   task::CronCommand entry(text);
   entry.command = "curl -w '%{http_code}'";
   EXPECT_TRUE(str::EndsWith(entry.Str(), "\tcurl -w '\\%{http_code}'\n")) << entry.Str();
+}
+
+// cron makes one backslash of two.
+TEST(CronCommand, AnEscapedFileNameDoesntEndTheCommand) {
+  std::string text;
+  task::CronCommand entry(text);
+  entry.SetTime("* * * * *");
+  const std::string command = "scan " + axo_proc::Escape("a\\;") + " 'C:\\\\x' \\";
+  entry.command = command;
+  EXPECT_EQ(entry.Str(), "* * * * *\tscan a\\\\\\\\\\; 'C:\\\\\\\\x' \\\n");
+  text = entry.Str();
+  task::CronCommand read(text);
+  ASSERT_TRUE(read.Next());
+  EXPECT_EQ(read.command, command);
 }
 
 TEST(CronCommand, StaysOffWhenAllAreSwitchedOnAgain) {
