@@ -194,6 +194,11 @@ int AsksByHttps(void*) {
   return came_by_https;
 }
 
+/// 0 leaves the answer to Apache's own modules.
+unsigned short HttpsPort(const void*) {
+  return came_by_https ? 443 : 0;
+}
+
 /// 0 when the peer has none.
 in_addr_t Ip4(const sockaddr_in6& peer) {
   in_addr address{};
@@ -257,8 +262,15 @@ int close(int fd) {
 /// everybody there would lead them in a circle.
 void* apr_dynamic_fn_retrieve(const char* name) {
   static const auto find = reinterpret_cast<void* (*)(const char*)>(dlsym(RTLD_NEXT, "apr_dynamic_fn_retrieve"));
-  const bool is_ours = !std::strcmp(name, "ssl_is_https") && std::getenv("PANVERA_PLACES");
-  return is_ours ? reinterpret_cast<void*>(AsksByHttps) : find(name);
+  if (std::strcmp(name, "ssl_is_https") || !std::getenv("PANVERA_PLACES")) return find(name);
+  using Hook = void (*)(unsigned short (*)(const void*), const char* const*, const char* const*, int);
+  const auto hook = reinterpret_cast<Hook>(dlsym(RTLD_DEFAULT, "ap_hook_default_port"));
+  const auto sort = reinterpret_cast<void (*)()>(dlsym(RTLD_DEFAULT, "apr_hook_sort_all"));
+  if (hook && sort) {
+    hook(HttpsPort, nullptr, nullptr, 0);  // before all others
+    sort();
+  }
+  return reinterpret_cast<void*>(AsksByHttps);
 }
 
 /// Here a process of Apache's becomes a site's owner.
