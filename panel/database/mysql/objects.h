@@ -14,6 +14,9 @@ namespace tvopriv_dbms_mysql {
 /// Of a connection, after one on which an object was created with its own.
 inline constexpr char UsualSettings[] = "SET NAMES utf8mb4, sql_mode = DEFAULT, time_zone = DEFAULT";
 
+/// Others wait behind a request that changes their neighbour's database, and he could hold a lock there for a day.
+inline constexpr char ShortWait[] = "SET lock_wait_timeout = 10";
+
 struct Object {
   /// Tells it from the others of its database.
   std::string Key() const { return kind + " " + name; }

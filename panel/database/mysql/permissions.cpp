@@ -282,6 +282,7 @@ void MySQL::Adopt(const std::string& db, const std::string& user, std::size_t pr
   };
   Adoption& earlier = adoptions_[db];
   const StringSet to_take = privileges > earlier.privileges ? earlier.objects : StringSet();
+  server_.Query(ShortWait);
   Redefine(server_, db, [&](Object& object) {
     const bool orphan =
         IsTemporaryUser(object.user) || (object.user == user && leaving.contains(object.host)) || !exists(object);

@@ -7,9 +7,6 @@
 using namespace tvopriv_dbms_mysql;
 using tvopriv_dbms::Column;
 
-// Others wait behind a request that changes their neighbour's database, and he could hold a lock there for a day.
-constexpr char ShortWait[] = "SET lock_wait_timeout = 10";
-
 namespace my_job {
 namespace {
 
