@@ -19,7 +19,8 @@ using tvopriv_helpers::logger;
 constexpr char PublicResolvers[] = "PublicResolvers";
 
 TVO_MODULE(common_network, "") {
-  axo_cf::AddParam(PublicResolvers, "8.8.8.8 8.8.4.4 1.1.1.1 1.0.0.1 9.9.9.9");
+  axo_cf::AddParam(PublicResolvers,
+                   "8.8.8.8 8.8.4.4 1.1.1.1 1.0.0.1 9.9.9.9 2001:4860:4860::8888 2606:4700:4700::1111");
 }
 
 StringVector Pieces(const std::string& text, const std::string& delimiter) {
@@ -68,10 +69,10 @@ std::optional<std::string> PublicDns::Find(const DnsQuestion& question) {
   const auto theirs = Ask(DigCommand({"timeout", "11", "dig", "+noall", "+answer", "+authority", "+time=5", "+tries=1"},
                                      servers_, {question}));
   // Who knows that there is no such record names the zone. One that is asked too much fails as with a dead domain.
-  if (!theirs.records.empty() || theirs.refused) return theirs.records;
+  if (!theirs.records.empty()) return theirs.records;
   const auto own = Ask(
       DigCommand({"timeout", "5", "dig", "+noall", "+answer", "+authority", "+time=2", "+tries=1"}, "", {question}));
-  if (own.records.empty() && !theirs.answered) return std::nullopt;
+  if (own.records.empty() && !theirs.answered && !theirs.refused) return std::nullopt;
   if (!theirs.answered) servers_.clear();
   return own.records;
 }

@@ -15,6 +15,8 @@ class Automatic : public datapass::tests::Transfers<DnsTest> {
   static void SetUpTestSuite() {
     if (!Host({.installed = AllDebs})) return;
     InPanel("ip addr add 192.0.2.7/24 dev eth0");
+    // BIND would look for other domains on the Internet.
+    if (Server::package == "bind") InPanel("echo 'nameserver 192.0.2.2' >/etc/resolv.conf");
     Software("+nginx +dovecot +exim +opendkim +" + Server::package);
     for (const char* user : {"ann", "bob"}) AddUser(user, Limits);
   }
