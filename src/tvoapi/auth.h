@@ -103,6 +103,9 @@ class Authen {
   std::shared_ptr<Data> data_;
 };
 
+/// The fact that names who has let a user in with a key. The session ends with those of its maker.
+inline constexpr char LetInBy[] = "let_in_by";
+
 /// The identity of somebody who isn't logged in.
 Authen Nobody();
 

@@ -59,6 +59,7 @@ class ActionAuth : public tvo_api::ConstAction {
       // A suspended user's password doesn't help either. One who makes a key himself is none: root without a password.
       if (who.ext("active") == "off" && maker != user) throw axo_err::Error("auth", "badkey", "");
       CheckAddress(ses.conn, who);
+      if (!by_root && maker != user) who.set_ext(tvo_api::LetInBy, maker);
       return Enter(ses, who);
     }
     if (!ses.Has("username")) return;

@@ -228,8 +228,9 @@ class EndSessions : public axo_job::SafeJob {
  private:
   void onCommit() override { Drop(); }
   void Drop() const {
-    AuthenPrivate::Get().Drop(
-        [this](const std::string& id, const Data& session) { return session.name == user_ && id != spared_; });
+    AuthenPrivate::Get().Drop([this](const std::string& id, const Data& session) {
+      return (session.name == user_ || session.ext.Get(LetInBy) == user_) && id != spared_;
+    });
     InternalCall("user.ondropauthen", "user=" + str::url::Encode(user_));
   }
 

@@ -63,8 +63,10 @@ TEST_F(Logins, LastAsLongAsTheyAreUsed) {
   EXPECT_EQ(ByCookie(longer.id()), "dan");
   SetAuthenLifeTime(usual);
 
+  Authen by_key = LogIn("dan");
+  by_key.set_ext(LetInBy, "cid");
   DropAuthen("cid");
-  EXPECT_EQ(ByCookie(other) + ByCookie(longer.id()), "dan");
+  EXPECT_EQ(ByCookie(other) + ByCookie(by_key.id()) + ByCookie(longer.id()), "dan");
 }
 
 // What has ended them, as a new password, holds only with the commit.
