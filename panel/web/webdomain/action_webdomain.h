@@ -151,7 +151,7 @@ class ActionWebDomain : public tvo_api::ExtTableNameListAction<Domain> {
   struct Plain : Child<tvo_api::FormAction> {
     explicit Plain(const ActionWebDomain* list) : Child("plain", axo_access::AccessAdmin, list) {}
     void Get(Session& ses, const std::string& elid) const override;
-    void Set(Session& ses, const std::string& elid) const override { Get(ses, elid); }
+    void Set(Session& ses, const std::string& elid) const override;
   };
 
   /// These two open the site's statistics, and the site, in a window of their own.

@@ -45,6 +45,12 @@ void ActionWebDomain::Plain::Get(Session& ses, const std::string& elid) const {
   ses.SetIParam("owner", owner->Id);
 }
 
+// The servers read it as root: with a line for a log, say, its writer becomes root too.
+void ActionWebDomain::Plain::Set(Session& ses, const std::string& elid) const {
+  if (ses.auth.level() < axo_access::Super) throw axo_err::Access("function", name());
+  Get(ses, elid);
+}
+
 void EventMergePlain::AfterExecute(Session& ses) const {
   if (!ses.IsSubmitted()) return;
   try {
