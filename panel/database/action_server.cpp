@@ -10,6 +10,7 @@
 #include <libaxo/axotest.h>
 #include <libaxo/db/driver.h>
 #include <tvoapi/filter.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 
@@ -148,6 +149,11 @@ void ActionDbServer::List(Session& ses) const {
 }
 
 // ---- The form
+
+// Whoever knows its password reads all databases.
+void ActionDbServer::FormValidate(Session& ses) const {
+  tvo_api::RequireAllSeen(ses);
+}
 
 void ActionDbServer::FillBindSelect(Session& ses) {
   StringVector addresses;

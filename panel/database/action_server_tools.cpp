@@ -1,5 +1,6 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/output.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -85,6 +86,8 @@ bool IsTrusted(const std::string& name) {
 class ActionDbServer::Settings : public tvo_api::StdListAction {
  public:
   explicit Settings(const Action* parent) : StdListAction("settings", axo_access::AccessAdmin, parent) {}
+
+  void FormValidate(Session& ses) const override { tvo_api::RequireAllSeen(ses); }
 
   void List(Session& ses) const override {
     const auto server = ServerIn(ses, "elid");

@@ -53,8 +53,7 @@ struct EventShownAll : tvo_api::GlobalEvent {
   void BeforeAction(tvo_api::Session& ses) const override {
     static const StringSet own{"backup", "backups", "backupdata", "restore"};
     const std::string name = ses.action.name();
-    if (own.contains(str::CGetWord(name, '.')) && tvo_api::HiddenUsers(ses).Any())
-      throw axo_err::Access("function", name);
+    if (own.contains(str::CGetWord(name, '.'))) tvo_api::RequireAllSeen(ses);
   }
 };
 

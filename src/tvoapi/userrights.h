@@ -55,6 +55,10 @@ bool HasImposedFilter(const Session& ses, const std::string& list);
 /// for its record in the panel's database: by a folder, say, or by a query of all that belongs to something.
 void RequireSeen(const Session& ses, const std::string& list, const std::string& key);
 
+/// Throws axo_err::Access for an administrator who is shown only some users. For functions that reach what all of them
+/// have, such as the password of a database server.
+void RequireAllSeen(const Session& ses);
+
 /// The users whom an imposed filter hides from an administrator. For functions that reach users by other roads than
 /// their list.
 class HiddenUsers {

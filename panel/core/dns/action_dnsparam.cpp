@@ -3,6 +3,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 
@@ -128,6 +129,8 @@ void SetDnssec(const Session& ses) {
 class DnsParam : public tvo_api::FormAction {
  public:
   DnsParam() : FormAction("dnsparam", axo_access::AccessAdmin) {}
+
+  void Validate(Session& ses) const override { tvo_api::RequireAllSeen(ses); }
 
   void Get(Session& ses, const std::string&) const override {
     for (const auto& setting : settings) ses.NewNode(setting.field, axo_cf::GetParam(setting.param));

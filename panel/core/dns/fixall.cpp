@@ -2,6 +2,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 
 #include <algorithm>
 
@@ -132,6 +133,8 @@ Settings SentSettings(const Session& ses) {
 
 struct FixAll : tvo_api::Action {
   FixAll() : Action("fixall", axo_access::AccessAdmin, &tvo_api::GetAction("dnsparam")) {}
+
+  void Validate(Session& ses) const override { tvo_api::RequireAllSeen(ses); }
 
   void Execute(Session& ses) const override {
     const Settings settings = SentSettings(ses);

@@ -16,6 +16,7 @@
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
@@ -175,6 +176,8 @@ std::vector<std::shared_ptr<SlaveServerTable>> AllSlaves() {
 class SlaveServers : public tvo_api::StdListAction {
  public:
   SlaveServers() : StdListAction("slaveserver", axo_access::AccessAdmin) {}
+
+  void FormValidate(Session& ses) const override { tvo_api::RequireAllSeen(ses); }
 
   void List(Session& ses) const override {
     for (const auto& slave : AllSlaves()) {

@@ -1,6 +1,7 @@
 // The pages of transfers.
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/problems.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/datapass/private.h>
 #include <tvocommonbase/datapass/queue.h>
@@ -39,6 +40,12 @@ void AddRemarks(Session& ses, const std::string& condition, bool with_failure) {
   if (!text.empty()) ses.AddChildNode("error", text);
 }
 
+/// Refuses a transfer if one of its users is hidden from the caller.
+void RequireSeen(const Session& ses, const DataPassQueueTable& queue) {
+  tvo_api::HiddenUsers hidden(ses);
+  if (hidden.Has(queue.OldOwner) || hidden.Has(queue.NewOwner)) throw axo_err::Missed("datapass_queue", queue.Id);
+}
+
 class ActionDatapass : public tvo_api::ListAction {
  public:
   ActionDatapass() : ListAction("datapass", axo_access::AccessAdmin) {}
@@ -64,6 +71,7 @@ class ActionDatapass : public tvo_api::ListAction {
     using ListAction::ListAction;
     void List(Session& ses) const override {
       const auto queue = GetPassCache()->Get<DataPassQueueTable>(ses.Param("elid"));
+      RequireSeen(ses, *queue);
       ses.NewNode("plname", queue->Hint);
       for (const ActionPtr& action : ActionsOf(queue->Id.AsString())) {
         const TryPtr last = LastTry(action);
@@ -83,9 +91,10 @@ class ActionDatapass : public tvo_api::ListAction {
   /// The worker sees it before its next step. A commit that has begun is finished.
   struct Cancel : tvo_api::GroupAction {
     using GroupAction::GroupAction;
-    void ProcessOne(Session&, const std::string& elid) const override {
+    void ProcessOne(Session& ses, const std::string& elid) const override {
       const auto queue = GetPassCache()->Get<DataPassQueueTable>();
       queue->AssertForUpdate(elid);
+      RequireSeen(ses, *queue);
       if (!queue->IsActive()) throw axo_err::Error("datapass", "queue_ended", queue->Hint);
       if (queue->Status == "processing") queue->IsCancelled = true;
       queue->Post();
@@ -94,8 +103,9 @@ class ActionDatapass : public tvo_api::ListAction {
 
   struct Delete : tvo_api::GroupAction {
     using GroupAction::GroupAction;
-    void ProcessOne(Session&, const std::string& elid) const override {
+    void ProcessOne(Session& ses, const std::string& elid) const override {
       const auto queue = GetPassCache()->Get<DataPassQueueTable>(elid);
+      RequireSeen(ses, *queue);
       if (queue->IsActive()) throw axo_err::Error("datapass", "queue_active", queue->Hint);
       if (queue->Status == "failed") tvo_api::DeleteProblem(FailedProblem, queue->Hint);
       queue->Delete();

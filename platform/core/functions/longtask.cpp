@@ -2,8 +2,10 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/userrights.h>
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 namespace core {
@@ -54,6 +56,19 @@ std::vector<Task> Tasks() {
   return tasks;
 }
 
+/// Whoever is shown only some users sees only the work that is called by one of them, and what waits in a queue of his
+/// own.
+struct Sight {
+  explicit Sight(const Session& ses) : own_queue("#" + ses.auth.name()) {
+    tvo_api::HiddenUsers hidden(ses);
+    if (hidden.Any()) users = hidden.Seen(axo_access::User).value_or(StringSet());
+  }
+  bool Has(const Task& task) const { return !users || users->contains(task.id) || task.queue.ends_with(own_queue); }
+
+  const std::string own_queue;
+  std::optional<StringSet> users;
+};
+
 /// Long work in the background: what waits, runs or has failed.
 class ActionLongTask : public tvo_api::StdListAction {
  public:
@@ -62,6 +77,7 @@ class ActionLongTask : public tvo_api::StdListAction {
   void List(Session& ses) const override {
     const auto page = ses.xml.GetNode("/doc/metadata");
     std::vector<Task> tasks = Tasks();
+    std::erase_if(tasks, [sight = Sight(ses)](const Task& task) { return !sight.Has(task); });
     std::stable_sort(tasks.begin(), tasks.end(), ComesFirst);
     for (auto& task : tasks) {
       const std::string status = str::Lower(task.info["status"]);
@@ -78,14 +94,14 @@ class ActionLongTask : public tvo_api::StdListAction {
   }
 
   void Get(Session& ses, const std::string& elid) const override {
-    Task task = Find(elid);
+    Task task = Find(ses, elid);
     for (const char* field : {"realname", "created", "startdate", "enddate", "result"})
       ses.NewNode(field, task.info[field]);
   }
 
   // Stops it if it still runs, and forgets it.
-  void Del(Session&, const std::string& elid) const override {
-    const Task task = Find(elid);
+  void Del(Session& ses, const std::string& elid) const override {
+    const Task task = Find(ses, elid);
     if (axo_task::IsRuning(task.name, task.id, task.queue)) {
       axo_task::Kill(task.name, task.id, task.queue, 5);
     } else {
@@ -94,12 +110,12 @@ class ActionLongTask : public tvo_api::StdListAction {
   }
 
  private:
-  static Task Find(const std::string& elid) {
+  static Task Find(const Session& ses, const std::string& elid) {
     std::string file = elid, queue;
     if (file.find('/') != std::string::npos) queue = str::GetWord(file, '/');
     // Among thousands that wait only this one is read.
     if (!file.empty() && file.front() != '.' && !queue.starts_with('.') && file.find('/') == std::string::npos)
-      if (Task task = Read(queue, file); !task.info["realname"].empty()) return task;
+      if (Task task = Read(queue, file); !task.info["realname"].empty() && Sight(ses).Has(task)) return task;
     throw axo_err::Missed("longtask", elid);
   }
 };

@@ -181,6 +181,10 @@ void RequireSeen(const Session& ses, const std::string& list, const std::string&
     throw axo_err::Missed("elid", key);
 }
 
+void RequireAllSeen(const Session& ses) {
+  if (HiddenUsers(ses).Any()) throw axo_err::Access("function", ses.action.name());
+}
+
 HiddenUsers::HiddenUsers(const Session& ses)
     : ses_(ses),
       filtered_(ses.auth.level() == axo_access::Admin && userrights::HasFilters(ses.auth.name(), axo_access::Admin)) {}

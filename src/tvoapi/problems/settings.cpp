@@ -3,6 +3,7 @@
 #include <tvoapi/problems/store.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unsent.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 
 #include <algorithm>
@@ -59,6 +60,7 @@ void ActionProblemsSettings::Get(Session& ses, const std::string&) const {
 }
 
 void ActionProblemsSettings::Set(Session& ses, const std::string&) const {
+  RequireAllSeen(ses);  // all problems are sent to the address
   KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
   const bool mail = ses.Checked("notification_enabled");
   for (const auto& setting : Settings)

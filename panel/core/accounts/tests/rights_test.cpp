@@ -5,6 +5,7 @@
 #include <libaxo/axoxml.h>
 #include <tvocommonbase/datapass/tests/transfers.h>
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -62,6 +63,14 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
 
   EXPECT_THAT(Must("globalindex su=cid elid=rose"), HasSubstr("rose"));
   EXPECT_THAT(Must("globalindex su=cid elid=tulip"), Not(HasSubstr("tulip")));
+
+  // A failed task's name tells whose work it was.
+  InPanel(
+      "mkdir -p var/run/userimport; for user in rose tulip; do printf 'status=ERR\\ncreated=1\\nrealname=moving\\n' "
+      ">var/run/userimport/moving.$user; done");
+  EXPECT_THAT(Must("longtask su=cid"), AllOf(HasSubstr("rose"), Not(HasSubstr("tulip"))));
+  EXPECT_NE(Call("longtask.delete su=cid elid=userimport/moving.tulip").code, 0);
+  EXPECT_THAT(Must("longtask"), HasSubstr("tulip"));
 
   Must("preset.edit sok=ok name=bed");
   for (const std::string user : {"rose", "tulip"}) Must("user.edit sok=ok preset=bed elid=" + user);
@@ -176,6 +185,14 @@ TEST_F(HiddenThings, AreReachedByNoParameter) {
     EXPECT_THAT(Refusal(filled(request, "bob", "hidden")), StartsWith("missed ")) << request;
   for (const std::string list : {"domain", "webdomain", "emaildomain"})
     EXPECT_THAT(Must(list + " su=bob"), HasSubstr("hidden.example"));
+
+  // Nor by what holds for the whole server.
+  for (const std::string request : {"dnsparam.fixall sok=ok domains=hidden.example ns=ns.far.example",
+                                    "dnsparam sok=ok fixall=on ns=ns.far.example", "slaveserver.edit",
+                                    "problems.settings sok=ok address_to=cid@far.example"})
+    EXPECT_EQ(Refusal(request + " su=cid"), "access function") << request;
+  // The web server reads it as root.
+  EXPECT_EQ(Refusal("webdomain.plain sok=ok elid=seen.example nginx_data=x su=cid"), "access function");
 
   // The others are his to manage, with all that the panel does for it.
   for (const auto& request : requests) {

@@ -10,6 +10,7 @@
 #include <tvoapi/convert.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unsent.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 
 #include "access.h"
@@ -243,6 +244,7 @@ void ActionBackupSettings::Set(Session& ses, const std::string&) const {
   // "backup2.rescan" asks for this alone.
   if (ses.conn.isInternal() && ses.Checked("rescan") && !ses.Has("enabled"))
     return StartCopyServer(now, now, ListFolder(now), true);
+  tvo_api::RequireAllSeen(ses);
   if (now.token) tvo_api::KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
   if (ses.Checked("enabled") || !ChoosesStorage(ses))
     SwitchOn(ses, now);
