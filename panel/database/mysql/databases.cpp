@@ -149,10 +149,14 @@ class jRenameDatabase : public Job {
     StringSet members = Column(server_.Query("SHOW TABLES IN " + Name(from)));
     Objects objects = ListObjects(server_, from), triggers;
     ReadObjects(server_, from, objects);
+    // One that is locked isn't listed, and would go with the old database.
+    StringSet unread = Column(server_.Query("SHOW FULL TABLES IN " + Name(from) + " WHERE Table_type = 'VIEW'"));
     for (const auto& object : objects) {
+      if (object.kind == "VIEW") unread.erase(object.name);
       if (object.kind == "FUNCTION") members.insert(object.name);
       if (object.kind == "TRIGGER") triggers.push_back(object);
     }
+    if (!unread.empty()) throw dbms::Fail("view", *unread.begin());
     for (auto& object : objects)
       if (object.kind == "VIEW") object.tail = MoveView(object.tail, from, to, members);
 

@@ -59,6 +59,17 @@ TEST_F(Owners, GetAccountsWhileANeighbourLocksHisTables) {
   AsRoot("KILL USER locker");
 }
 
+TEST_F(Owners, LoseNoViewThatIsLockedWhileItsDatabaseIsRenamed) {
+  AddDatabase("viewed", "ann");
+  As("viewed", "viewed", "CREATE TABLE z (a INT); CREATE VIEW a AS SELECT 1 AS a");
+  for (const char* sql : {"BEGIN; SELECT * FROM z; SELECT SLEEP(600)", "RENAME TABLE a TO b, z TO y"})
+    InPanel("(setsid mariadb -uviewed -pviewed-secret viewed -e '" + std::string(sql) +
+            "' >/dev/null 2>&1 &); sleep 1");
+  ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "RENAME TABLE"));
+  EXPECT_TRUE(Refused("db.edit sok=ok su=ann name=unseen elid=" + Key("viewed"), "\"a\""));
+  AsRoot("KILL USER viewed");
+}
+
 // While the panel looks at a view, the server runs some of its functions, and all others wait for the request's end.
 TEST_F(Owners, HoldUpNobodyWithAFunctionThatSleeps) {
   const std::string file = "/var/www/ann/data/lazy.sql";
