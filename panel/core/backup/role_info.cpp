@@ -60,6 +60,10 @@ struct EventItemInfo : tvo_api::Event {
     AddExcluded(ses, "exclude_file", "etc/panvera_backup2.exclude", true);
     // A copy of a database that is being written is none: it makes one itself.
     if (server) ses.AddChildNode("exclude", panel + "/etc/*.db*");
+    // PHP keeps its compiled scripts there, and makes them anew.
+    if (!server)
+      for (const std::string folder : {"bin-tmp", "mod-tmp"})
+        ses.AddChildNode("exclude", axo_file::ConcatPath(Data, folder, "*/*.bin"));
     AddExcluded(ses, "exclude_db", "etc/panvera_backup2.exclude_db", false);
     if (!server) return;
     const auto system = ses.NewNode("system");

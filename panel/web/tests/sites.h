@@ -104,6 +104,15 @@ class SiteTest : public testkit::PanelTest {
     return Soon(Curl(url, options, address), text);
   }
 
+  /// A script can load a library, and then reads and writes whatever memory its process shares with others.
+  static void ExpectNotInSharedMemory(const std::string& text) {
+    const std::string search =
+        "perl -ne 'next unless /^(\\w+)-(\\w+) rw-s/; ($from, $to) = (hex $1, hex $2); "
+        "open M, $ARGV =~ s/maps/mem/r; sysseek M, $from, 0; sysread M, $_, $to - $from; print $ARGV if /" +
+        text + "/'";
+    EXPECT_EQ(Sh(search + " $(printf '/proc/%s/maps ' $(pgrep 'php-fpm|apache2'))"), "");
+  }
+
   /// He may have halted it while it had the lock of the cache that all sites' PHP shares.
   static void ExpectHaltedScriptsEnd(const std::string& site, const std::string& owner) {
     Put(site, "halt.php", "<?php shell_exec('kill -STOP ' . getmypid()); echo 'Went on';", owner);

@@ -54,6 +54,7 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   Put("spy.example", "index.php", "<?php @include '" + config + "'; echo 'Found [', $password ?? '', ']';", "eve");
   ASSERT_TRUE(Answers("http://php.example/", "Run by bob at home, cache on"));
   EXPECT_TRUE(Answers("http://spy.example/", "Found []"));
+  ExpectNotInSharedMemory("bob-database");
   EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
 
   ExpectHaltedScriptsEnd("php.example", "bob");

@@ -75,6 +75,7 @@ class PhpTest : public SiteTest {
             "echo 'Got [', ob_get_clean(), join(preg_grep('/bob/', $cached)), ']';",
         "eve");
     EXPECT_TRUE(Answers("http://" + eves + "/thief.php", "Got []"));
+    ExpectNotInSharedMemory("The password");
 
     Edit(bobs, "php=off");
     EXPECT_TRUE(Soon(Curl("http://" + bobs + "/who.php") + " | grep -E '^HTTP.* 40[34] '"));

@@ -72,6 +72,13 @@ bound_customers() {
   sed "s|@PANEL@|$PWD|" etc/features/customers.conf | put - "/etc/systemd/system/$1.service.d/panvera-customers.conf"
 }
 
+# own_caches MODE: as Apache's module, or by PHP-FPM, no user's PHP reaches another's compiled scripts. All versions.
+own_caches() {
+  for folder in /etc/php/*/"$1"/conf.d; do
+    [ ! -d "$folder" ] || put etc/features/php/own-cache.ini "$folder/99-panvera-own-cache.ini"
+  done
+}
+
 # Its test tries the addresses, too.
 nginx() {
   LD_PRELOAD="$PWD/lib/lateaddress.so" command nginx "$@"

@@ -44,6 +44,10 @@ put_once $from/nginx-location.conf $nginx_location
 # An earlier pool ran as www-data, who may enter every home.
 grep -qs "^user = $user\$" $pool || put $from/pool.conf $pool
 
+# Its compiled scripts: etc/features/php/own-cache.ini tells more.
+grep -q '^php_admin_value.opcache.file_cache' $pool ||
+  echo 'php_admin_value[opcache.file_cache] = /var/lib/phpmyadmin/tmp' >>$pool
+
 # Whoever is logged in can load Debian's file with the secret of the cookies. So another one comes from where only root reads.
 chmod 600 $pool $apache
 grep -q '^env.PHPMYADMIN_SECRET' $pool || echo "env[PHPMYADMIN_SECRET] = $(openssl rand -hex 16)" >>$pool

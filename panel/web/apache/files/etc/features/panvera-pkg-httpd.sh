@@ -69,6 +69,8 @@ sed -i '/^export PANVERA_[A-Z_]*PLACES=/d' $root/envvars
 keep_copy $root/mods-available/mpm_prefork.conf
 sed -i 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' $root/mods-available/mpm_prefork.conf
 
+own_caches apache2
+
 # The ports are written anew only when Apache changes its place: the panel and the administrator add to them.
 if is_on nginx; then
   backend=$(sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf 2>/dev/null) || true

@@ -24,6 +24,7 @@ if is_on httpd-itk; then
   unload fcgid
   share_extensions apache2
   take_uploads apache2
+  own_caches apache2
   has_php_module || a2enmod -q "php$version" >&2 # the administrator may have chosen another version
 elif is_on httpd; then
   unload_php_module

@@ -20,6 +20,9 @@ put_once $from/shared-cache.ini "$root/conf.d/99-panvera-shared-cache.ini"
 # Users' pools of an earlier version; etc/templates/fpm.conf tells why.
 grep -L '^pm.max_requests' "$root"/pool.d/*.conf |
   xargs -r -d '\n' sed -i 's/^pm = ondemand$/&\npm.max_requests = 10000/'
+grep -L '^php_admin_value\[opcache.file_cache\]' "$root"/pool.d/*.conf |
+  xargs -r -d '\n' sed -i 's/^php_admin_value\[upload_tmp_dir\] = \(.*bin-tmp"\)$/&\nphp_admin_value[opcache.file_cache] = \1/'
+own_caches fpm
 take_uploads fpm
 share_extensions fpm
 
