@@ -3,7 +3,7 @@
 #include <set>
 #include <string>
 
-/// Of the server's own files, those that a restore of all leaves as they are: they only come back when they are chosen.
+/// Of the server's own files, those that a restore of all leaves as they are: they only come back when they themselves are chosen.
 /// The paths have no slash before them.
 namespace backup2 {
 
@@ -23,11 +23,18 @@ inline const OwnFiles ServiceTables = {"etc/bind/named.conf.local",
                                        "etc/exim4/owners",
                                        "etc/exim4/passwd",
                                        "etc/mail/access",
+                                       "etc/mail/access.db",
                                        "etc/mail/aliases",
+                                       "etc/mail/aliases.db",
                                        "etc/mail/local-host-names",
                                        "etc/mail/owners",
+                                       "etc/mail/owners.db",
                                        "etc/mail/senders",
+                                       "etc/mail/senders.db",
                                        "etc/mail/virtusertable",
+                                       "etc/mail/virtusertable.db",
+                                       "etc/opendkim/KeyTable",
+                                       "etc/opendkim/SigningTable",
                                        "etc/powerdns/named.conf",
                                        "etc/proftpd/ftpd.passwd",
                                        "etc/pure-ftpd/pureftpd.passwd",

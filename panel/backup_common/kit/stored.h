@@ -22,6 +22,8 @@ class ChosenPaths {
  public:
   void Add(const std::string& path) { paths_.insert(path); }
   bool Has(std::string_view path) const;
+  /// Whether it was chosen by itself, and not with a folder above it.
+  bool Names(std::string_view path) const { return paths_.contains(path); }
 
  private:
   std::set<std::string, std::less<>> paths_;

@@ -102,24 +102,11 @@ class Way {
     backup2::ChosenPaths ours;
     for (axo_file::Dir dir(axo_file::ConcatPath(place_, "data"), axo_file::IgnoreMissed); dir.Read();)
       if (job_.user != "root" && dir.HasPrefix("php-bin")) ours.Add("data/" + dir.name());
-    bool accounts = false, tables = false;
     const auto wanted = [&](std::string_view path) {
-      if (job_.user == "root" && backup2::AccountFiles.contains(path)) return !(accounts = true);
-      if (job_.user == "root" && backup2::ServiceTables.contains(path)) return !(tables = true);
-      return !ours.Has(path) && !IsIdentity(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
+      return !Stays(path) && !ours.Has(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] { Files(wanted, date_ == "custom" ? "0" : "022"); });
-    if (accounts)
-      backup2::SaveFileReport(
-          job_.user, job_.owner,
-          "This server's accounts stay as they are. To get back those of the backup, choose its files "
-          "/etc/passwd, shadow, group and gshadow",
-          1);
-    if (tables)
-      backup2::SaveFileReport(job_.user, job_.owner,
-                              "The log-ins, mail domains and zones of this server's customers stay as they are. Such a "
-                              "file below /etc only comes back when it is chosen",
-                              1);
+    TellStaying();
     Databases(false);
   }
 
@@ -127,9 +114,11 @@ class Way {
     FindPlace();
     backup2::Letters letters(place_);
     const auto wanted = [&](std::string_view path) {
-      return chosen.Has(path) && !IsIdentity(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
+      return chosen.Has(path) && !Stays(path, chosen.Names(path)) &&
+             !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] { Files(wanted, "022"); });
+    TellStaying();
     if (job_.user == "root") return;
     bool any = false;
     FetchSystem([&](std::string_view path) {
@@ -143,9 +132,30 @@ class Way {
   }
 
  private:
-  /// What tells this machine from others. With a lost one's the storage would count as another server's.
-  bool IsIdentity(std::string_view path) const {
-    return job_.user == "root" && (path == "etc/machine-id" || path.ends_with("etc/panvera_backup2.server"));
+  /// Whether one of the server's own files stays as it is. A folder around it may have been chosen, and not itself.
+  bool Stays(std::string_view path, bool is_chosen = false) {
+    if (job_.user != "root") return false;
+    // What tells this machine from others. With a lost one's the storage would count as another server's.
+    if (path == "etc/machine-id" || path.ends_with("etc/panvera_backup2.server")) return true;
+    if (is_chosen) return false;
+    const bool account = backup2::AccountFiles.contains(path), table = backup2::ServiceTables.contains(path);
+    accounts_stay_ |= account;
+    tables_stay_ |= table;
+    return account || table;
+  }
+
+  void TellStaying() const {
+    if (accounts_stay_)
+      backup2::SaveFileReport(
+          job_.user, job_.owner,
+          "This server's accounts stay as they are. To get back those of the backup, choose its files "
+          "/etc/passwd, shadow, group and gshadow",
+          1);
+    if (tables_stay_)
+      backup2::SaveFileReport(job_.user, job_.owner,
+                              "This server's log-ins, mail domains and zones stay as they are. Such a file below /etc "
+                              "only comes back when it is chosen itself",
+                              1);
   }
 
   using Wanted = std::function<bool(std::string_view path)>;
@@ -442,6 +452,7 @@ class Way {
   StringSet standing_;    // databases, if there are any
   StoredBackup backup_;
   bool keeps_ = false;  // what he has: he gets only what is missing
+  bool accounts_stay_ = false, tables_stay_ = false;
   std::string place_;   // the folder above the home, or "/"
 };
 

@@ -68,15 +68,18 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
             "old\nnewer\nold\nnewer\nroot/etc/x/conf:newer\n");
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
 
-  // All of the server's files, but for its accounts: no customer could be restored after that. Nor do newer ones lose
-  // their mail.
-  Run("mkdir srv/etc/exim4; cd srv/etc; echo old | tee passwd exim4/passwd >hosts; cd ../..; save root F 2026-01-06 "
-      "srv "
-      "etc; cd srv/etc; echo newer | tee passwd exim4/passwd >hosts");
-  Restore("--user root --date 2026-01-06 --save-old", {Place("srv")});
-  EXPECT_EQ(Run("cat srv/etc/{passwd,exim4/passwd,hosts}"), "newer\nnewer\nold\n");
-  EXPECT_THAT(Report(),
-              testing::AllOf(HasSubstr("accounts stay as they are"), HasSubstr("customers stay as they are")));
+  // All of the server's files, or a folder of them, but for its accounts: no customer could be restored after that. Nor
+  // do newer ones lose their mail.
+  Run("mkdir srv/etc/exim4; cd srv/etc; echo old | tee passwd exim4/passwd >hosts; cd ../..; save root F 2026-01-06 srv "
+      "etc; echo 2026-01-06 root/etc >folder; echo 2026-01-06 root/etc/exim4/passwd >file");
+  for (const auto& [chosen, now] : {std::pair("--date 2026-01-06", "newer\nnewer\nold\n"),
+                                    {"--files folder", "newer\nnewer\nold\n"},
+                                    {"--files file", "newer\nold\nnewer\n"}}) {
+    Run("cd srv/etc; echo newer | tee passwd exim4/passwd >hosts; rm ../../var/backup2_restore_report*");
+    Restore("--save-old --user root " + std::string(chosen), {Place("srv")});
+    EXPECT_EQ(Run("cat srv/etc/{passwd,exim4/passwd,hosts}"), now) << chosen;
+    EXPECT_EQ(Report().find("accounts stay as they are") == std::string::npos, chosen == std::string("--files file"));
+  }
 }
 
 /// A site that moves to its next version often becomes a link.
