@@ -4,10 +4,8 @@
 #include <libaxo/axodate.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
-#include <storage/patience.h>
 #include <sys/stat.h>
 
 namespace backup2 {
@@ -26,24 +24,6 @@ StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
       for (auto dir = letters.GetDir(); dir.Read();)
         names[Lasting(dir.name())] = axo_file::ConcatPath(state, dir.name());
   return names;
-}
-
-/// Runs a command on files, as their owner. He can put a pipe in a file's place, on which it waits for ever, and others'
-/// restores wait behind his.
-void RunOn(const StringVector& command, const std::string& user, const std::string& folder, const StringSet& files) {
-  constexpr size_t most = 500;  // that one command takes
-  StringVector line = command;
-  bool is_stuck = false;
-  const auto run = [&] {
-    if (line.size() > command.size() && !is_stuck)
-      is_stuck = axo_proc::Execute(line, 0).SetTimeout(Patience()).SetUser(user).SetDir(folder).Result() < 0;
-    line = command;
-  };
-  for (const std::string& file : files) {
-    if (!file.empty()) line.push_back(file);
-    if (line.size() > most) run();
-  }
-  run();
 }
 
 }  // namespace
@@ -67,23 +47,6 @@ bool IsFree(const std::string& certificate) {
   } catch (const axo_err::Error&) {  // the panel refuses it too
     return false;
   }
-}
-
-void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files) {
-  RunOn({"rm", "-f", "--"}, user, folder, files);
-}
-
-void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists) {
-  // The first line is "3 V1798492501 N4 G...": the next letter gets number 4. No box gets a letter each second, so what
-  // a clock shows is higher than all before, also after several restores.
-  constexpr char script[] = R"(umask 077
-least=$(($(date +%s) - 1577836800))
-for list; do
-  [ -f "$list" ] && awk -v least=$least 'NR == 1 && $1 == 3 {
-    for (i = 2; i <= NF; i++) if ($i ~ /^N[0-9]+$/ && substr($i, 2) + 0 < least) $i = "N" least
-  } 1' <"$list" >"$list.new" && mv -f "$list.new" "$list" || rm -f "$list.new"
-done)";
-  RunOn({"sh", "-c", script, "sh"}, user, folder, lists);
 }
 
 void RemoveLeft(const std::string& user, const std::string& folder, StringSet cut, const std::string& last,

@@ -1,6 +1,7 @@
 #pragma once
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
+#include <storage/arrived.h>
 
 #include <ctime>
 #include <string>
@@ -19,14 +20,6 @@ bool IsFree(const std::string& certificate);
 /// somebody else's here must not cost the whole site. At most so many are tried.
 bool DropAlias(std::string& aliases, const std::string& name);
 constexpr int MostDropped = 20;
-
-/// Removes files that have come only in part, as their owner: the next time they would pass for his own. The paths are
-/// relative to the folder.
-void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files);
-
-/// The same for Dovecot's lists of letters that have come out of a backup: new letters get higher numbers than any that
-/// came since that was made. Mail programs know those, and would show the old letter in the place of a new one.
-void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists);
 
 /// Seconds between the last sign of life of a tar that was killed and what it has written: with `--checkpoint=100` it
 /// gives one with each megabyte.

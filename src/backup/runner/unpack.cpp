@@ -7,8 +7,11 @@
 #include <backup/runner/restore.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostream_misc.h>
 #include <libaxo/axouser.h>
+#include <storage/arrived.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -25,6 +28,7 @@ using backup_system::Data;
 using Record = backup_system::Backup;
 
 const axo_log::Module logger("backuprun", "core");
+const std::string ListOfLetters = "dovecot-uidlist";
 
 // From the first storage whose copy is whole, which `use` shows.
 void FetchOne(const Archive& archive, const std::string& local, const std::function<void()>& use) {
@@ -109,6 +113,16 @@ Folder Open(const std::string& path, const std::string& owner, const std::string
   return at;
 }
 
+// Dovecot's lists of letters, with their places in a folder.
+StringSet LetterLists(const Folder& unpacked) {
+  constexpr std::size_t most = 16 << 20;  // whoever packed them may have made a million
+  axo_proc::Execute find({"find", unpacked.RealName(), "-type", "f", "-name", ListOfLetters, "-printf", "%P\\n"},
+                         axo_proc::Execute::OutPipe);
+  const auto lists = axo_stream::ReadAtMost(find.Out(), most);
+  if (!lists) find.Terminate();
+  return str::Split<StringSet>(lists.value_or(""), "\n");
+}
+
 }  // namespace
 
 Archive::Archive(const axo_xml::XmlNode& node)
@@ -180,14 +194,19 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
   const Folder top(unpacked);
   const std::string source = axo_file::ConcatPath(unpacked, path);
   if (const Folder all = FolderBelow(top, path)) {
-    MoveOver(all, Open(target, owner, source), gaps.unlisted, axo_file::GoodPath("/" + path).substr(1));
+    const StringSet lists = owner.empty() ? StringSet() : LetterLists(all);
+    const Folder place = Open(target, owner, source);
+    MoveOver(all, place, gaps.unlisted, axo_file::GoodPath("/" + path).substr(1));
+    backup2::SkipNumbers(owner, place.RealName(), lists);
     return true;
   }
   const auto [above, saved_name] = axo_file::SplitPath(axo_file::GoodPath("/" + path));
   const Folder from = FolderBelow(top, above);
   if (!from || from.Info(saved_name).IsMissed()) return false;
   const auto [to, name] = axo_file::SplitPath(target);
-  MoveInto(from, saved_name, Open(to, owner, axo_file::SplitPath(source).first), name);
+  const Folder place = Open(to, owner, axo_file::SplitPath(source).first);
+  MoveInto(from, saved_name, place, name);
+  if (!owner.empty() && name == ListOfLetters) backup2::SkipNumbers(owner, place.RealName(), {name});
   return true;
 }
 
