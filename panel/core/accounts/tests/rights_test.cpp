@@ -263,6 +263,9 @@ TEST_F(HiddenThings, NoPageTellsOfACustomerWhoIsHidden) {
   EXPECT_THAT(Must("webdomain su=dee"), HasSubstr("not-hidden.example"));
   EXPECT_EQ(Refusal("webdomain.edit sok=ok ipaddrs=192.0.2.1 name=hidden.example owner=ann su=dee"), "exists name");
   EXPECT_THAT(Refusal("user.edit sok=ok name=bob passwd=secret-12 su=dee"), StartsWith("exists"));
+  EXPECT_EQ(Refusal("emaildomain.edit sok=ok name=post.hidden.example for_admin=on given_names=on su=ann "
+                    "authinfo=dee:dee-secret"),
+            "emaildomain foreign");
 }
 
 }  // namespace
