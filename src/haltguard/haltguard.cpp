@@ -22,16 +22,16 @@ struct Process {
   }
 
   /// One of Apache's processes with ITK may end nobody else's, but become anybody: so it does that as the customer.
+  /// Only its effective account is his meanwhile, by which he can't halt this one too.
   void End() const {
-    const uid_t own = getuid();
-    const bool is_root = geteuid() == 0;
-    if (!is_root) syscall(SYS_setresuid, owner, -1, -1);
+    const uid_t own = geteuid();
+    if (own != 0) syscall(SYS_setresuid, -1, owner, -1);
     syscall(SYS_kill, id, SIGKILL);
-    if (!is_root) syscall(SYS_setresuid, own, -1, -1);
+    if (own != 0) syscall(SYS_setresuid, -1, own, -1);
   }
 
   pid_t id;
-  uid_t owner = getuid();
+  uid_t owner = geteuid();
   pid_t tracer = 0;
 };
 
