@@ -1,4 +1,6 @@
+#include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
 #include <sys/syscall.h>
 #include <tvocommonbase/act_as.h>
@@ -90,6 +92,12 @@ bool EndProcesses(uid_t uid) {
   if (limited) kill(-1, SIGKILL);
   if (syscall(SYS_setresuid, 0, 0, 0)) std::abort();
   return limited;
+}
+
+uid_t StarterOf(int pid) {
+  std::string status = axo_file::ReadE("/proc/" + str::Str(pid) + "/status");
+  str::GetWord(status, "\nUid:\t");  // the real one: a program that anybody may run as root has only the others
+  return status.empty() ? Same : static_cast<uid_t>(str::Int(str::CGetWord(status)));
 }
 
 }  // namespace tvo_user

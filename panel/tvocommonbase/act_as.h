@@ -36,4 +36,7 @@ void ChangeAs(const Account& account, const std::function<void()>& step);
 /// system refuses.
 bool EndProcesses(uid_t uid);
 
+/// Who has started a process; -1 once it has ended. Its name, its arguments and what it has opened can be anybody's.
+uid_t StarterOf(int pid);
+
 }  // namespace tvo_user

@@ -15,6 +15,7 @@
 #include <tvoapi/output.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/act_as.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -80,13 +81,15 @@ class ActionUserShell : public tvo_api::FormAction {
   }
 };
 
-// The programs in the terminal see that the one who used it has gone, as when a connection breaks.
-void HangUp(const std::string& wrapper) {
+// The programs in the terminal see that the one who used it has gone, as when a connection breaks. A user can give a
+// process of his own that name, and any device for its input: only whoever the wrapper belongs to has its terminal.
+void HangUp(const std::string& wrapper, uid_t owner) {
   constexpr std::size_t longest = 15;  // of the names that the system keeps of processes
   std::vector<axo_proc::Pid_t> running;
   axo_proc::List(axo_file::SplitPath(wrapper).second.substr(0, longest), running, true);
   for (const auto pid : running) {
     const std::string process = "/proc/" + axo_proc::ToString(pid);
+    if (tvo_user::StarterOf(pid) != owner) continue;
     if (axo_file::ReadE(process + "/cmdline").find(wrapper) == std::string::npos) continue;
     const ResHandle terminal(open((process + "/fd/0").c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
     if (terminal) ioctl(terminal, TIOCVHANGUP);
@@ -102,7 +105,7 @@ void EndTerminal(const std::string& session) {
     const auto info = other.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     if (info.IsMissed() || !info.IsSame(file)) continue;
     axo_file::RemoveFile(other.FullName());
-    HangUp(other.FullName());
+    HangUp(other.FullName(), file.Owner());
   }
 }
 

@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 #include <signal.h>
 #include <tvoapi/unfinished.h>
+#include <tvocommonbase/act_as.h>
 #include <tvodb/tvodb.h>
 
 #include "backend.h"
@@ -13,12 +14,6 @@ namespace tvopriv_action_ftp_user {
 namespace {
 
 constexpr char NoteKind[] = "ftp_user", Unserved[] = "var/ftp_unserved";
-
-int UidOf(int pid) {
-  std::string status = axo_file::ReadE("/proc/" + str::Str(pid) + "/status");
-  str::GetWord(status, "\nUid:\t");
-  return status.empty() ? 0 : static_cast<int>(str::Int(str::CGetWord(status)));
-}
 
 /// Whoever knew the login, or its password, may no longer go on.
 class EndSessions : public axo_job::SafeJob {
@@ -29,7 +24,7 @@ class EndSessions : public axo_job::SafeJob {
   void onCommit() override {
     // Titles can be anybody's, so the owner can lose none but his own processes.
     for (const int pid : ftp_user::interface()->Sessions(name_))
-      if (uid_ > 0 && UidOf(pid) == uid_) kill(pid, SIGKILL);
+      if (uid_ > 0 && tvo_user::StarterOf(pid) == static_cast<uid_t>(uid_)) kill(pid, SIGKILL);
   }
 
   const int uid_;

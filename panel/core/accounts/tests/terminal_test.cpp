@@ -72,7 +72,18 @@ TEST_F(TerminalTest, IsHisAloneAndEndsWithHisSession) {
   EXPECT_EQ(status("0123456789abcdef01234567", address), "404");
   EXPECT_EQ(status(session, Server + "/shell/panvera/1/other/"), "404");
 
+  // A process of his own has the terminal's name, and an administrator's terminal for its input.
+  InPanel(
+      "(script -qfc 'tty >/tmp/tty; exec sleep 600' /dev/null >/dev/null 2>&1 &); until [ -s /tmp/tty ]; do sleep 0.1; "
+      "done; name=panvera." +
+      session +
+      ".1; own=/tmp/$(echo $name | cut -c-15); cp /bin/sleep $own; chmod 755 $own; "
+      "(runuser -u bob -- python3 -c \"import os, sys; os.dup2(os.open(sys.argv[1], os.O_PATH), 0); "
+      "os.execv('$own', ['shell/$name', '600'])\" $(tr -d '\\r' </tmp/tty) >/dev/null 2>&1 &)");
+  EXPECT_TRUE(Soon("pgrep -u bob -f 'shell/panvera.* 600'"));
+
   Must("user.suspend elid=bob");
+  EXPECT_EQ(InPanel("pgrep -fx 'sleep 600'").code, 0);
   EXPECT_TRUE(Soon("! pgrep -u bob && ! pgrep -x shellinaboxd -r S,R && ! ls shell/* && ! ls tmp/shell/*"));
   EXPECT_EQ(status(session, address), "404");
 }
