@@ -255,6 +255,10 @@ TEST_F(HiddenThings, NoPageTellsOfACustomerWhoIsHidden) {
     }
   EXPECT_GT(asked, 1000);
 
+  Must("email.edit sok=ok name=post domainname=hidden.example passwd=box-secret su=bob");
+  EXPECT_THAT(Must("globalindex elid=post"), HasSubstr("post@hidden.example"));
+  EXPECT_THAT(Must("globalindex elid=post su=dee"), Not(HasSubstr("hidden")));
+
   // He goes on with the others, also under names that end like a hidden one, and writes to everybody.
   Must("emaildomain.edit sok=ok name=anns.example defaction=redir_email redirval=info@hidden.example owner=ann su=dee");
   Must("email.edit sok=ok name=bob domainname=anns.example passwd=box-secret forward=info@hidden.example su=dee");
