@@ -176,9 +176,11 @@ int TakePlace(const char* setting, const char* path, off_t whose) {
   return -1;
 }
 
-/// A user's place lasts as long as the process.
+/// A user's place lasts as long as the process. What he loads into that could lock the whole file, so each has his own.
 bool HasPlace(uid_t uid) {
-  return TakePlace("PANVERA_PLACES", "/var/lock/apache2/places", static_cast<off_t>(uid)) >= 0;
+  char path[64];
+  std::snprintf(path, sizeof path, "/var/lock/apache2/places.%u", uid);
+  return TakePlace("PANVERA_PLACES", path, 0) >= 0;
 }
 
 /// Whom this process of Apache's serves: his connection, and his place until that is closed.
