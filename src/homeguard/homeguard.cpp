@@ -183,6 +183,18 @@ bool HasPlace(uid_t uid) {
   return TakePlace("PANVERA_PLACES", path, 0) >= 0;
 }
 
+/// Apache has the logs of all sites open. What a user loads into his process could write and empty them, so it keeps
+/// only his own.
+void LeaveOthersLogs(int nowhere) {
+  constexpr int longest_gap = 64;
+  struct stat status;
+  for (int fd = STDERR_FILENO + 1, gap = 0; gap < longest_gap; ++fd) {
+    gap = fstat(fd, &status) ? gap + 1 : 0;
+    if (!gap && S_ISREG(status.st_mode) && (status.st_mode & 0777) == 0660 && status.st_gid != getegid())
+      dup3(nowhere, fd, O_CLOEXEC);
+  }
+}
+
 /// Whom this process of Apache's serves: his connection, and his place until that is closed.
 struct Visitor {
   int socket = -1, place = -1;
@@ -288,6 +300,7 @@ int setuid(uid_t uid) noexcept {
   const int nowhere = begins ? Open("/dev/null", O_WRONLY | O_CLOEXEC) : -1;
   if (nowhere >= 0) {
     dup2(nowhere, STDERR_FILENO);
+    LeaveOthersLogs(nowhere);
     close(nowhere);
   }
   return 0;

@@ -55,6 +55,10 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   ASSERT_TRUE(Answers("http://php.example/", "Run by bob at home, cache on"));
   EXPECT_TRUE(Answers("http://spy.example/", "Found []"));
   ExpectNotInSharedMemory("bob-database");
+  Put("php.example", "nap.php", "<?php sleep(5);");
+  const std::string files =
+      Sh(Curl("http://php.example/nap.php") + " >/dev/null & sleep 2; ls -l /proc/$(pgrep -u bob apache2)/fd");
+  EXPECT_THAT(files, testing::AllOf(HasSubstr("php.example.access.log"), Not(HasSubstr("spy.example"))));
   EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
 
   ExpectHaltedScriptsEnd("php.example", "bob");
