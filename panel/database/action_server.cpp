@@ -203,6 +203,11 @@ void ActionDbServer::FormSetValues(Session& ses, const std::string& field, const
 
 // ---- Storing it
 
+// With its row go those of all databases there.
+void ActionDbServer::TableBeforeDelete(Session& ses, const ServerCursor&) const {
+  tvo_api::RequireAllSeen(ses);
+}
+
 void ActionDbServer::ChangeServerPasswd(const ServerCursor& server, axo_db::ConnectionParams& params) {
   if (server->IsNew()) return;
   const std::string password = server->Password;

@@ -109,6 +109,7 @@ TEST_F(DbUsers, OfAHiddenDatabaseAreNotToldToAnAdministrator) {
   InPanel("echo 'SELECT 1;' >/var/www/bob/data/in.sql");
   const std::string load = "db.restore type=db owner=bob server=MySQL path=/var/www/bob/data/in.sql ";
   EXPECT_NE(Call(load + "su=cid name=hidden").code, 0);
+  EXPECT_THAT(Call("db.server.delete su=cid elid=MySQL").text, HasSubstr("may not use this page"));
   // With its password he would be in all of them.
   const std::string server = "name=MySQL type=mysql host=localhost username=root ";
   EXPECT_THAT(Call("db.server.edit su=cid sok=ok elid=MySQL change_password=on password=cid-secret " + server).text,
