@@ -77,7 +77,8 @@ void MarkDeleted(const std::string& folder, const std::string& user, const std::
 void MarkUnproven(const std::string& folder, const std::string& user, const std::string& info_file) {
   StringMap info = backup2::GetInfoToChange(info_file);
   if (!backup2::IsAdminData(folder) || user == "root" || !backup2::IsEncrypted(info["last-slice"])) return;
-  if (info.contains("seals") || !info.try_emplace(backup2::Unproven, "yes").second) return;
+  if (!info["seals"].empty() || !info.try_emplace(backup2::Unproven, "yes").second) return;
+  info.erase("seals");
   backup2::SetInfo(info_file, info);
 }
 

@@ -29,7 +29,7 @@ bool IsBase(StringMap info, const std::string& day, const std::string& hash) {
     return false;
   }
   // Without seals nothing tells that the storage still has what this user has saved.
-  return info["key_hash"] == hash && (hash.empty() || info.contains("seals"));
+  return info["key_hash"] == hash && (hash.empty() || !info["seals"].empty());
 }
 
 /// Whether all its pieces are still in the storage. Somebody may have deleted them there, or a disk isn't mounted: what

@@ -300,8 +300,10 @@ $copy --server --rescan; echo $?; ls $local/ann/$day; mv -f large store/ann/$day
 echo -- another password; storage store; rm -r $local/ann; $copy --server --rescan; ls $local/ann/$day; cut -d= -f1 $local/.encrypted_indexes
 echo -- deleted while another storage was in use; rm -r $local/{ann,bob}; printf 'bob=2026-02-01 00:00:00' >$local/.deleted
 $copy --server --rescan; grep -hE 'created|deleted' $local/{ann,bob}/$day/*.info
-echo -- without seals; sed -i /^seals=/d store/ann/$day/*.info; rm -r $local/{ann,bob}; $copy --server --rescan
-cd $local; grep -r unproven
+echo -- without seals
+for change in s/^seals=.*/seals=/ /^seals=/d; do
+  sed -i $change store/ann/$day/*.info; rm -r $local/{ann,bob}; $copy --server --rescan; (cd $local; grep -r unproven)
+done
 )sh"),
             R"(2026-01-10.ann.info
 2026-01-10.ann.tgz.aes
@@ -327,6 +329,7 @@ ann/2026-01-10/2026-01-10.ann.tgz.aes
 created=2026-01-01 01:00:00
 deleted=2026-02-01 00:00:00
 -- without seals
+ann/2026-01-10/2026-01-10.ann.info:unproven=yes
 ann/2026-01-10/2026-01-10.ann.info:unproven=yes
 )");
 }
