@@ -1,9 +1,27 @@
+#include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
 #include <storage/arrived.h>
 #include <storage/patience.h>
 
 namespace backup2 {
 namespace {
+
+std::string Lasting(const std::string& name) {
+  return str::CGetWord(name, ':');
+}
+
+StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
+  StringMap names;
+  const auto place = axo_file::safe::GetFolder(home, box);
+  if (!place || !place.GetFolder("tmp")) return names;  // sites have folders of these names too
+  for (const char* state : {"cur", "new"})
+    if (const auto letters = place.GetFolder(state))
+      for (auto dir = letters.GetDir(); dir.Read();)
+        names[Lasting(dir.name())] = axo_file::ConcatPath(state, dir.name());
+  return names;
+}
 
 /// Runs a command on files, as their owner. He can put a pipe in a file's place, on which it waits for ever, and others'
 /// restores wait behind his.
@@ -40,6 +58,31 @@ for list; do
   } 1' <"$list" >"$list.new" && mv -f "$list.new" "$list" || rm -f "$list.new"
 done)";
   RunOn({"sh", "-c", script, "sh"}, user, folder, lists);
+}
+
+std::string Letters::Find(const std::string& path) {
+  const auto [folder, name] = axo_file::SplitPath(path);
+  const auto [box, state] = axo_file::SplitPath(folder);
+  if (state != "cur" && state != "new") return {};
+  if (box != box_) {
+    box_ = box;
+    names_.clear();
+    try {
+      names_ = Read(home_, box);
+    } catch (const axo_err::Error&) {  // a link leads out of his home: there are no letters of his
+    }
+  }
+  const auto known = names_.find(Lasting(name));
+  return known == names_.end() ? "" : known->second;
+}
+
+bool Letters::Has(const std::string& path) {
+  return !Find(path).empty();
+}
+
+bool Letters::HasRenamed(const std::string& path) {
+  const std::string here = Find(path);
+  return !here.empty() && !path.ends_with("/" + here);
 }
 
 }  // namespace backup2

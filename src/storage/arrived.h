@@ -1,9 +1,10 @@
 #pragma once
+#include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 
 #include <string>
 
-/// What is left to do for a customer's files once they have come.
+/// What has to be minded when a customer's files come back.
 namespace backup2 {
 
 /// Removes files that have come only in part, as their owner: the next time they would pass for his own. The paths are
@@ -13,5 +14,26 @@ void RemoveCut(const std::string& user, const std::string& folder, const StringS
 /// The same for Dovecot's lists of letters that have come out of a backup: new letters get higher numbers than any that
 /// came since that was made. Mail programs know those, and would show the old letter in the place of a new one.
 void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists);
+
+/// Letters that are in a home. Their files get another name when they are read, answered or marked, and what brings
+/// them again under the old one would double them.
+class Letters {
+ public:
+  explicit Letters(const std::string& home) : home_(home) {}
+
+  /// Whether that path in the home is a letter's, and it is here by whatever name. Quick for paths of one mailbox after
+  /// the other.
+  bool Has(const std::string& path);
+  /// The same, when it is here by another name than that.
+  bool HasRenamed(const std::string& path);
+
+ private:
+  /// Its path in the mailbox; empty when it isn't here.
+  std::string Find(const std::string& path);
+
+  const axo_file::safe::Folder home_;
+  std::string box_;
+  StringMap names_;  // of its letters, by what comes before the colon, with their folder
+};
 
 }  // namespace backup2

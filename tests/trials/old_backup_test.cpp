@@ -82,6 +82,8 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
     for (const auto& [door, behind] : doors) EXPECT_TRUE(Soon(door, behind)) << behavior;
     // Mail programs may know letters that have come since, by the next numbers.
     EXPECT_GT(std::stol(Sh(box + " -X 'STATUS INBOX (UIDNEXT)' | grep -Eo '[0-9]+'")), 100'000'000) << behavior;
+    EXPECT_EQ(Sh(box + " -X 'SEARCH ALL'"), "* SEARCH 1\r\n") << behavior;
+    Sh(box + " -X 'STORE 1 +FLAGS (\\Seen)' >&2");  // its file gets another name
     Sh("echo changed >" + root + "index.php; rm " + root + "missing.html; crontab -r -u amy");
     Sh(sql + "'DELETE FROM t'");
     Must("webdomain.edit sok=ok su=amy elid=amy.example php=off");

@@ -9,24 +9,6 @@
 #include <sys/stat.h>
 
 namespace backup2 {
-namespace {
-
-std::string Lasting(const std::string& name) {
-  return str::CGetWord(name, ':');
-}
-
-StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
-  StringMap names;
-  const auto place = axo_file::safe::GetFolder(home, box);
-  if (!place || !place.GetFolder("tmp")) return names;  // sites have folders of these names too
-  for (const char* state : {"cur", "new"})
-    if (const auto letters = place.GetFolder(state))
-      for (auto dir = letters.GetDir(); dir.Read();)
-        names[Lasting(dir.name())] = axo_file::ConcatPath(state, dir.name());
-  return names;
-}
-
-}  // namespace
 
 std::string InAscii(const std::string& domain) {
   return str::Lower(str::puny::TryEncode(domain).value_or(domain));
@@ -68,31 +50,6 @@ void RemoveLeft(const std::string& user, const std::string& folder, StringSet cu
   std::erase_if(cut, [&](const std::string& file) { return stays(file, false); });
   if (!last.empty() && !stays(last, true)) cut.insert(last);
   RemoveCut(user, folder, cut);
-}
-
-std::string Letters::Find(const std::string& path) {
-  const auto [folder, name] = axo_file::SplitPath(path);
-  const auto [box, state] = axo_file::SplitPath(folder);
-  if (state != "cur" && state != "new") return {};
-  if (box != box_) {
-    box_ = box;
-    names_.clear();
-    try {
-      names_ = Read(home_, box);
-    } catch (const axo_err::Error&) {  // a link leads out of his home: there are no letters of his
-    }
-  }
-  const auto known = names_.find(Lasting(name));
-  return known == names_.end() ? "" : known->second;
-}
-
-bool Letters::Has(const std::string& path) {
-  return !Find(path).empty();
-}
-
-bool Letters::HasRenamed(const std::string& path) {
-  const std::string here = Find(path);
-  return !here.empty() && !path.ends_with("/" + here);
 }
 
 }  // namespace backup2

@@ -30,25 +30,4 @@ constexpr int LongestPause = 10;
 void RemoveLeft(const std::string& user, const std::string& folder, StringSet cut, const std::string& last,
                 std::time_t since, std::time_t end);
 
-/// Letters that are in a home. Their files get another name when they are read, answered or marked, and what brings
-/// them again under the old one would double them.
-class Letters {
- public:
-  explicit Letters(const std::string& home) : home_(home) {}
-
-  /// Whether that path in the home is a letter's, and it is here by whatever name. Quick for paths of one mailbox after
-  /// the other.
-  bool Has(const std::string& path);
-  /// The same, when it is here by another name than that.
-  bool HasRenamed(const std::string& path);
-
- private:
-  /// Its path in the mailbox; empty when it isn't here.
-  std::string Find(const std::string& path);
-
-  const axo_file::safe::Folder home_;
-  std::string box_;
-  StringMap names_;  // of its letters, by what comes before the colon, with their folder
-};
-
 }  // namespace backup2

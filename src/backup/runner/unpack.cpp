@@ -123,6 +123,20 @@ StringSet LetterLists(const Folder& unpacked) {
   return str::Split<StringSet>(lists.value_or(""), "\n");
 }
 
+// Leaves out the letters that are here by another name, since they were read or answered: they would be here twice.
+void DropRenamed(const Folder& unpacked, const Folder& here, const std::string& path, backup2::Letters& letters) {
+  StringVector renamed;
+  for (auto dir = unpacked.GetDir(); dir.Read();) {
+    const std::string name = dir.name(), place = str::Append(path, name, "/");
+    if (here.Info(name).IsMissed()) {
+      if (letters.HasRenamed(place)) renamed.push_back(name);
+    } else if (here.Info(name).IsDir() && dir.Info().IsDir()) {
+      DropRenamed(unpacked.GetFolder(name), here.GetFolder(name), place, letters);
+    }
+  }
+  for (const std::string& name : renamed) unpacked.Remove(name, false);
+}
+
 }  // namespace
 
 Archive::Archive(const axo_xml::XmlNode& node)
@@ -194,9 +208,17 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
   const Folder top(unpacked);
   const std::string source = axo_file::ConcatPath(unpacked, path);
   if (const Folder all = FolderBelow(top, path)) {
-    const StringSet lists = owner.empty() ? StringSet() : LetterLists(all);
     const Folder place = Open(target, owner, source);
-    MoveOver(all, place, gaps.unlisted, axo_file::GoodPath("/" + path).substr(1));
+    const std::string above = axo_file::GoodPath("/" + path).substr(1);
+    if (owner.empty()) {
+      MoveOver(all, place, gaps.unlisted, above);
+      return true;
+    }
+    const std::string home = axo_file::GoodPath(axo_user::GetHome(owner));
+    backup2::Letters letters(home);
+    DropRenamed(all, place, str::Join(Names(axo_file::GoodPath(target).substr(home.size())), "/"), letters);
+    const StringSet lists = LetterLists(all);
+    MoveOver(all, place, gaps.unlisted, above);
     backup2::SkipNumbers(owner, place.RealName(), lists);
     return true;
   }
