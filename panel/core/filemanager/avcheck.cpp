@@ -5,10 +5,14 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/action_group.h>
+#include <tvoapi/autotask/command.h>
+#include <tvoapi/autotask/crontab.h>
 #include <tvoapi/update.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 #include <unistd.h>
+
+#include <sstream>
 
 namespace filemanager {
 namespace {
@@ -16,6 +20,7 @@ namespace {
 using tvo_api::Session;
 
 const std::string Scanner = "clamscan", Task = "sbin/avcheck.sh", Queue = "avcheck#";
+const std::string Options = " --recursive --infected --no-summary --follow-dir-symlinks=0 --follow-file-symlinks=0";
 
 /// Each has one of his own: he may have terabytes to search, or halt the scanner. Its folder stays when the user has
 /// gone, so it doesn't tell his name.
@@ -30,6 +35,22 @@ void RemoveNamedQueues() {
   if (!fix) return;
   for (axo_file::Dir dir("var/run", axo_file::IgnoreMissed); dir.Read();)
     if (dir.HasPrefix(Queue) && rmdir(dir.FullName().c_str())) fix.Fail();
+}
+
+/// Root's scheduled searches were written without regard to what cron does with backslashes: a file's name could end
+/// the command.
+void RewriteScheduledSearches() {
+  tvo_api::Fix fix("avcheck_jobs_for_cron", true);
+  if (!fix) return;
+  axo_file::Lock lock;
+  lock.DoLock("tmp/cron", true);
+  const auto table = tvo_api::task::ReadCrontab();
+  std::string text;
+  std::istringstream lines(table.text);
+  for (std::string line; std::getline(lines, line);)
+    text += (line.find(Options) == std::string::npos ? line : tvo_api::task::ForCron(line)) + "\n";
+  if (table.status == tvo_api::task::Crontab::NoProgram || text == table.text) return;
+  if (table.status || tvo_api::task::WriteCrontab({}, text).status) fix.Fail();
 }
 
 /// Its first line is the scanner's exit status, the rest what it said. It goes with the user.
@@ -75,8 +96,7 @@ struct ActionAvCheck : tvo_api::Action {
   void Execute(Session& ses) const override {
     const Search search = ChosenFiles(ses);
     std::string command = axo_file::GetFullPath(Scanner);
-    if (!command.empty())
-      command += " --recursive --infected --no-summary --follow-dir-symlinks=0 --follow-file-symlinks=0" + search.paths;
+    if (!command.empty()) command += Options + search.paths;
     if (!ses.IsSubmitted()) {
       ses.NewNode("command", command);
       ses.NewNode("avname", Scanner);
@@ -107,6 +127,7 @@ struct ActionDismissReport : tvo_api::Action {
 
 void MakeAvCheck() {
   RemoveNamedQueues();
+  RewriteScheduledSearches();
   new ActionAvCheck;
   new ActionDismissReport;
 }

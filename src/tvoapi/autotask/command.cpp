@@ -75,10 +75,6 @@ std::string WithRuns(const std::string& command, size_t (*length)(size_t run, bo
   return copy;
 }
 
-std::string ForCron(const std::string& command) {
-  return WithRuns(command, [](size_t run, bool percent) { return percent ? run | 1 : run / 2 * 4 + run % 2; });
-}
-
 std::string FromCron(const std::string& command) {
   return WithRuns(command, [](size_t run, bool percent) { return percent ? run / 2 * 2 : run / 2 + run % 2; });
 }
@@ -92,6 +88,10 @@ std::string WrapperPrefix() {
 }
 
 }  // namespace
+
+std::string ForCron(const std::string& command) {
+  return WithRuns(command, [](size_t run, bool percent) { return percent ? run | 1 : run / 2 * 4 + run % 2; });
+}
 
 bool CronCommand::ReadTime(std::string& line) {
   std::string word = str::GetWord(line);

@@ -42,6 +42,9 @@ class CronCommand : public str::SimpleParser {
   bool was_off_ = false;  // when all were switched off
 };
 
+/// The command as it has to be written for cron to run it unchanged.
+std::string ForCron(const std::string& command);
+
 /// The command as entries are compared by it: single blanks, without the redirection of its output and without the
 /// wrapper that calls it.
 std::string Normalize(const std::string& command);
