@@ -6,6 +6,7 @@
 #include <tvoapi/action_userrights/sight.h>
 #include <tvoapi/action_userrights/subject.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/dbaction.h>
 #include <tvoapi/rights.h>
 #include <tvoapi/xmlcache.h>
 
@@ -63,16 +64,28 @@ std::string Domains(std::string text) {
   return names;
 }
 
-/// What a request says, in lower case; or only where it can give ids, for any other number may be a limit.
-std::string WordsOf(const BaseConnection& request, bool ids) {
+/// What a request says, in lower case, in the parameters whose names have one of the ends.
+std::string WordsOf(const BaseConnection& request, const StringVector& ends) {
   StringVector names;
   request.GetParams(names);
   std::string words;
-  for (const auto& name : names) {
-    const bool can_be_id = name.ends_with("id") || name.ends_with("owner") || name.ends_with("user");
-    if (name != "func" && (can_be_id || !ids)) words += request.param(name) + "\n" + Domains(request.param(name));
-  }
+  for (const auto& name : names)
+    if (name != "func" && std::ranges::any_of(ends, [&](const auto& end) { return name.ends_with(end); }))
+      words += request.param(name) + "\n" + Domains(request.param(name));
   return str::Lower(words);
+}
+
+/// The lists of a function's name, whose records it calls by their ids; none when one of them keeps no table, for it
+/// may take ids from anywhere.
+std::vector<const ListAction*> TablesOf(const std::string& func) {
+  std::vector<const ListAction*> tables;
+  for (size_t end = func.size(); end != std::string::npos; end = func.rfind('.', end - 1)) {
+    const std::string name = func.substr(0, end);
+    const auto list = HasAction(name) ? dynamic_cast<const ListAction*>(&GetAction(name)) : nullptr;
+    if (list && !dynamic_cast<const TableListAction*>(list)) return {};
+    if (list) tables.push_back(list);
+  }
+  return tables;
 }
 
 }  // namespace
@@ -114,8 +127,10 @@ Sight::Sight(const Session& ses) : ses_(ses), users_(ses) {
       for (const auto& [list, filter] : GetSubject(name)->filters) lists_.insert(list);
   }
   if (lists_.empty()) return;
-  words_ = WordsOf(ses.conn, false);
-  ids_ = WordsOf(ses.conn, true);
+  words_ = WordsOf(ses.conn, {""});
+  ids_ = WordsOf(ses.conn, {"id"});  // any other number may be a limit
+  users_ids_ = WordsOf(ses.conn, {"owner", "user"});
+  tables_ = TablesOf(ses.action.name());
   before_ = axo_db::SetWatcher(this);
 }
 
@@ -124,10 +139,9 @@ Sight::~Sight() {
 }
 
 void Sight::Found(axo_db::CustomTable& record) {
-  const std::string named = NameInRequest(record);
-  if (named.empty()) return;
   const Unwatched all;
-  if (!IsHidden(record)) return;
+  const std::string named = NameInRequest(record);
+  if (named.empty() || !IsHidden(record)) return;
   // What somebody is about to make is only told to be taken.
   if (ses_.IsSubmitted() && !ses_.Has("elid") && ses_.conn.param("name") == named) throw axo_err::Exists("name", named);
   throw axo_err::Missed(record.name(), named);
@@ -137,13 +151,22 @@ void Sight::Stored(axo_db::CustomTable& record) {
   stored_.emplace(record.name(), record.KeysCondition());
 }
 
-std::string Sight::NameInRequest(const axo_db::CustomTable& record) const {
-  for (const char* column : {"name", "name_idn", "id"}) {
+std::string Sight::NameInRequest(axo_db::CustomTable& record) const {
+  for (const char* column : {"name", "name_idn"}) {
     const auto field = record.FieldByName(column);
-    const std::string& words = column == std::string("id") ? ids_ : words_;
-    if (field && HasName(words, str::Lower(field->AsString()))) return field->AsString();
+    if (field && HasName(words_, str::Lower(field->AsString()))) return field->AsString();
   }
-  return {};
+  return HasId(record) ? record.FieldByName("id")->AsString() : std::string();
+}
+
+// Records of other tables have the same numbers.
+bool Sight::HasId(axo_db::CustomTable& record) const {
+  const auto field = record.FieldByName("id");
+  const std::string id = field ? str::Lower(field->AsString()) : "";
+  if (record.name() == UsersTable && HasName(users_ids_, id)) return true;
+  return HasName(ids_, id) && (tables_.empty() || std::ranges::any_of(tables_, [&](const ListAction* list) {
+                                 return !list->KeyOf(record).empty();
+                               }));
 }
 
 bool Sight::IsHidden(axo_db::CustomTable& record) {

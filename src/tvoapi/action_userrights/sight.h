@@ -10,6 +10,10 @@
 #include <vector>
 
 /// What a caller sees from whom filters hide records.
+namespace tvo_api {
+class ListAction;
+}
+
 namespace tvo_api::userrights {
 
 /// All filters that are imposed on the caller in a list, and on whoever acts as him.
@@ -30,12 +34,15 @@ class Sight : axo_db::Watcher {
   void Found(axo_db::CustomTable& record) override;
   void Stored(axo_db::CustomTable& record) override;
   /// By what the request names the record; empty when it doesn't.
-  std::string NameInRequest(const axo_db::CustomTable& record) const;
+  std::string NameInRequest(axo_db::CustomTable& record) const;
+  bool HasId(axo_db::CustomTable& record) const;
   bool IsHidden(axo_db::CustomTable& record);
 
   const Session& ses_;
-  StringSet lists_;          // that have filters
-  std::string words_, ids_;  // of the request
+  StringSet lists_;                        // that have filters
+  std::string words_;                      // of the request
+  std::string ids_, users_ids_;            // what can be ids of any record, and of users
+  std::vector<const ListAction*> tables_;  // to whose records ids lead; none for all
   HiddenUsers users_;
   std::map<std::string, StringSet> keys_;  // by list
   std::set<std::pair<std::string, std::string>> stored_;
