@@ -1,4 +1,3 @@
-#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 #include <web/php/action_phpconf.h>
@@ -175,7 +174,6 @@ void ActionPHPConf::Get(Session& ses, const std::string& name) const {
 void ActionPHPConf::Set(Session& ses, const std::string& name) const {
   const auto config = GetConfig(ses, ses.Param("plid"));
   if (config->IsProxied(ses)) return;
-  tvo_api::RequireAllSeen(ses);  // "auto_prepend_file" has all sites run a script
   if (StartsAsRoot(ses, name) && ses.auth.level() < axo_access::Super) throw axo_err::Access("phpconf", name);
   const ParamDesc param = config->GetParam(name);
   php::ParamValues changed;

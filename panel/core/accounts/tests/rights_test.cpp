@@ -187,10 +187,15 @@ TEST_F(HiddenThings, AreReachedByNoParameter) {
     EXPECT_THAT(Must(list + " su=bob"), HasSubstr("hidden.example"));
 
   // Nor by what holds for the whole server.
-  for (const std::string request : {"dnsparam.fixall sok=ok domains=hidden.example ns=ns.far.example",
-                                    "dnsparam sok=ok fixall=on ns=ns.far.example", "slaveserver.edit",
-                                    "problems.settings sok=ok address_to=cid@far.example"})
+  for (const std::string request :
+       {"dnsparam.fixall sok=ok domains=hidden.example ns=ns.far.example",
+        "dnsparam sok=ok fixall=on ns=ns.far.example", "slaveserver.edit",
+        "problems.settings sok=ok address_to=cid@far.example", "slaveserver.delete elid=192.0.2.2",
+        "blacklist.edit sok=ok name=hidden.example", "services.suspend elid=nginx", "feature.suspend elid=nginx",
+        "firewall.edit sok=ok action=drop", "ipaddrlist.delete elid=192.0.2.1"})
     EXPECT_EQ(Refusal(request + " su=cid"), "access function") << request;
+  for (const std::string list : {"blacklist", "services", "services.filter sok=ok name=nginx", "firewall"})
+    EXPECT_EQ(Refusal(list + " su=cid"), "") << list;
   // The web server reads it as root.
   EXPECT_EQ(Refusal("webdomain.plain sok=ok elid=seen.example nginx_data=x su=cid"), "access function");
 
