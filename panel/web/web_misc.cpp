@@ -48,6 +48,15 @@ std::string StashPath(Session& ses, const std::string& server, const std::string
   return path;
 }
 
+/// What PHP sends a site's mail with. The webmaster's address is the sender only if it is in the site's own domain: that of
+/// his provider allows no other servers. Otherwise it is USER@SERVER. Never empty, for a process of PHP-FPM would keep what
+/// it was told for another site.
+std::string PhpMailer(const std::string& site, const std::string& webmaster) {
+  const std::string domain = webmaster.substr(webmaster.find('@') + 1), options = " -t -i";
+  if (domain.empty() || !("." + site).ends_with("." + domain)) return "/usr/sbin/sendmail" + options;
+  return SafeInQuotes(ConcatPath(axo_file::GetCurrentDir(), "sbin/sitemail")) + " '" + webmaster + "'" + options;
+}
+
 std::string LogPath(const std::string& site, const char* ending) {
   const std::string folder = ConcatPath(axo_cf::GetPath("DefaultHomeDir"), "httpd-logs");
   const axo_file::Attrs unlisted(0711, 0, 0);
@@ -288,6 +297,9 @@ void FillParserValues(const Session& ses, axo_template::ParserTemplate& parser) 
     // A site's sections are found by its names, which only its own form changes.
     const bool same = name == "aliases" ? !editing || ses.Checked("webreconfigure") : name == "name" && !editing;
     parser.SetValue(str::Upper(name), same ? ses.Param(name) : OldOrNull(ses, name), ses.Param(name));
+    if (name == "email")
+      parser.SetValue("PHP_MAILER", PhpMailer(ses.OldValue("name"), ses.OldValue("email")),
+                      PhpMailer(ses.Param("name"), ses.Param("email")));
   }
 }
 

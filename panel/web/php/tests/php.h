@@ -55,6 +55,15 @@ class PhpTest : public SiteTest {
     return Answers("http://" + site + "/ini.php?name=" + name, "[" + value + "]");
   }
 
+  /// A script that names no sender sends as the site's webmaster, one that names its own as that.
+  static testing::AssertionResult MailsAsItself(const std::string& site) {
+    Sh("printf '#!/bin/sh\necho \"$@\" >&3\n' >/usr/sbin/sendmail; chmod 755 /usr/sbin/sendmail");
+    Put(site, "mail.php", "<?php foreach (['', '-fown@x.example'] as $sender) passthru(ini_get('sendmail_path') . "
+                          "\" $sender 3>&1\");", "eve");
+    const std::string webmaster = "-f webmaster@" + site + " -t -i";
+    return Answers("http://" + site + "/mail.php", webmaster + "\n-t -i -fown@x.example\n");
+  }
+
   /// What every mode promises. Leaves bob's site without PHP.
   static void ExpectSitesApart(const std::string& name, const std::string& sapi) {
     using testing::HasSubstr;

@@ -24,7 +24,9 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/eve.sock").code, 0);
   ExpectHaltedScriptsEnd("eve.apart", "eve");
   for (const std::string site : {"eve.apart", "eve.example"})  // one process runs both
-    EXPECT_TRUE(Has(site, "sendmail_path", "/usr/sbin/sendmail -t -i -f 'webmaster@" + site + "'"));
+    EXPECT_TRUE(MailsAsItself(site));
+  Edit("eve.apart", "email=eve@provider.example");  // which doesn't let this server send for it
+  EXPECT_TRUE(Has("eve.apart", "sendmail_path", "/usr/sbin/sendmail -t -i"));
 }
 
 TEST_F(Pools, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {

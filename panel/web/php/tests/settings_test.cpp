@@ -133,7 +133,7 @@ TEST_F(Settings, AnApplicationFromPhpFpmKeepsItsReadableAddressesOnApache) {
 TEST_F(Settings, UnderItkTheModuleAndCgiRunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   Must("phpconf.default su=eve elid=open_basedir");
   ExpectSitesApart("mod", "apache2handler");
-  EXPECT_TRUE(Has("eve.mod", "sendmail_path", "/usr/sbin/sendmail -t -i -f 'webmaster@eve.mod'"));
+  EXPECT_TRUE(MailsAsItself("eve.mod"));
   ExpectSitesApart("cgi", "cgi-fcgi");
 }
 
