@@ -11,11 +11,11 @@ before=$(pidof nginx) || {
   exit 1
 }
 
-# has_new_workers SECONDS: waits for them.
+# has_new_workers SECONDS: waits for them. A customer can have processes of that name, too.
 has_new_workers() {
   until=$(($(date +%s) + $1))
   while [ "$(date +%s)" -le "$until" ]; do
-    for pid in $(pidof nginx); do
+    for pid in $(cat "/proc/$master/task/$master/children" 2>/dev/null || pidof nginx); do
       case " $before " in *" $pid "*) ;; *) return ;; esac
     done
     sleep 0.05
