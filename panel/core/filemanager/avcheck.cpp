@@ -47,8 +47,11 @@ void RewriteScheduledSearches() {
   const auto table = tvo_api::task::ReadCrontab();
   std::string text;
   std::istringstream lines(table.text);
-  for (std::string line; std::getline(lines, line);)
-    text += (line.find(Options) == std::string::npos ? line : tvo_api::task::ForCron(line)) + "\n";
+  for (std::string line; std::getline(lines, line);) {
+    constexpr size_t longest = 990;  // one that is longer would have cron refuse all of them
+    const std::string safe = line.find(Options) == std::string::npos ? line : tvo_api::task::ForCron(line);
+    text += (safe == line || safe.size() <= longest ? safe : "# " + line) + "\n";
+  }
   if (table.status == tvo_api::task::Crontab::NoProgram || text == table.text) return;
   if (table.status || tvo_api::task::WriteCrontab({}, text).status) fix.Fail();
 }
