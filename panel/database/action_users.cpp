@@ -130,8 +130,10 @@ void ShowUser(Session& ses, const Place& place, const std::string& user) {
 
 void CheckNewName(const Session& ses, const Place& place, const std::string& name) {
   ValidateName("username", name);
-  // Such an account would be taken for one that has loaded a dump, and lose what is its.
-  if (dbms::IsTemporaryUser(name) && !ses.conn.isInternal()) throw axo_err::Value("username", name);
+  // Such an account would be taken for one that has loaded a dump: nobody suspends it, or takes its rights when its
+  // database gets another owner.
+  if (dbms::IsTemporaryUser(name) && (!ses.conn.isInternal() || ses.auth.level() < axo_access::Admin))
+    throw axo_err::Value("username", name);
   if (place.driver->UserExists(name)) throw axo_err::Exists("username", name);
   try {
     place.driver->ReleaseUser(name, DatabasesOf(place.database->Owner.AsString(), place.server_id));

@@ -93,6 +93,12 @@ TEST_F(Owners, GetDatabasesWithAllThatShareTheirUsers) {
   EXPECT_TRUE(Refused("db.users.identity su=ann elid=" + Key("first"), "not found"));
 }
 
+// Nobody would suspend it, and it would stay when its database gets another owner.
+TEST_F(Owners, GetNoAccountThatPassesForATemporaryOne) {
+  const std::string request = "db.edit sok=ok su=ann name=hidden username=tmp_0123456789ab password=x-secret server=";
+  EXPECT_TRUE(Refused(request + Server::name, "can't be a user's name"));
+}
+
 TEST_F(Owners, DatabasesMadeByHandAreGivenAwayOrDeleted) {
   for (const std::string name : {"stray", "roots"}) AsRoot("CREATE DATABASE " + name);
   AsRoot(mysql ? "GRANT ALL ON stray.* TO stray@localhost IDENTIFIED BY 'x'; GRANT ALL ON roots.* TO root@localhost"
