@@ -348,12 +348,15 @@ bool MySQL::UserExists(const std::string& name) const {
 }
 
 bool MySQL::IsAdministrator(const std::string& user) const {
+  const std::string start = server_.Quote("'" + user + "'@");
+  const auto is_there = [this](const std::string& sql) { return !server_.Query("SELECT 1 FROM " + sql)->Eof(); };
+  // Any right on the whole server shows or changes what is others'.
   return server_.IsAdministrator(user) ||
-         !server_
-              .Query("SELECT 1 FROM mysql.user WHERE User = " + server_.Quote(user) +
-                     " AND 'Y' IN (Select_priv, Insert_priv, Update_priv, Delete_priv, Drop_priv, Alter_priv,"
-                     " Execute_priv, Grant_priv, Create_user_priv, File_priv, Super_priv)")
-              ->Eof();
+         is_there("information_schema.USER_PRIVILEGES WHERE PRIVILEGE_TYPE <> 'USAGE' AND LEFT(GRANTEE, CHAR_LENGTH(" +
+                  start + ")) = " + start) ||
+         (server_.Since("10.0.5", "8.0") &&
+          is_there((server_.IsMariaDb() ? "mysql.roles_mapping WHERE User = " : "mysql.role_edges WHERE TO_USER = ") +
+                   server_.Quote(user)));
 }
 
 }  // namespace dbms

@@ -105,7 +105,7 @@ TEST_F(Owners, DatabasesMadeByHandAreGivenAwayOrDeleted) {
                : "CREATE USER stray; ALTER DATABASE stray OWNER TO stray");
   EXPECT_THAT(Must("db.server.dbunassigned elid=" + Server::name), AllOf(HasSubstr("stray"), Not(HasSubstr("near"))));
   AsRoot("CREATE DATABASE chief");
-  AsRoot(mysql ? "GRANT ALL ON *.* TO chief@localhost IDENTIFIED BY 'x'; GRANT ALL ON chief.* TO chief@localhost"
+  AsRoot(mysql ? "GRANT RELOAD ON *.* TO chief@localhost IDENTIFIED BY 'x'; GRANT ALL ON chief.* TO chief@localhost"
                : "CREATE USER chief CREATEROLE; ALTER DATABASE chief OWNER TO chief");
   for (const char* name : {"roots", "chief"})
     EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key(name), "administers"));
