@@ -2,6 +2,7 @@
 
 #include <tvodb/tvodb.h>
 
+#include "holds.h"
 #include "repair.h"
 #include "restore.h"
 
@@ -30,6 +31,8 @@ AccountCursor FindOrMake(const std::string& server_id, const std::string& user) 
 void ForgetIfGone(const Driver& driver, const std::string& server_id, const std::string& user) {
   // The row is locked first, for the name may be given to somebody else at this moment.
   if (const auto account = Find(server_id, user, true); !account->Eof() && !driver->UserExists(user)) account->Delete();
+  // The next job may drop a large database.
+  axo_db::CommitDatabases();
 }
 
 /// Leaves rights on the database only to those of its users who are among the accounts.
@@ -54,6 +57,25 @@ void SetUserPassword(const std::string& server_id, const std::string& user, cons
 
 void DropUserPassword(const std::string& server_id, const std::string& user) {
   if (const auto account = Find(server_id, user); !account->Eof()) account->Delete();
+}
+
+void TakeUserName(const tvo_api::Session& ses, const Driver& driver, const std::string& server_id,
+                  const std::string& owner_id, const std::string& name) {
+  ValidateName("username", name);
+  // Such an account would be taken for one that has loaded a dump: nobody suspends it, or takes its rights when its
+  // database gets another owner.
+  if (dbms::IsTemporaryUser(name) && (!ses.conn.isInternal() || ses.auth.level() < axo_access::Admin))
+    throw axo_err::Value("username", name);
+  const Hold hold = HoldName(Kind::Account, server_id, name);
+  if (hold == Hold::Ours) return;
+  if (hold == Hold::Refused || driver->UserExists(name)) throw axo_err::Exists("username", name);
+  try {
+    driver->ReleaseUser(name, DatabasesOf(owner_id, server_id));
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "Something still runs in the name of '%s', so nobody gets it: %s", name.c_str(),
+            error.what());
+    throw axo_err::Exists("username", name);
+  }
 }
 
 void SetUserOwner(const std::string& server_id, const std::string& user, const std::string& owner_id) {
@@ -148,7 +170,8 @@ bool IsPassed(const std::string& server_id, const std::string& user) {
 void EndHandOver(const Driver& driver, const DatabaseCursor& database, const std::string& user) {
   const std::string owner_id = database->Owner.AsString();
   const StringSet databases = DatabasesOf(owner_id, database->Server.AsString());
-  const StringSet accounts = AccountsOf(owner_id, ServerOf(database));
+  StringSet accounts = AccountsOf(owner_id, ServerOf(database));
+  accounts.insert(user);  // perhaps under a new name
   for (const auto& [name, users] : UsersOf(driver, databases))
     if (users.contains(user)) Close(driver, name, users, accounts);
   // Views that it has elsewhere are newer than the hand-over, and must not keep the password from being changed.

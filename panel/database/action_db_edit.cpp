@@ -5,6 +5,7 @@
 
 #include "accounts.h"
 #include "action_db.h"
+#include "holds.h"
 #include "repair.h"
 #include "restore.h"
 
@@ -72,16 +73,21 @@ void AddFirstUser(const Session& ses, const std::string& key) {
 
 void Create(const Session& ses, const Driver& driver, const ServerCursor& server, const DatabaseCursor& database) {
   const std::string name = database->Name;
+  if (HoldName(Kind::Database, server->Id.AsString(), name) == Hold::Refused) throw axo_err::Exists("name", name);
   CheckNewDatabaseName(driver, name, server->Id.AsString());
   const auto owner = tvo_db::UserByName(IsHostingUser(ses) ? ses.auth.name() : ses.Param("owner"));
+  const std::string chosen = ses.Param("user"), username = dbms::NameInAllowedCase(ses.Param("username"));
+  if (!username.empty() && (chosen.empty() || chosen == "*"))
+    TakeUserName(ses, driver, server->Id.AsString(), owner->Id.AsString(), username);
+  NoteDatabase(server->Id.AsString(), name);
+  driver->CreateDatabase(name, ses.Param("charset"));
+
   database->Owner = owner->Id;
   database->Server = server->Id;
   database->Post();
   const bool limited = !ses.conn.isInternal();
   if (limited) tvo_limit::CheckLimit(owner, "db");
 
-  NoteDatabase(server->Id.AsString(), name);
-  driver->CreateDatabase(name, ses.Param("charset"));
   if (!ses.Param("user").empty() || !ses.Param("username").empty()) AddFirstUser(ses, DatabaseKey(name, server->Name));
   if (limited) tvo_limit::CheckLimit(owner, "db_users");  // only now is the new one counted
 }

@@ -71,6 +71,10 @@ struct Place {
     return accounts;
   }
 
+  void TakeName(const Session& ses, const std::string& user) const {
+    TakeUserName(ses, driver, server_id, database->Owner.AsString(), user);
+  }
+
   const DatabaseCursor database;
   const ServerCursor server;
   const Driver driver;
@@ -128,32 +132,10 @@ void ShowUser(Session& ses, const Place& place, const std::string& user) {
 
 // ---- Storing it. Each of the three returns the account's name.
 
-void CheckNewName(const Session& ses, const Place& place, const std::string& name) {
-  ValidateName("username", name);
-  // Such an account would be taken for one that has loaded a dump: nobody suspends it, or takes its rights when its
-  // database gets another owner.
-  if (dbms::IsTemporaryUser(name) && (!ses.conn.isInternal() || ses.auth.level() < axo_access::Admin))
-    throw axo_err::Value("username", name);
-  if (place.driver->UserExists(name)) throw axo_err::Exists("username", name);
-  try {
-    place.driver->ReleaseUser(name, DatabasesOf(place.database->Owner.AsString(), place.server_id));
-  } catch (const axo_err::Error& error) {
-    AXO_LOG(logger, WARNING, "Something still runs in the name of '%s', so nobody gets it: %s", name.c_str(),
-            error.what());
-    throw axo_err::Exists("username", name);
-  }
-}
-
-void StorePassword(const Session& ses, const Place& place, const std::string& user) {
-  SetUserPassword(place.server_id, user, ses.Checked("hash") ? "" : ses.Param("password"));
-}
-
 std::string Create(const Session& ses, const Place& place) {
   const std::string user = dbms::NameInAllowedCase(ses.Param("username")), password = ses.Param("password");
-  CheckNewName(ses, place, user);
+  place.TakeName(ses, user);
   if (password.empty()) throw axo_err::Value("password", "");
-  SetUserOwner(place.server_id, user, place.database->Owner.AsString());
-  StorePassword(ses, place, user);
   NoteAccount(place.database, user);
   place.driver->CreateUser(user, password, ses.Checked("hash"));
   return user;
@@ -169,24 +151,31 @@ std::string Change(const Session& ses, const Place& place, const std::string& ol
   if (!place.Users().contains(old_name)) throw axo_err::Missed("elid", old_name);
   if (!IsOwnAccount(place.database, old_name)) throw axo_err::Error("dbms", "foreign_user", old_name);
   const std::string user = ses.Has("username") ? dbms::NameInAllowedCase(ses.Param("username")) : old_name;
-  if (user != old_name) CheckNewName(ses, place, user);
+  if (user != old_name) place.TakeName(ses, user);
   NoteAccountChange(place.driver, place.database, old_name, user);
-  if (user != old_name) {
-    place.driver->RenameUser(old_name, user);
-    RenameStoredUser(place.server_id, old_name, user);
-  }
+  if (user != old_name) place.driver->RenameUser(old_name, user);
   if (const std::string password = ses.Param("password"); !password.empty()) {
     place.driver->SetPassword(user, password, ses.Checked("hash"));
-    if (IsPassed(place.server_id, user)) EndHandOver(place.driver, place.database, user);
-    StorePassword(ses, place, user);
+    if (IsPassed(place.server_id, old_name)) EndHandOver(place.driver, place.database, user);
   } else if (user != old_name && place.driver->UserRenameRequirePasswd() &&
              place.driver->GetPasswordHash(user).empty()) {
     // The hash held the old name, so the server has cleared it.
-    const std::string stored = GetUserPassword(place.server_id, user);
+    const std::string stored = GetUserPassword(place.server_id, old_name);
     if (stored.empty()) throw axo_err::Error("required", "password", "");
     place.driver->SetPassword(user, stored, false);
   }
   return user;
+}
+
+/// What the panel keeps of an account that was made or changed. `old_name` is empty for one that was made.
+void Record(const Session& ses, const Place& place, const std::string& old_name, const std::string& user) {
+  if (old_name.empty()) {
+    SetUserOwner(place.server_id, user, place.database->Owner.AsString());
+  } else if (user != old_name) {
+    RenameStoredUser(place.server_id, old_name, user);
+  }
+  const std::string password = ses.Param("password");
+  if (!password.empty()) SetUserPassword(place.server_id, user, ses.Checked("hash") ? "" : password);
 }
 
 }  // namespace
@@ -255,15 +244,15 @@ void ActionDbUsers::Set(Session& ses, const std::string& elid) const {
   for (const auto& account : replaced) NoteAccountChange(driver, database, account, account);
 
   const std::string chosen = ses.Param("name");
-  const std::string user = !elid.empty()                     ? Change(ses, place, elid)
-                           : chosen.empty() || chosen == "*" ? Create(ses, place)
-                                                             : Join(place, chosen);
+  const bool joins = elid.empty() && !chosen.empty() && chosen != "*";
+  const std::string user = joins ? Join(place, chosen) : elid.empty() ? Create(ses, place) : Change(ses, place, elid);
   driver->SetPermissions(place.name, user, rights.privileges, rights.remote, rights.hosts);
   for (const auto& account : replaced) new jDropUserPassword(driver, place.server_id, account);
   if (!owner->Active) driver->DisableUser(place.name, user);
 
   ses.SetIParam("db_user_name", user);
   if (!ses.conn.isInternal()) tvo_limit::CheckLimit(owner, "db_users");
+  if (!joins) Record(ses, place, elid, user);
   ses.NewNode("id", user);
 }
 

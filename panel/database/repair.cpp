@@ -10,6 +10,7 @@
 #include <tvodb/user.h>
 
 #include "accounts.h"
+#include "holds.h"
 #include "local_files.h"
 #include "restore.h"
 
@@ -54,7 +55,7 @@ void SwitchAsOwner(const Driver& driver, const DatabaseCursor& database) {
 void RepairDatabase(const ServerCursor& server, const std::string& name, StringMap& facts) {
   const auto driver = Connect(server);
   const bool exists = driver->DatabaseExists(name);
-  // A note can be old, and somebody be making a new one of this name: a restore holds the name, all else the row.
+  // A note can be old, and somebody be making a new one of this name: he holds it, and then there is a row.
   RefuseWhileRestored(server->Id.AsString(), name);
   if (const auto database = Row(server, name, true)) return SwitchAsOwner(driver, database);
   const StringSet own = str::Split<StringSet>(facts["users"], " ");
@@ -139,13 +140,15 @@ void RepairHandOver(const ServerCursor& server, const std::string& owner_id, Str
 void RepairAccount(const ServerCursor& server, const std::string& user, StringMap& facts) {
   const auto driver = Connect(server);
   const std::string name = facts["db"];
-  // A note can be old, and somebody be making a new account of this name: he holds the record.
+  const bool exists = driver->UserExists(user);
+  // A note can be old, and somebody be making a new account of this name: he holds the name, and then the record.
+  if (IsHeldByAnother(Kind::Account, server->Id.AsString(), user)) throw axo_err::Exists("username", user);
   const bool recorded = IsRecorded(server, user, true);
   StringSet users;
   driver->GetDatabaseUsers(name, users);
   if (const auto database = Row(server, name); database && users.contains(user) && recorded)
     return SwitchAsOwner(driver, database);
-  if (driver->UserExists(user)) driver->DropUser(name, user);
+  if (exists) driver->DropUser(name, user);
   new jDropUserPassword(driver, server->Id.AsString(), user);
 }
 

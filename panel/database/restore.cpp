@@ -1,35 +1,19 @@
 #include "restore.h"
 
-#include <libaxo/axojob/end.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
-#include <mutex>
-
 #include "accounts.h"
+#include "holds.h"
 #include "repair.h"
 
 namespace tvopriv_action_database {
 namespace {
 
 using axo_file::safe::Folder;
-
-std::mutex held_mutex;
-std::set<std::pair<std::string, std::string>> held;  // the ids of servers, and names
-
-/// Keeps other requests away from a database until this one's last job has ended.
-void Hold(const std::string& server_id, const std::string& name) {
-  const std::lock_guard lock(held_mutex);
-  const auto [place, free] = held.emplace(server_id, name);
-  if (!free) throw axo_err::Error("dbms", "restoring", name);
-  axo_job::AfterAllJobs([key = *place] {
-    const std::lock_guard again(held_mutex);
-    held.erase(key);
-  });
-}
 
 /// The folder in which all files of a user lie.
 std::string TopFolder(const OwnerCursor& owner) {
@@ -93,7 +77,7 @@ void Replace(const Driver& driver, const DatabaseCursor& database, dbms::Restore
   const std::string charset = driver->GetCharset(name);
 
   const std::string aside = "backup" + str::hex::Encode(str::Random(4));
-  Hold(server_id, aside);
+  HoldName(Kind::Database, server_id, aside);
   NoteRestore(driver, server_id, name, aside, loader.dbuser);
   driver->RenameDatabase(name, aside);
   Load(driver, loader, charset.empty() ? BestCharset(driver) : charset);
@@ -155,7 +139,7 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
   auto database = tvo_db::GetCache()->Get<DbAssign>();
   const bool known = database->FindByName(name, server_id);
   if (known && database->Owner.AsString() != owner->Id.AsString()) throw axo_err::Error("dbms", "db_exists", name);
-  Hold(server_id, name);
+  if (HoldName(Kind::Database, server_id, name) == Hold::Refused) throw axo_err::Error("dbms", "restoring", name);
   // Else the old database would come back in place of this one.
   if (AwaitsOldDatabase(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
   const auto driver = Connect(server);
@@ -174,8 +158,7 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
 }
 
 bool IsBeingRestored(const std::string& server_id, const std::string& name) {
-  const std::lock_guard lock(held_mutex);
-  return held.contains({server_id, name});
+  return IsHeldByAnother(Kind::Database, server_id, name);
 }
 
 void RefuseWhileRestored(const std::string& server_id, const std::string& name) {

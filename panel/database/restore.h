@@ -21,7 +21,7 @@ void DumpInto(const DatabaseCursor& database, const std::string& path);
 void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,
                      const std::string& path, bool keep_users);
 
-/// Also true for the old database that is set aside meanwhile.
+/// By another request. Also true for the old database that is set aside meanwhile, and for one that is just being made.
 bool IsBeingRestored(const std::string& server_id, const std::string& name);
 /// Throws "dbms" with "restoring" for such a one.
 void RefuseWhileRestored(const std::string& server_id, const std::string& name);

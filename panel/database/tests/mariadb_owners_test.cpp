@@ -70,7 +70,7 @@ TEST_F(Owners, LoseNoViewThatIsLockedWhileItsDatabaseIsRenamed) {
   AsRoot("KILL USER viewed");
 }
 
-// While the panel looks at a view, the server runs some of its functions, and all others wait for the request's end.
+// While the panel looks at a view, the server runs some of its functions.
 TEST_F(Owners, HoldUpNobodyWithAFunctionThatSleeps) {
   const std::string file = "/var/www/ann/data/lazy.sql";
   InPanel(
@@ -81,7 +81,10 @@ TEST_F(Owners, HoldUpNobodyWithAFunctionThatSleeps) {
       "\nEND\n:");
   Must("db.restore type=db su=ann server=MySQL name=lazy path=" + file);
   const std::string request = User("lazy", "su=ann username=lazy password=lazy-secret");
-  EXPECT_EQ(InPanel("timeout 50 sbin/axoctl -m panvera " + request).code, 1);
+  InPanel("(setsid sbin/axoctl -m panvera " + request + " >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "User sleep"));
+  EXPECT_EQ(InPanel("timeout 5 sbin/axoctl -m panvera " + NewDatabase("brisk", "bob")).code, 0);
+  EXPECT_TRUE(Soon("! mariadb -e 'SHOW PROCESSLIST' | grep 'User sleep'"));
   EXPECT_FALSE(GetsIn("lazy", "lazy"));
 }
 

@@ -1,0 +1,18 @@
+#pragma once
+#include <string>
+
+/// Names on database servers that a request keeps for itself until its last job has ended.
+///
+/// A server may take its time, also because a customer has locked something there. Whoever has changed a row of the
+/// panel's tables keeps everybody else's changes waiting meanwhile. So a request first does its work on the server,
+/// under names that it holds, and then changes rows.
+namespace tvopriv_action_database {
+
+enum class Kind { Database, Account };
+enum class Hold { New, Ours, Refused };
+
+/// Refused while another request has it; Ours when this one had it before.
+Hold HoldName(Kind kind, const std::string& server_id, const std::string& name);
+bool IsHeldByAnother(Kind kind, const std::string& server_id, const std::string& name);
+
+}  // namespace tvopriv_action_database
