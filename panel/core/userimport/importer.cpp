@@ -132,6 +132,14 @@ void IAInternal::DoExecute() {
   owner_->Done(func_, params_);
 }
 
+void IAInternal::TakeBack(const std::string& func, StringMap former) {
+  former["sok"] = "ok";
+  try {
+    Panel().Query("func=" + func, former);
+  } catch (const axo_err::Error&) {  // it is in the log
+  }
+}
+
 // ---- What importers share
 
 void ImportCommonTools::ReadMode(const Session& ses) {

@@ -124,6 +124,9 @@ class IAInternal : public AbstractImporterAction {
 
  protected:
   void DoExecute() override;
+  /// Gives the object what it has given up for a change that was refused. A failure is only logged: the refusal tells
+  /// why.
+  static void TakeBack(const std::string& func, StringMap former);
 
   StringMap params_;
 
@@ -168,6 +171,8 @@ class ImportCommonTools : public AbstractImporter {
   bool MayMake(Session& ses, const Known& known);
   /// The same for a mail domain. The user's own is changed in its place: as a new one it might be refused.
   bool MayMakeMailDomain(Session& ses, const std::string& name, const std::string& id, const std::string& owner);
+  /// Plans one, or that change of it. When that is refused it keeps its certificate and the key that signs its mail.
+  void MakeMailDomain(Session& ses, const StringMap& params, const std::string& name);
   /// Plans that the boxes of a replaced one make way for those of the source. Those with the same names stay, and give
   /// up their aliases: as new ones they might be refused, and their letters be lost.
   void EmptyMailDomain(Session& ses, const std::string& id, const StringSet& names);

@@ -17,6 +17,31 @@ bool Covers(const axo_xml::Xml& cert, const std::string& host) {
   return str::Split<StringSet>(names, " ").contains(host);
 }
 
+class ReplaceMailDomain : public IAInternal {
+ public:
+  ReplaceMailDomain(ImportCommonTools* owner, const std::shared_ptr<ImportStat>& stat, Session& ses,
+                    const StringMap& params, const std::string& name)
+      : IAInternal(owner, stat, ses, "emaildomain.edit", params, "userimport", "emaildomain_delete", name) {
+    const auto form = Panel().Query("func=emaildomain.edit&backup2=on&elid=?", params.at("elid"));
+    for (const char* field :
+         {"elid", "secure", "secure_alias", "ssl_name", "dkim", "dkim_selector", "dkim_keylen", "dkim_key"})
+      if (const std::string text = form.value(field); !text.empty()) former_[field] = text;
+  }
+
+ protected:
+  void DoExecute() override {
+    try {
+      IAInternal::DoExecute();
+    } catch (const axo_err::Error&) {
+      TakeBack("emaildomain.edit", former_);
+      throw;
+    }
+  }
+
+ private:
+  StringMap former_;
+};
+
 }  // namespace
 
 bool ImportCommonTools::HasBox(const std::string& domain_id, const std::string& name, const std::string& domain) const {
@@ -35,6 +60,14 @@ bool ImportCommonTools::MayMakeMailDomain(Session& ses, const std::string& name,
                        "emaildomain_delete",
                        "emaildomain.edit",
                        {{"elid", id}, {"secure", "off"}, {"sok", "ok"}}});
+}
+
+void ImportCommonTools::MakeMailDomain(Session& ses, const StringMap& params, const std::string& name) {
+  if (!params.contains("elid"))
+    return Call(ses, "stat_50emaildomain", "emaildomain.edit", params, "emaildomain_create", name);
+  StringMap call = params;
+  call["su"] = user_;
+  Plan(std::make_shared<ReplaceMailDomain>(this, GetStatPtr("stat_50emaildomain"), ses, call, name));
 }
 
 void ImportCommonTools::EmptyMailDomain(Session& ses, const std::string& id, const StringSet& names) {
@@ -72,7 +105,7 @@ void ImportAxo4Tools::PrepareEmailDom(Session& ses, axo_xml::XPath& domains, Str
       known.erase(here);
       replaced_.insert(id);
     }
-    Call(ses, "stat_50emaildomain", "emaildomain.edit", params, "emaildomain_create", name);
+    MakeMailDomain(ses, params, name);
   }
 }
 
@@ -214,7 +247,7 @@ void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains, c
       if (is_here && !params["dkim_key"].empty())
         Call(ses, nullptr, "emaildomain.edit", {{"elid", InAscii(id)}, {"dkim", "off"}, {"sok", "ok"}},
              "emaildomain_delete", name);
-      Call(ses, "stat_50emaildomain", "emaildomain.edit", params, "emaildomain_create", name);
+      MakeMailDomain(ses, params, name);
       Rest(ses, domain, "emaildomain", {{"elid", InAscii(id)}});
     }
     PlanMailboxes(ses, name, id, is_here);

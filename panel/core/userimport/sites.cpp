@@ -71,10 +71,8 @@ class ReplaceSite : public SiteStep {
     try {
       SiteStep::DoExecute();
     } catch (const axo_err::Error&) {
-      if (!certificate_.empty()) try {
-          Panel().Query("func=webdomain.edit&sok=ok&secure=on&elid=?&ssl_cert=?&su=?", id, certificate_, user);
-        } catch (const axo_err::Error&) {  // it is in the log, and the other one tells why
-        }
+      if (!certificate_.empty())
+        TakeBack("webdomain.edit", {{"elid", id}, {"secure", "on"}, {"ssl_cert", certificate_}, {"su", user}});
       throw;
     }
     for (const auto& [list, key] :
