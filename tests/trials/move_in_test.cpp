@@ -178,6 +178,7 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
          "su=" + user + "&name=" + user + ".example&ipaddrs=192.0.2.1&secure=on&aliases=" + user + "-too.example");
     Sh("su -s /bin/sh " + user + " -c 'cd && echo by " + user + " >www/" + user + ".example/own.txt'");
   }
+  Call("webdomain.edit", "su=cid&name=open.example&ipaddrs=192.0.2.1&secure=on&cgi=on");  // here he can have neither
   Call("emaildomain.edit", "su=bea&name=bea.example&secure=on&ssl_name=bea.example");
   New("sbin/axoctl -m panvera user.edit sok=ok name=cid passwd=other-secret limit_webdomains= && "
       "sbin/axoctl -m panvera user.edit sok=ok name=eve passwd=eve-secret limit_webdomains= && "
@@ -191,7 +192,9 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
                            "Sites: made: 2, here before: 0, failed: 0", "Mail domains: made: 1,"})
     EXPECT_THAT(made, testing::HasSubstr(line));
   const std::string same = Import("cid", "", "cid");
-  for (const char* line : {"cid.example belongs to somebody else", "Users: made: 0, here before: 1, failed: 0"})
+  for (const char* line :
+       {"cid.example belongs to somebody else", "open.example works without HTTPS", "open.example works without CGI",
+        "Sites: made: 1,", "Users: made: 0, here before: 1, failed: 0"})
     EXPECT_THAT(same, testing::HasSubstr(line));
   for (const std::string user : {"bea", "dan"})
     EXPECT_THAT(New("for i in $(seq 100); do curl -sSk --connect-to ::198.51.100.2: https://" + user +

@@ -5,6 +5,8 @@
 #include <tvocommonbase/datapass/executor.h>
 #include <tvodb/tvodb.h>
 
+#include <tuple>
+
 #include "remote5.h"
 
 namespace tvopriv_action_userimport {
@@ -22,6 +24,17 @@ struct Offers {
     for (const auto& choice : form.GetNodes("/doc/slist[@name='" + field + "']/*"))
       keys.insert(choice.GetProp("key").empty() ? choice.Str() : choice.GetProp("key"));
     return keys;
+  }
+  /// Switches off what the user can't have here: it would cost him the site. Returns the words that tell of it.
+  StringVector Fit(StringMap& site) const {
+    StringVector left;
+    for (const auto& [field, right, word] :
+         {std::tuple("secure", "limit_ssl", "no_https"), std::tuple("cgi", "limit_cgi", "no_cgi")}) {
+      if (site[field] != "on" || !form.GetRoot().Text(right).empty()) continue;
+      site[field] = "off";
+      left.push_back(word);
+    }
+    return left;
   }
   axo_xml::Xml form;
 };
@@ -160,7 +173,8 @@ void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const 
       "removed_experience_tags,userexperience,id,elid,ipsrc,analyzer_secure,analyzer_passwd,analyzer_confirm,"
       "foreground,ipaddrs,active";
   GetStatPtr("stat_40webdomain");
-  const StringSet php_modes = Offers(user_).Of("php_mode");
+  const Offers offers(user_);
+  const StringSet php_modes = offers.Of("php_mode");
   for (const auto& site : domains) {
     const std::string name = site.Text("name");
     if (skip.contains(name)) continue;
@@ -187,6 +201,7 @@ void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const 
     params["analyzer_secure"] = "off";
     params["skip_wwwskel"] = "on";  // his own pages are on their way
     params["sok"] = "ok";
+    for (const std::string& word : offers.Fit(params)) PushError(axo_err::Error("userimport", word, name));
     MakeSite(ses, params, name);
     Rest(ses, site, "webdomain", {{"elid", InAscii(name)}});
   }
@@ -312,6 +327,7 @@ void ImportAxo4Tools::PrepareWWW(Session& ses, axo_xml::XPath& sites, const Stri
 
     if (!SetPhpMode(params, site, modes, name)) PushError(axo_err::Error("userimport", "no_php", name));
     SetLogParams(params, site, analyzers);
+    for (const std::string& word : offers.Fit(params)) PushError(axo_err::Error("userimport", word, name));
     MakeSite(ses, params, name);
     if (secure) PlanRenewal(ses, params["ssl_cert"], name, aliases);
   }
