@@ -16,6 +16,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <ctime>
 #include <istream>
 #include <limits>
 #include <mutex>
@@ -53,21 +54,38 @@ StringVector Unpacking(const ResHandle& file) {
 /// Has tar give a sign of life with each ten megabytes.
 const std::string Signs = "--checkpoint=1000";
 
+/// The files that a tar leaves in part, by what it says with "--verbose". The next import would take them for whole.
+struct Partial {
+  /// Whether the line is a complaint.
+  bool Read(std::string_view line) {
+    const bool is_name = !line.starts_with("tar: "), is_skipped = line.ends_with(": skipping existing file");
+    if (is_name || is_skipped) last = is_name ? line : "";
+    for (const char* words : {": Cannot write: ", ": Wrote only "})
+      if (!is_name && line.find(words) != line.npos) cut.insert(last);
+    return !is_name && !is_skipped;
+  }
+
+  std::string last;  // that it has begun to write
+  StringSet cut;
+};
+
 /// What a program complains of, or the beginning of it. Ends one that would fill the disk of that folder: a page of
 /// zeros packs well.
-std::string Complaint(axo_proc::Execute& program, const std::string& folder) {
+std::string Complaint(axo_proc::Execute& program, const std::string& folder, Partial* files = nullptr) {
   std::string said;
+  bool is_full = false;
   auto& out = program.Out();
   char line[4097];
   while (out.getline(line, sizeof line) || !(out.eof() || out.bad())) {
     if (!out) out.clear();  // the rest of a longer one follows
-    if (axo_file::IsFull(folder)) {
+    if (!is_full && axo_file::IsFull(folder)) {
+      is_full = true;
       program.Terminate();
-      throw axo_err::Error("userimport", "no_room");
     }
-    if (!std::string_view(line).starts_with("tar: Read checkpoint "))
+    if (!std::string_view(line).starts_with("tar: Read checkpoint ") && (!files || files->Read(line)))
       said.append(std::string(line) + "\n", 0, LongestComplaint - said.size());
   }
+  if (is_full) throw axo_err::Error("userimport", "no_room");
   return said;
 }
 
@@ -148,7 +166,8 @@ std::string ImportAxo4Arc::GetIpList(std::string, const std::string& separator) 
 axo_proc::Execute ImportAxo4Arc::Tar(const StringVector& arguments, int flags) const {
   // Every run reads the file that was checked, whatever its name leads to by now.
   lseek(archive_, 0, SEEK_SET);
-  StringVector line = {"tar", path_.ends_with(".tbz2") || path_.ends_with(".tar.bz2") ? "-jf" : "-zf", "-"};
+  StringVector line = {"stdbuf", "-oL", "tar", path_.ends_with(".tbz2") || path_.ends_with(".tar.bz2") ? "-jf" : "-zf",
+                       "-"};
   line.insert(line.end(), arguments.begin(), arguments.end());
   axo_proc::Execute tar(line, flags);
   tar.SetUser(user_).SetDir(account_->Home).SetEnv({{"LANG", "C.UTF-8"}}).RedirectInTo(archive_);
@@ -340,19 +359,26 @@ void ImportAxo4Arc::ExtractFiles(const StringSet& excluded) {
   // Root goes on writing his logs, so these are never replaced.
   for (const bool overwrite : {true, false}) {
     if (overwrite && !replace_) continue;
-    StringVector line = {"--extract",
-                         "--no-same-owner",
-                         "--warning=no-timestamp",
-                         Signs,
-                         "--anchored",
-                         "--no-wildcards",
-                         overwrite ? "--overwrite" : "--skip-old-files"};
+    StringVector line = {"--extract",  "--no-same-owner", "--warning=no-timestamp",
+                         Signs,        "--verbose",       "--quoting-style=literal",
+                         "--anchored", "--no-wildcards",  overwrite ? "--overwrite" : "--skip-old-files"};
     for (const std::string& name : excluded) line.push_back("--exclude=" + name);
     if (overwrite) line.push_back("--exclude=logs");
     line.insert(line.end(), {"--wildcards", "--exclude=php-bin/*"});
     auto tar = Tar(line, axo_proc::Execute::OutAndErr);
-    const std::string said = Complaint(tar, account_->Home);
-    if (tar.Result() != 0) PushError(axo_err::Error("userimport", "extract_all", said));
+    Partial files;
+    const std::time_t began = std::time(nullptr);
+    const auto clean_up = [&](const std::string& last) {
+      backup2::RemoveLeft(user_, account_->Home, files.cut, last, began, std::time(nullptr));
+    };
+    try {
+      const std::string said = Complaint(tar, account_->Home, &files);
+      if (tar.Result() != 0) PushError(axo_err::Error("userimport", "extract_all", said));
+    } catch (const axo_err::Error&) {
+      clean_up(files.last);
+      throw;
+    }
+    clean_up("");
   }
 }
 

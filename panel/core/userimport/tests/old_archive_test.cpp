@@ -60,6 +60,14 @@ TEST_F(OldArchive, ReachesNothingButItsUser) {
   EXPECT_NE(Call("userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_remote userlist=ann").code, 0);
 }
 
+TEST_F(OldArchive, LeavesNoHalfFileOnAFullDisk) {
+  Pack("", "mkdir www; head -c 64000000 /dev/zero >www/large; echo whole >www/a");
+  InPanel(
+      "cp ~bob/old.tgz /tmp/ && mount -t tmpfs -o size=60828k none ~bob && cp /tmp/old.tgz ~bob && chown -R bob: ~bob");
+  EXPECT_THAT(Import().text, testing::AnyOf(HasSubstr("no room"), HasSubstr("No space left")));
+  EXPECT_EQ(InPanel("ls ~bob/www; umount ~bob").text.find("large"), std::string::npos);
+}
+
 /// A list of small elements takes forty times its size in the panel's memory, and a page of them packs well.
 TEST_F(OldArchive, ACustomersListIsSmall) {
   Pack("", "{ echo '<doc>'; yes '<a/>' | head -n 300000; echo '</doc>'; } >PBKP_CONTENT");
