@@ -31,6 +31,7 @@ const std::string Logs = "logs";
 constexpr std::size_t LongestWords = 256 << 20;  // a line for each file that can't be read, and all lines count
 constexpr std::size_t LongestLists = 4 << 20;    // the paths of Dovecot's lists, one for each folder of mail
 constexpr int ChangedMeanwhile = 1;              // tar's word for files that were written to while it read them
+constexpr int Failed = 2;                        // and for what it couldn't do
 
 const std::string Words = "/tmp/userimport.";  // on the other server, with what its tar complains of
 constexpr size_t WordsEnd = 10;                // characters
@@ -94,6 +95,15 @@ struct Unpacked {
   std::string last;  // that it has begun to write
   StringSet partial;
 };
+
+/// Ends the connection without waiting for what would still come: it may be most of a home.
+void Break(axo_rpc::SSH& ssh) {
+  try {
+    ssh.Str(0);
+  } catch (const axo_rpc::InternalErr&) {  // that has ended it
+  }
+  ssh.Disconnect();
+}
 
 }  // namespace
 
@@ -208,17 +218,19 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
   std::string piece(Piece, '\0');
   auto& from = ssh.Out();
   const StringVector disks = {target_.directory.empty() ? axo_user::GetHome(user_) : target_.directory, "var"};
+  bool is_full = false;
   while (from.read(piece.data(), static_cast<std::streamsize>(piece.size())), from.gcount() > 0) {
-    if (std::ranges::any_of(disks, axo_file::IsFull)) {
-      output_ += "This server's disk would be full.\n";
-      break;
-    }
-    if (!tar.In().write(piece.data(), from.gcount())) break;
+    is_full = std::ranges::any_of(disks, axo_file::IsFull);
+    if (is_full || !tar.In().write(piece.data(), from.gcount())) break;
   }
   tar.CloseIn();
-  const int written = tar.Result();
+  int written = tar.Result();
+  if (is_full) {
+    output_ += "This server's disk would be full.\n";
+    if (written == 0) written = Failed;  // between two files tar takes the end for that of the archive
+  }
   if (written >= 0) axo_file::raw::WriteAll(names, End + "\n");
-  if (written != 0) ssh.Disconnect();
+  if (written != 0) Break(ssh);
   const int read = written != 0 ? 0 : ssh.Result();
   output_ += CleanUp(ssh);
   return read ? read : written;
