@@ -88,9 +88,10 @@ std::string TriggerBody(const std::string& statement) {
 std::string MoveView(const std::string& text, const std::string& from, const std::string& to,
                      const StringSet& members) {
   const std::string prefix = Name(from) + ".";
-  // The server names the database of tables only where a view reaches into others, and then also the view's own. Else
-  // what looks like it is a table of the same name.
-  const bool full_names = text.find(" VIEW " + prefix) == text.find(" VIEW ");
+  // The server names the database of tables only where a view reaches into others. In front of a column it can also be
+  // a table of the same name, unless there are three names.
+  static const StringSet before_table = {"VIEW", "from", "join", "straight_join"};
+  bool table_comes = false;
   StringSet quoted;
   for (const auto& member : members) quoted.insert(Name(member));
 
@@ -100,8 +101,10 @@ std::string MoveView(const std::string& text, const std::string& from, const std
     const auto member_end = EndOfToken(text, end + 1);
     const bool is_database = text.compare(at, prefix.size(), prefix) == 0 && !moved.ends_with('.') &&
                              quoted.contains(text.substr(end + 1, member_end - end - 1)) &&
-                             (full_names || text[member_end] == '(');
-    moved += is_database ? Name(to) : text.substr(at, end - at);
+                             (table_comes || text[member_end] == '(' || text[member_end] == '.');
+    const std::string token = text.substr(at, end - at);
+    if (token != " " && token != "(") table_comes = before_table.contains(token);
+    moved += is_database ? Name(to) : token;
   }
   return moved;
 }

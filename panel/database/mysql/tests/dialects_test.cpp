@@ -112,4 +112,7 @@ TEST(MoveView, TellsTheDatabaseFromATableOfItsName) {
             " VIEW `v` AS select `a`.`a`,`b`.`f`() from `a`");
   EXPECT_EQ(MoveView(" VIEW `a`.`v` AS select `a`.`a`.`a`,'`a`.`a`' from `a`.`a` join `c`.`t`", "a", "b", {"a", "v"}),
             " VIEW `b`.`v` AS select `b`.`a`.`a`,'`a`.`a`' from `b`.`a` join `c`.`t`");
+  // MariaDB leaves it out in front of the view's own name.
+  EXPECT_EQ(MoveView(" VIEW `v` AS select `a`.`t`,`c`.`t`.`x` from (`a`.`a` join `c`.`t`)", "a", "b", {"a", "t", "v"}),
+            " VIEW `v` AS select `a`.`t`,`c`.`t`.`x` from (`b`.`a` join `c`.`t`)");
 }
