@@ -9,11 +9,11 @@
 #include <utility>
 #include <vector>
 
-/// What a caller sees from whom filters hide records.
 namespace tvo_api {
 class ListAction;
 }
 
+/// What a caller sees from whom filters hide records.
 namespace tvo_api::userrights {
 
 /// All filters that are imposed on the caller in a list, and on whoever acts as him.
