@@ -59,13 +59,12 @@ void DropUserPassword(const std::string& server_id, const std::string& user) {
   if (const auto account = Find(server_id, user); !account->Eof()) account->Delete();
 }
 
-void TakeUserName(const tvo_api::Session& ses, const Driver& driver, const std::string& server_id,
-                  const std::string& owner_id, const std::string& name) {
+void TakeUserName(const Driver& driver, const std::string& server_id, const std::string& owner_id,
+                  const std::string& name) {
   ValidateName("username", name);
-  // Such an account would be taken for one that has loaded a dump: nobody suspends it, or takes its rights when its
-  // database gets another owner.
-  if (dbms::IsTemporaryUser(name) && (!ses.conn.isInternal() || ses.auth.level() < axo_access::Admin))
-    throw axo_err::Value("username", name);
+  // Such an account would be taken for one that loads a dump: nobody suspends it, or takes its rights when its database
+  // gets another owner. On PostgreSQL a restored database can stay its loader's, who then comes back from backups.
+  if (dbms::IsTemporaryUser(name) && driver->HasMultiuserAccess()) throw axo_err::Value("username", name);
   const Hold hold = HoldName(Kind::Account, server_id, name);
   if (hold == Hold::Ours) return;
   if (hold == Hold::Refused || driver->UserExists(name)) throw axo_err::Exists("username", name);

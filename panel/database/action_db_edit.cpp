@@ -78,7 +78,7 @@ void Create(const Session& ses, const Driver& driver, const ServerCursor& server
   const auto owner = tvo_db::UserByName(IsHostingUser(ses) ? ses.auth.name() : ses.Param("owner"));
   const std::string chosen = ses.Param("user"), username = dbms::NameInAllowedCase(ses.Param("username"));
   if (!username.empty() && (chosen.empty() || chosen == "*"))
-    TakeUserName(ses, driver, server->Id.AsString(), owner->Id.AsString(), username);
+    TakeUserName(driver, server->Id.AsString(), owner->Id.AsString(), username);
   NoteDatabase(server->Id.AsString(), name);
   driver->CreateDatabase(name, ses.Param("charset"));
 
