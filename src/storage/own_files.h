@@ -3,8 +3,8 @@
 #include <set>
 #include <string>
 
-/// Of the server's own files, those that a restore of all leaves as they are: they only come back when they themselves are chosen.
-/// The paths have no slash before them.
+/// Of the server's own files, those that a restore of all, or of a folder around them, leaves as they are: they only come
+/// back when they themselves are chosen. Some are folders. The paths have no slash before them.
 namespace backup2 {
 
 using OwnFiles = std::set<std::string, std::less<>>;
@@ -13,9 +13,11 @@ using OwnFiles = std::set<std::string, std::less<>>;
 /// panel makes none whose name is there: nobody else could be restored.
 inline const OwnFiles AccountFiles = {"etc/passwd", "etc/shadow", "etc/group", "etc/gshadow"};
 
-/// Where the services look for customers' log-ins, mail domains and zones. Nothing else has the passwords of mailboxes,
-/// and newer customers would lose theirs.
-inline const OwnFiles ServiceTables = {"etc/bind/named.conf.local",
+/// Where the services look for customers' log-ins, sites, mail domains and zones. Nothing else has the passwords of
+/// mailboxes, and newer customers would lose theirs. What names a site or an account that this server doesn't have keeps
+/// the web server from starting. What is missing here comes back.
+inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
+                                       "etc/bind/named.conf.local",
                                        "etc/dovecot/dovecot.passwd",
                                        "etc/exim4/aliases",
                                        "etc/exim4/domainips",
@@ -33,8 +35,12 @@ inline const OwnFiles ServiceTables = {"etc/bind/named.conf.local",
                                        "etc/mail/senders.db",
                                        "etc/mail/virtusertable",
                                        "etc/mail/virtusertable.db",
+                                       "etc/nginx/conf.d/tvolimitreq.conf",
+                                       "etc/nginx/vhosts",
                                        "etc/opendkim/KeyTable",
                                        "etc/opendkim/SigningTable",
+                                       "etc/php/8.2/fpm/pool.d",
+                                       "etc/postgresql/15/main/pg_hba.conf",
                                        "etc/powerdns/named.conf",
                                        "etc/proftpd/ftpd.passwd",
                                        "etc/pure-ftpd/pureftpd.passwd",

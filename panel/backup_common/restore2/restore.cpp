@@ -114,7 +114,7 @@ class Way {
     FindPlace();
     backup2::Letters letters(place_);
     const auto wanted = [&](std::string_view path) {
-      return chosen.Has(path) && !Stays(path, chosen.Names(path)) &&
+      return chosen.Has(path) && !Stays(path, chosen) &&
              !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] { Files(wanted, "022"); });
@@ -133,15 +133,22 @@ class Way {
 
  private:
   /// Whether one of the server's own files stays as it is. A folder around it may have been chosen, and not itself.
-  bool Stays(std::string_view path, bool is_chosen = false) {
+  bool Stays(std::string_view path, const backup2::ChosenPaths& chosen = {}) {
     if (job_.user != "root") return false;
     // What tells this machine from others. With a lost one's the storage would count as another server's.
     if (path == "etc/machine-id" || path.ends_with("etc/panvera_backup2.server")) return true;
-    if (is_chosen) return false;
-    const bool account = backup2::AccountFiles.contains(path), table = backup2::ServiceTables.contains(path);
-    accounts_stay_ |= account;
-    tables_stay_ |= table;
-    return account || table;
+    for (std::string at(path); !at.empty() && !chosen.Names(at); at = axo_file::SplitPath(at).first) {
+      if (backup2::AccountFiles.contains(at)) return accounts_stay_ = true;
+      if (backup2::ServiceTables.contains(at) && IsHere(at)) return tables_stay_ = true;
+    }
+    return false;
+  }
+
+  /// Before this restore.
+  bool IsHere(const std::string& path) {
+    const auto [known, fresh] = here_.try_emplace(path);
+    if (fresh) known->second = axo_file::Exists(axo_file::ConcatPath(place_, path));
+    return known->second;
   }
 
   void TellStaying() const {
@@ -153,8 +160,8 @@ class Way {
           1);
     if (tables_stay_)
       backup2::SaveFileReport(job_.user, job_.owner,
-                              "This server's log-ins, mail domains and zones stay as they are. Such a file below /etc "
-                              "only comes back when it is chosen itself",
+                              "This server's log-ins, sites, mail domains and zones stay as they are. Such a file "
+                              "below /etc only comes back when it is chosen itself",
                               1);
   }
 
@@ -453,6 +460,7 @@ class Way {
   StoredBackup backup_;
   bool keeps_ = false;  // what he has: he gets only what is missing
   bool accounts_stay_ = false, tables_stay_ = false;
+  std::map<std::string, bool> here_;  // of the files that may stay
   std::string place_;   // the folder above the home, or "/"
 };
 

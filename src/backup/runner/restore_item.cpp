@@ -92,7 +92,8 @@ void LeaveOutLive(const std::string& files, const std::string& path, RestoreData
   };
   std::string accounts, tables, databases, rest;
   for (const std::string& file : backup2::AccountFiles) leave("/" + file, accounts);
-  for (const std::string& file : backup2::ServiceTables) leave("/" + file, tables);
+  for (const std::string& file : backup2::ServiceTables)
+    if (axo_file::Exists("/" + file)) leave("/" + file, tables);
   for (const std::string& folder : {own, var, std::string("/var/lib")})
     if (const auto at = FolderBelow(top, folder))
       for (const std::string& name : Databases(at)) leave(axo_file::ConcatPath(folder, name), databases);
