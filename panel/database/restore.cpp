@@ -115,8 +115,10 @@ Folder DumpFolder(const OwnerCursor& owner) {
 }
 
 void DumpInto(const DatabaseCursor& database, const std::string& path) {
-  const std::string name = database->Name;
-  RefuseWhileRestored(database->Server.AsString(), name);
+  const std::string name = database->Name, server_id = database->Server.AsString();
+  RefuseWhileRestored(server_id, name);
+  // Else a backup would keep the new one, which is half loaded.
+  if (AwaitsOldDatabase(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
   const auto driver = Connect(ServerOf(database));
   if (!driver->DatabaseExists(name)) throw axo_err::Missed("database", name);
 

@@ -208,6 +208,7 @@ TEST_F(Dumps, ARestoreIsTakenBackThoughItsServerWasRestarted) {
   InPanel("systemctl restart " + std::string(mysql ? "mariadb" : "postgresql@15-main"));
   ASSERT_TRUE(Soon("! pgrep -f '[t]ype=db su=ann'"));
   EXPECT_TRUE(Refused(Restore("crashed", "SELECT 1;"), "is being loaded"));
+  EXPECT_TRUE(Refused("db.dump elid=" + Key("crashed"), "is being loaded"));
   Must("db.unfinished");
   EXPECT_EQ(Number("crashed"), "7\n");
   ExpectNoLeftovers();
