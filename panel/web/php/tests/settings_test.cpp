@@ -44,6 +44,22 @@ TEST_F(Settings, EachValueReachesJustThoseWhomItConcerns) {
   EXPECT_THAT(Must("phpconf.settings"), HasSubstr("time_zone: Europe/Berlin"));
 }
 
+TEST_F(Settings, AnAdministratorWhoSeesOnlySomeCustomersChangesNothingForAll) {
+  Must("admin.edit sok=ok name=cid passwd=cid-secret");
+  Must("userrights.filter plid=cid sok=ok fullname= active=any name=bob elid=user");
+  for (const std::string attempt :
+       {"phpconf.settings sok=ok memory_limit=66", "phpconf.edit sok=ok elid=memory_limit cgi_value=66M",
+        "phpconf.set_param elid=memory_limit cgi_value=66M", "phpconf.delete elid=memory_limit",
+        "phpconf.default elid=memory_limit", "phpconf.resume elid=open_basedir", "phpconf.suspend elid=memory_limit",
+        "phpconf.setavail params=memory_limit", "phpextensions.suspend elid=ctype", "phpextensions.resume elid=ctype",
+        "phpextensions.install elid=bcmath", "phpextensions.uninstall elid=ctype", "setapache elid=native"})
+    EXPECT_THAT(Call(attempt + " su=cid").text, HasSubstr("may not use this page")) << attempt;
+  for (const std::string page : {"phpconf", "phpconf.settings", "phpextensions"}) Must(page + " su=cid");
+  Must("phpconf.settings sok=ok memory_limit=88 authinfo=cid:cid-secret su=bob");  // for one whom he sees
+  EXPECT_TRUE(Shows("bob.fpm", "memory_limit", "88M"));
+  Must("phpconf.default su=bob elid=memory_limit");
+}
+
 TEST_F(Settings, AUserChangesOnlyWhatIsOpenToHim) {
   const std::string before = OwnValues("eve");
   EXPECT_EQ(Directive("open_basedir", "su=eve"), "");
