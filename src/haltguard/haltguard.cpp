@@ -38,7 +38,8 @@ struct Process {
 }  // namespace
 
 extern "C" pid_t waitpid(pid_t pid, int* status, int options) {
-  const bool is_server = geteuid() < 1000;  // and not a customer's script, which may halt what it has started
+  // And not a customer's script, which may halt what it has started. Debian gives the web server a number below 100.
+  const bool is_server = geteuid() < 100;
   if (is_server) options |= WUNTRACED;
   for (;;) {
     int state = 0;

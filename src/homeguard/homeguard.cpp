@@ -157,12 +157,16 @@ bool IsStrangers(const char* path) {
   return false;
 }
 
-/// Takes one of somebody's places in Apache, which has a process for each: nobody takes all of them with requests that
-/// hang. A place is a byte of the file, and its lock ends with the returned descriptor. -1 when there is none left; 0
-/// where the setting doesn't bound them.
-int TakePlace(const char* setting, const char* path, off_t whose) {
+/// How many places somebody may have; 0 where the setting doesn't bound them.
+int Places(const char* setting) {
   const char* const places = std::getenv(setting);
-  const int count = places ? std::atoi(places) : 0;
+  return places ? std::atoi(places) : 0;
+}
+
+/// Takes one of somebody's places in a server that has a process for each: nobody takes all of them with requests that
+/// hang. A place is a byte of the file, and its lock ends with the returned descriptor. -1 when there is none left; 0
+/// where they aren't bounded.
+int TakePlace(int count, const char* path, off_t whose) {
   const int file = count ? Open(path, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600) : -1;
   if (file < 0) return 0;
   for (int place = 0; place < count; ++place) {
@@ -180,7 +184,20 @@ int TakePlace(const char* setting, const char* path, off_t whose) {
 bool HasPlace(uid_t uid) {
   char path[64];
   std::snprintf(path, sizeof path, "/var/lock/apache2/places.%u", uid);
-  return TakePlace("PANVERA_PLACES", path, 0) >= 0;
+  return TakePlace(Places("PANVERA_PLACES"), path, 0) >= 0;
+}
+
+/// Dovecot forgets its environment as it begins.
+const int deliveries = Places("PANVERA_DELIVERIES");
+
+/// It delivers mail as each box's owner, who can make that wait: by a lock, or by a lease on the box's files. Such
+/// deliveries leave the others places. One too many ends without an error, of which Dovecot would bear only some, and
+/// the mail server tries that letter again.
+void TakeDelivery(uid_t uid) {
+  static int place = 0;
+  if (place > 0) syscall(SYS_close, place);
+  place = uid ? TakePlace(deliveries, "/run/dovecot/panvera-deliveries", uid) : 0;
+  if (place < 0) _exit(0);
 }
 
 /// Apache has the logs of all sites open. What a user loads into his process could write and empty them, so it keeps
@@ -256,7 +273,7 @@ int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
   socklen_t room = sizeof from;
   if (fd < 0 || !IsApache() || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
   came_by_https = Ip4(from) == HttpsSource;
-  const int place = TakePlace("PANVERA_VISITOR_PLACES", "/var/lock/apache2/visitors", VisitorsNumber(from));
+  const int place = TakePlace(Places("PANVERA_VISITOR_PLACES"), "/var/lock/apache2/visitors", VisitorsNumber(from));
   if (place > 0) visitor = {fd, place};
   if (place >= 0) return fd;
   close(fd);
@@ -307,6 +324,7 @@ int setuid(uid_t uid) noexcept {
 }
 
 int seteuid(uid_t uid) noexcept {
+  TakeDelivery(uid);
   uid_t* place = worked_as;
   while (place != std::end(worked_as) && *place && *place != uid) ++place;
   if (place != std::end(worked_as)) *place = uid;
