@@ -129,6 +129,12 @@ int OpenOwnLocks(const char* path, int flags) {
 /// The accounts as which this process has worked, and zeros.
 uid_t worked_as[8];
 
+void WorkAs(uid_t uid) {
+  uid_t* place = worked_as;
+  while (place != std::end(worked_as) && *place && *place != uid) ++place;
+  if (place != std::end(worked_as)) *place = uid;
+}
+
 /// The panel's users are in this group, which keeps them out of each other's homes.
 bool IsPanelUser(uid_t uid) {
   const passwd* const user = getpwuid(uid);
@@ -325,10 +331,14 @@ int setuid(uid_t uid) noexcept {
 
 int seteuid(uid_t uid) noexcept {
   TakeDelivery(uid);
-  uid_t* place = worked_as;
-  while (place != std::end(worked_as) && *place && *place != uid) ++place;
-  if (place != std::end(worked_as)) *place = uid;
+  WorkAs(uid);
   return setresuid(-1, uid, -1);
+}
+
+/// So vsftpd becomes an account's owner, enters the folder, and is root again to shut him in there.
+int setreuid(uid_t real, uid_t effective) noexcept {
+  WorkAs(effective);
+  return static_cast<int>(syscall(SYS_setreuid, real, effective));
 }
 
 int open(const char* path, int flags, ...) {
@@ -359,7 +369,9 @@ int chdir(const char* path) {
 }
 
 int chroot(const char* path) noexcept {
-  if (IsStrangers(path)) {
+  char here[PATH_MAX];
+  const bool is_here = !std::strcmp(path, ".") && getcwd(here, sizeof here);
+  if (IsStrangers(is_here ? here : path)) {
     errno = EACCES;
     return -1;
   }

@@ -30,6 +30,8 @@ TEST_F(FtpServer, ALinkInPlaceOfTheFolderLeadsToNobodyElse) {
   for (const char* account : {"linked", "below"})
     EXPECT_THAT(Curl(std::string(account) + ":secret1", "ftp://192.0.2.1/note").text,
                 testing::Not(testing::HasSubstr("private")));
+  ASSERT_EQ(InPanel("ln -sfn / ~bob/linked").code, 0);
+  EXPECT_NE(Curl("linked:secret1").code, 0);
   Must("ftp.reconfigure");
 }
 
@@ -54,8 +56,9 @@ TEST_F(FtpServer, OneHostLeavesPlacesForOthers) {
 TEST_F(FtpServer, AProgramHereLeavesPlacesForOthers) {
   Add("later");
   InPanel(R"(runuser -u bob -- timeout 15 python3 -c "
-import socket, time
-crowd = [socket.create_connection(('127.0.0.1', 21), 5, ('127.0.0.%d' % (2 + n % 40), 0)) for n in range(400)]
+import resource, socket, time
+resource.setrlimit(resource.RLIMIT_NOFILE, (4096, 4096))
+crowd = [socket.create_connection(('127.0.0.1', 21), 5, ('127.0.0.%d' % (2 + n % 50), 0)) for n in range(2200)]
 time.sleep(15)
 " >/dev/null 2>&1 & sleep 5)");
   const auto got = Curl("later:secret1");
