@@ -48,13 +48,13 @@ std::string StashPath(Session& ses, const std::string& server, const std::string
   return path;
 }
 
-/// What PHP sends a site's mail with. The webmaster's address is the sender only if it is in the site's own domain: that of
-/// his provider allows no other servers. Otherwise it is USER@SERVER. Never empty, for a process of PHP-FPM would keep what
-/// it was told for another site.
-std::string PhpMailer(const std::string& site, const std::string& webmaster) {
-  const std::string domain = webmaster.substr(webmaster.find('@') + 1), options = " -t -i";
-  if (domain.empty() || !("." + site).ends_with("." + domain)) return "/usr/sbin/sendmail" + options;
-  return SafeInQuotes(ConcatPath(axo_file::GetCurrentDir(), "sbin/sitemail")) + " '" + webmaster + "'" + options;
+/// What PHP sends a site's mail with. Never empty: a process of PHP-FPM would keep what it was told for another site.
+std::string PhpMailer(const std::string& webmaster) {
+  const std::string domain = webmaster.substr(webmaster.find('@') + 1);
+  if (domain.empty()) return "/usr/sbin/sendmail -t -i";
+  const std::string program = ConcatPath(axo_file::GetCurrentDir(), "sbin/sitemail");
+  const std::string folder = ConcatPath(axo_cf::GetPath("MailHomeDir"), domain);
+  return SafeInQuotes(program + " '" + webmaster + "' '" + folder + "' -t -i");
 }
 
 std::string LogPath(const std::string& site, const char* ending) {
@@ -298,8 +298,7 @@ void FillParserValues(const Session& ses, axo_template::ParserTemplate& parser) 
     const bool same = name == "aliases" ? !editing || ses.Checked("webreconfigure") : name == "name" && !editing;
     parser.SetValue(str::Upper(name), same ? ses.Param(name) : OldOrNull(ses, name), ses.Param(name));
     if (name == "email")
-      parser.SetValue("PHP_MAILER", PhpMailer(ses.OldValue("name"), ses.OldValue("email")),
-                      PhpMailer(ses.Param("name"), ses.Param("email")));
+      parser.SetValue("PHP_MAILER", PhpMailer(ses.OldValue(name)), PhpMailer(ses.Param(name)));
   }
 }
 

@@ -55,13 +55,16 @@ class PhpTest : public SiteTest {
     return Answers("http://" + site + "/ini.php?name=" + name, "[" + value + "]");
   }
 
-  /// A script that names no sender sends as the site's webmaster, one that names its own as that.
+  /// A script that names no sender sends as the webmaster, if his mail is here, and one that names its own as that.
   static testing::AssertionResult MailsAsItself(const std::string& site) {
-    Sh("printf '#!/bin/sh\necho \"$@\" >&3\n' >/usr/sbin/sendmail; chmod 755 /usr/sbin/sendmail");
-    Put(site, "mail.php", "<?php foreach (['', '-fown@x.example'] as $sender) passthru(ini_get('sendmail_path') . "
-                          "\" $sender 3>&1\");", "eve");
-    const std::string webmaster = "-f webmaster@" + site + " -t -i";
-    return Answers("http://" + site + "/mail.php", webmaster + "\n-t -i -fown@x.example\n");
+    Sh("printf '#!/bin/sh\necho \"[$*]\" >&3\n' >/usr/sbin/sendmail; chmod 755 /usr/sbin/sendmail");
+    Put(site, "mail.php",
+        "<?php foreach (['', '-fown@x.example'] as $sender) passthru(ini_get('sendmail_path') . \" $sender 3>&1\");",
+        "eve");
+    const std::string page = "http://" + site + "/mail.php", own = "\n[-t -i -fown@x.example]\n";
+    if (auto elsewhere = Answers(page, "[-t -i]" + own); !elsewhere) return elsewhere;
+    As("eve", "mkdir -p ~eve/email/" + site);
+    return Answers(page, "[-f webmaster@" + site + " -t -i]" + own);
   }
 
   /// What every mode promises. Leaves bob's site without PHP.

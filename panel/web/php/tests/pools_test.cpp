@@ -25,8 +25,6 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   ExpectHaltedScriptsEnd("eve.apart", "eve");
   for (const std::string site : {"eve.apart", "eve.example"})  // one process runs both
     EXPECT_TRUE(MailsAsItself(site));
-  Edit("eve.apart", "email=eve@provider.example");  // which doesn't let this server send for it
-  EXPECT_TRUE(Has("eve.apart", "sendmail_path", "/usr/sbin/sendmail -t -i"));
 }
 
 TEST_F(Pools, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {
