@@ -78,6 +78,12 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
 TEST_F(ApacheItk, NoHtaccessLeadsToWhatItsOwnerMayNotRead) {
   AddSite("link.example");
   ASSERT_TRUE(Answers("http://link.example/", "<h1>link.example"));
+  Put("spied.example", "secret.txt", "The password", "eve");
+  Put("link.example", "follow/.htaccess", "Options +FollowSymLinks\n");
+  As("bob", "cd " + Root("link.example") + "/follow && echo Own >a && ln -s a own.txt && ln -s " +
+                Root("spied.example", "eve") + "/secret.txt .");
+  EXPECT_THAT(Get("http://link.example/follow/own.txt"), HasSubstr("Own"));
+  EXPECT_THAT(Get("http://link.example/follow/secret.txt"), HasSubstr(" 403 "));
   As("bob", "ln -s /etc/shadow " + Root("link.example") + "/.htaccess");
   EXPECT_THAT(Get("http://link.example/"), HasSubstr(" 403 "));
   EXPECT_THAT(Sh("cat /var/www/httpd-logs/link.example.error.log"), Not(HasSubstr("root:")));

@@ -36,7 +36,7 @@ has_port() { grep -qsE "^[[:space:]]*Listen[[:space:]]+([^[:space:]]*:)?($1)([[:
 # ITK and PHP's module need processes without threads. Behind nginx the status page would be open to everybody.
 unload mpm_event mpm_worker cgid status
 load mpm_prefork
-load ssl headers rewrite include cgi actions vhost_alias remoteip
+load ssl headers expires rewrite include cgi actions vhost_alias remoteip
 if is_on httpd-itk; then
   unload suexec
   load mpm_itk
@@ -50,6 +50,8 @@ fi
 
 mkdir -p $root/vhosts $root/vhosts-default $root/webdav
 put_once $from/sites.conf $root/conf-available/panvera.conf
+sed -i 's/^\(\sAllowOverride .* Options=Indexes,MultiViews,SymLinksIfOwnerMatch\)$/\1,FollowSymLinks/' \
+  $root/conf-available/panvera.conf
 a2enconf -q panvera >&2
 grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
   keep_copy $root/envvars
