@@ -231,9 +231,19 @@ int AsksByHttps(void*) {
   return came_by_https;
 }
 
-/// 0 leaves the answer to Apache's own modules.
+/// 0 and null leave the answer to Apache's own modules.
 unsigned short HttpsPort(const void*) {
   return came_by_https ? 443 : 0;
+}
+const char* HttpsScheme(const void*) {
+  return came_by_https ? "https" : nullptr;
+}
+
+/// Asks that function of ours before all others.
+template <class Answer>
+void Hook(const char* name, Answer* ours) {
+  using Function = void (*)(Answer*, const char* const*, const char* const*, int);
+  if (const auto hook = reinterpret_cast<Function>(dlsym(RTLD_DEFAULT, name))) hook(ours, nullptr, nullptr, 0);
 }
 
 /// 0 when the peer has none.
@@ -300,11 +310,9 @@ int close(int fd) {
 void* apr_dynamic_fn_retrieve(const char* name) {
   static const auto find = reinterpret_cast<void* (*)(const char*)>(dlsym(RTLD_NEXT, "apr_dynamic_fn_retrieve"));
   if (std::strcmp(name, "ssl_is_https") || !std::getenv("PANVERA_PLACES")) return find(name);
-  using Hook = void (*)(unsigned short (*)(const void*), const char* const*, const char* const*, int);
-  const auto hook = reinterpret_cast<Hook>(dlsym(RTLD_DEFAULT, "ap_hook_default_port"));
-  const auto sort = reinterpret_cast<void (*)()>(dlsym(RTLD_DEFAULT, "apr_hook_sort_all"));
-  if (hook && sort) {
-    hook(HttpsPort, nullptr, nullptr, 0);  // before all others
+  if (const auto sort = reinterpret_cast<void (*)()>(dlsym(RTLD_DEFAULT, "apr_hook_sort_all"))) {
+    Hook("ap_hook_default_port", HttpsPort);
+    Hook("ap_hook_http_scheme", HttpsScheme);
     sort();
   }
   return reinterpret_cast<void*>(AsksByHttps);

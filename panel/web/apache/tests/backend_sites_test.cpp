@@ -22,7 +22,8 @@ TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {
   Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
   AddSite("safe.example", "secure=on cgi=on");
   Put("safe.example", ".htaccess",
-      "RewriteEngine On\nRewriteCond %{HTTPS} off [OR]\nRewriteCond %{SERVER_PORT} 80\nRewriteRule ^ "
+      "Options +FollowSymLinks\nExpiresActive On\nRewriteEngine On\nRewriteCond %{HTTPS} off [OR]\n"
+      "RewriteCond %{SERVER_PORT} 80 [OR]\nRewriteCond %{REQUEST_SCHEME} !https\nRewriteRule ^ "
       "https://%{HTTP_HOST}%{REQUEST_URI} [R=301,L]\n");
   EXPECT_TRUE(Answers("https://safe.example/", "<h1>safe.example"));
   EXPECT_THAT(Get("http://safe.example/"), testing::HasSubstr("Location: https://safe.example/"));
