@@ -55,6 +55,10 @@ bool CutAfterUsersFolder(char* path) {
   return false;
 }
 
+/// Apache with ITK has become a site's owner for good, and the system itself judges what he opens: PHP opens hundreds of
+/// files for a page.
+bool is_owner = false;
+
 bool LeadsAstray(const char* path, int fd) {
   char top[PATH_MAX];
   std::strncpy(top, path, sizeof top - 1)[sizeof top - 1] = '\0';
@@ -67,7 +71,7 @@ bool LeadsAstray(const char* path, int fd) {
 
 /// Passes a new descriptor on, or refuses it.
 int Judge(const char* path, int fd) {
-  if (fd < 0) return fd;
+  if (fd < 0 || is_owner) return fd;
   const int error = errno;
   const bool astray = LeadsAstray(path, fd);
   if (astray) close(fd);
@@ -327,6 +331,7 @@ int setuid(uid_t uid) noexcept {
     return -1;
   }
   if (become(uid)) return -1;
+  is_owner = begins;
   // What his scripts start would write into the server's own log, which no quota bounds.
   const int nowhere = begins ? Open("/dev/null", O_WRONLY | O_CLOEXEC) : -1;
   if (nowhere >= 0) {
