@@ -1,6 +1,8 @@
 #include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/autotask.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/limit.h>
@@ -44,7 +46,10 @@ TVO_MODULE(php, "tvodb panvera webdomain") {
   php_modules = modules.get();
   tvo_api::_RegisterComponent(modules);
   new tvo_api::EventEntry("phpcgi.env.create");
-  if (HasPHP()) tvo_api::AddFeature("php_load");
+  if (!HasPHP()) return;
+  tvo_api::AddFeature("php_load");
+  tvo_api::task::Schedule(axo_file::ConcatPath(axo_file::GetCurrentDir(), "sbin/phpcaches.sh"), "40 4 * * *",
+                          "Panvera PHP cache cleaning task");
 }
 
 }  // namespace

@@ -27,6 +27,16 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
     EXPECT_TRUE(MailsAsItself(site));
 }
 
+TEST_F(Pools, CompiledScriptsOfFormerSitesLeaveTheHome) {
+  Put("bob.example", "old.php", "<?php echo 'Compiled';");
+  As("bob", "touch -d yesterday " + Root("bob.example") + "/old.php");  // a fresh file isn't cached
+  ASSERT_TRUE(Answers("http://bob.example/old.php", "Compiled"));
+  const std::string clean = "$(crontab -l | grep phpcaches | cut -f2); ", compiled = "/var/www/bob/data/bin-tmp/*/";
+  EXPECT_THAT(Sh(clean + "find " + compiled), HasSubstr("old.php.bin"));
+  Sh("find " + compiled + " -name '*.bin' -exec touch -d '9 days ago' {} +");
+  EXPECT_EQ(Sh(clean + "find /var/www/bob/data/bin-tmp/ -name '*.bin'"), "");
+}
+
 TEST_F(Pools, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {
   EXPECT_THAT(Must("directive name=memory_limit value=200M"), HasSubstr("fpm: 200M no"));
   EXPECT_TRUE(Has("eve.example", "memory_limit", "200M"));

@@ -1,0 +1,12 @@
+#!/bin/sh
+# phpcaches.sh: deletes users' compiled scripts that are older than a week. PHP makes anew what it needs, but leaves those
+# of deleted sites, and all of them whenever it is upgraded. They lie in the homes, and count for the quota.
+cd /
+getent group axosecure | cut -d: -f4 | tr , '\n' | while read -r user; do
+  home=$(getent passwd "$user" | cut -d: -f6)
+  [ -d "$home" ] || continue
+  # The folders are his, and may be links. And he can halt what runs as him.
+  nice timeout -s KILL 10m runuser -u "$user" -- find "$home/bin-tmp/" "$home/mod-tmp/" \
+    -path '*-tmp/????????????????????????????????/*' '(' -name '*.bin' -mtime +7 -o -type d -empty ')' -delete \
+    </dev/null >/dev/null 2>&1 || :
+done
