@@ -8,12 +8,15 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
 #include <pwd.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstdarg>
@@ -182,7 +185,7 @@ int TakePlace(int count, const char* path, off_t whose) {
   for (int place = 0; place < count; ++place) {
     struct flock lock {};
     lock.l_type = F_WRLCK;
-    lock.l_start = whose * count + (getpid() + place) % count;
+    lock.l_start = whose * count + place;
     lock.l_len = 1;
     if (!fcntl(file, F_OFD_SETLK, &lock)) return file;
   }
@@ -225,7 +228,22 @@ void LeaveOthersLogs(int nowhere) {
 /// Whom this process of Apache's serves: his connection, and his place until that is closed.
 struct Visitor {
   int socket = -1, place = -1;
+  off_t first = 0, count = 0;  // the places of his address
 } visitor;
+
+/// Whether his connection is only kept for a next request, while more than a quarter of his address's places, which are
+/// taken in turn, is in use.
+bool IsToMakeRoom() {
+  tcp_info info{};
+  socklen_t size = sizeof info;
+  if (getsockopt(visitor.socket, IPPROTO_TCP, TCP_INFO, &info, &size)) return false;
+  struct flock lock {};
+  lock.l_type = F_WRLCK;
+  lock.l_start = visitor.first + visitor.count / 4;
+  lock.l_len = visitor.count - visitor.count / 4;
+  return info.tcpi_last_data_sent <= info.tcpi_last_data_recv && !fcntl(visitor.place, F_OFD_GETLK, &lock) &&
+         lock.l_type != F_UNLCK;
+}
 
 /// Whether the request has come by HTTPS to nginx, which passes it on from this address then.
 constexpr in_addr_t HttpsSource = INADDR_LOOPBACK + 1;
@@ -293,8 +311,10 @@ int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
   socklen_t room = sizeof from;
   if (fd < 0 || !IsApache() || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
   came_by_https = Ip4(from) == HttpsSource;
-  const int place = TakePlace(Places("PANVERA_VISITOR_PLACES"), "/var/lock/apache2/visitors", VisitorsNumber(from));
-  if (place > 0) visitor = {fd, place};
+  const off_t number = VisitorsNumber(from);
+  const int count = Places("PANVERA_VISITOR_PLACES");
+  const int place = TakePlace(count, "/var/lock/apache2/visitors", number);
+  if (place > 0) visitor = {fd, place, number * count, count};
   if (place >= 0) return fd;
   close(fd);
   errno = ECONNABORTED;
@@ -307,6 +327,20 @@ int close(int fd) {
     visitor = {};
   }
   return static_cast<int>(syscall(SYS_close, fd));
+}
+
+/// Here Apache waits for what a visitor sends. A school or a mobile network has one address for many people, whose
+/// browsers keep six connections each for their next request.
+int poll(pollfd* files, nfds_t count, int timeout) {
+  static const auto wait = reinterpret_cast<int (*)(pollfd*, nfds_t, int)>(dlsym(RTLD_NEXT, "poll"));
+  const bool is_visitor = count == 1 && visitor.socket >= 0 && files->fd == visitor.socket && files->events & POLLIN;
+  if (!is_visitor || timeout < 0) return wait(files, count, timeout);
+  constexpr int Silence = 300;
+  while (true) {
+    const int ready = wait(files, 1, std::min(timeout, Silence));
+    timeout -= Silence;
+    if (ready || timeout <= 0 || IsToMakeRoom()) return ready;
+  }
 }
 
 /// Apache finds its modules' functions here. Behind nginx it has no HTTPS of its own, and the .htaccess that leads

@@ -52,6 +52,16 @@ TEST_F(Sites, OneVisitorsIdleConnectionsLeaveTheSitesToOthers) {
               HasSubstr("<h1>open.example"));
 }
 
+// Such as those of a school. Their browsers keep connections open for the next request.
+TEST_F(Sites, ManyVisitorsOfOneAddressAreAllServed) {
+  AddSite("school.example");
+  ASSERT_TRUE(Answers("http://school.example/", "<h1>school.example"));
+  EXPECT_EQ(Sh("ip netns exec outside bash -c 'for i in {1..200}; do exec {s}<>/dev/tcp/192.0.2.1/80; all+=\" $s\"; "
+               "printf \"GET / HTTP/1.1\\r\\nHost: school.example\\r\\n\\r\\n\" >&$s; sleep 0.02; done; "
+               "for s in $all; do read -t 9 -u $s line; echo \"$line\"; done' | grep -c ' 200 '"),
+            "200\n");
+}
+
 TEST_F(Sites, SavesSideBySideAllReachTheServer) {
   Sh("for n in 1 2 3 4 5 6; do sbin/axoctl -m panvera webdomain.edit sok=ok name=side$n.example owner=bob "
      "ipaddrs=192.0.2.1 & done; wait");
