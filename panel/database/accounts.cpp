@@ -188,7 +188,7 @@ void LeaveOthers(const Driver& driver, const DatabaseCursor& database, const Str
 
 void DropDatabase(const Driver& driver, const DatabaseCursor& database) {
   const std::string name = database->Name, server_id = database->Server.AsString();
-  RefuseWhileRestored(server_id, name);
+  KeepDatabase(server_id, name);
   const StringSet own = driver->DatabaseExists(name) ? OwnUsers(driver, database) : FormerUsers(driver, database);
   NoteDatabase(server_id, name, own);
   LeaveOthers(driver, database, own);

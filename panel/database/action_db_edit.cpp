@@ -44,6 +44,12 @@ void FillCharsets(Session& ses, const Driver& driver) {
   if (const std::string best = BestCharset(driver); !best.empty()) ses.NewNode("charset", best);
 }
 
+/// For a new database, or one that is to be renamed.
+void TakeName(const Driver& driver, const std::string& server_id, const std::string& name) {
+  if (HoldName(Kind::Database, server_id, name) == Hold::Refused) throw axo_err::Exists("name", name);
+  CheckNewDatabaseName(driver, name, server_id);
+}
+
 void Rename(const Driver& driver, const DatabaseCursor& database) {
   const std::string from = database->Name.OldValue(), to = database->Name;
   if (from == to) {
@@ -51,8 +57,8 @@ void Rename(const Driver& driver, const DatabaseCursor& database) {
     AXO_DEBUG(logger, "Database name not changed, skip");
     return;
   }
-  CheckNewDatabaseName(driver, to, database->Server.AsString());
-  RefuseWhileRestored(database->Server.AsString(), from);
+  KeepDatabase(database->Server.AsString(), from);
+  TakeName(driver, database->Server.AsString(), to);
   NoteDatabaseRename(driver, database->Server.AsString(), from, to);
   driver->RenameDatabase(from, to);
 }
@@ -73,8 +79,7 @@ void AddFirstUser(const Session& ses, const std::string& key) {
 
 void Create(const Session& ses, const Driver& driver, const ServerCursor& server, const DatabaseCursor& database) {
   const std::string name = database->Name;
-  if (HoldName(Kind::Database, server->Id.AsString(), name) == Hold::Refused) throw axo_err::Exists("name", name);
-  CheckNewDatabaseName(driver, name, server->Id.AsString());
+  TakeName(driver, server->Id.AsString(), name);
   const auto owner = tvo_db::UserByName(IsHostingUser(ses) ? ses.auth.name() : ses.Param("owner"));
   const std::string chosen = ses.Param("user"), username = dbms::NameInAllowedCase(ses.Param("username"));
   if (!username.empty() && (chosen.empty() || chosen == "*"))

@@ -162,7 +162,7 @@ class ActionDbServer::DbUnassigned : public tvo_api::StdListAction {
     const auto driver = Connect(server);
     const std::string name = key.substr(0, key.find("->")), server_id = server->Id.AsString();
     if (!driver->IsLocal() || !Unassigned(driver, server).contains(name)) return;
-    RefuseWhileRestored(server_id, name);
+    KeepDatabase(server_id, name);
     driver->DropDatabase(name);
   }
 };

@@ -160,7 +160,7 @@ class ActionPassDb : public tvo_api::FormAction {
     passed.erase("");
     for (const auto& name : passed) {
       if (survey.OwnerOf(name) != survey.OwnerOf(survey.name)) throw axo_err::Value("dbadd", name);
-      RefuseWhileRestored(survey.server_id, name);
+      KeepDatabase(survey.server_id, name);
     }
     StringSet linked = passed;
     const StringSet reached = survey.Link(linked);

@@ -141,7 +141,7 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
   auto database = tvo_db::GetCache()->Get<DbAssign>();
   const bool known = database->FindByName(name, server_id);
   if (known && database->Owner.AsString() != owner->Id.AsString()) throw axo_err::Error("dbms", "db_exists", name);
-  if (HoldName(Kind::Database, server_id, name) == Hold::Refused) throw axo_err::Error("dbms", "restoring", name);
+  KeepDatabase(server_id, name);
   // Else the old database would come back in place of this one.
   if (AwaitsOldDatabase(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
   const auto driver = Connect(server);
@@ -165,6 +165,10 @@ bool IsBeingRestored(const std::string& server_id, const std::string& name) {
 
 void RefuseWhileRestored(const std::string& server_id, const std::string& name) {
   if (IsBeingRestored(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
+}
+
+void KeepDatabase(const std::string& server_id, const std::string& name) {
+  if (HoldName(Kind::Database, server_id, name) == Hold::Refused) throw axo_err::Error("dbms", "restoring", name);
 }
 
 }  // namespace tvopriv_action_database

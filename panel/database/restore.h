@@ -21,9 +21,12 @@ void DumpInto(const DatabaseCursor& database, const std::string& path);
 void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,
                      const std::string& path, bool keep_users);
 
-/// By another request. Also true for the old database that is set aside meanwhile, and for one that is just being made.
+/// By another request. Also true for the old database that is set aside meanwhile, and for one that is just being made,
+/// renamed, handed over or dropped.
 bool IsBeingRestored(const std::string& server_id, const std::string& name);
 /// Throws "dbms" with "restoring" for such a one.
 void RefuseWhileRestored(const std::string& server_id, const std::string& name);
+/// The same, and keeps all other requests away until this one's last job has ended.
+void KeepDatabase(const std::string& server_id, const std::string& name);
 
 }  // namespace tvopriv_action_database
