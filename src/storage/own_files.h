@@ -3,8 +3,8 @@
 #include <set>
 #include <string>
 
-/// Of the server's own files, those that a restore of all, or of a folder around them, leaves as they are: they only come
-/// back when they themselves are chosen. Some are folders. The paths have no slash before them.
+/// Of the server's own files, those that a restore of all, or of a folder around them, leaves as they are: they only
+/// come back when they themselves are chosen. Some are folders. The paths have no slash before them.
 namespace backup2 {
 
 using OwnFiles = std::set<std::string, std::less<>>;
@@ -14,10 +14,11 @@ using OwnFiles = std::set<std::string, std::less<>>;
 inline const OwnFiles AccountFiles = {"etc/passwd", "etc/shadow", "etc/group", "etc/gshadow"};
 
 /// Where the services look for customers' log-ins, sites, mail domains and zones. Nothing else has the passwords of
-/// mailboxes, and newer customers would lose theirs. What names a site or an account that this server doesn't have keeps
-/// the web server from starting. What is missing here comes back.
+/// mailboxes, and newer customers would lose theirs. What names a site or an account that this server doesn't have
+/// keeps its service from starting. What is missing here comes back.
 inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/bind/named.conf.local",
+                                       "etc/dovecot/certs",
                                        "etc/dovecot/dovecot.passwd",
                                        "etc/exim4/aliases",
                                        "etc/exim4/domainips",

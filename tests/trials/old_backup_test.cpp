@@ -121,8 +121,9 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   const auto add = [](const std::string& name) {
     AddUser(name, Unlimited);
     for (const std::string call :
-         {"webdomain.edit name=@.example", "emaildomain.edit name=@.example",
-          "email.edit name=box domainname=@.example passwd=@-secret", "ftp.user.edit name=@_ftp passwd=@-secret home=/",
+         {"webdomain.edit name=@.example ddosshield=on nginx_limitrequest=70 nginx_burstrequest=90",
+          "emaildomain.edit name=@.example", "email.edit name=box domainname=@.example passwd=@-secret",
+          "ftp.user.edit name=@_ftp passwd=@-secret home=/",
           "db.edit server=MySQL name=@_all username=@_all password=@-secret"})
       Must(str::Replace(call, "@", name) + " sok=ok su=" + name);
     Sh(Sql(name) + "'CREATE TABLE t (a TEXT); INSERT INTO t VALUES (\"kept\")'");
@@ -141,13 +142,14 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   Must("backups.restore sok=ok behavior=edit_existant elid='" + id + " 1'");
   Until("sbin/axoctl -m panvera problems", "The data of the backup of " + id);  // it names what stays
   EXPECT_EQ(Sh("grep WARN var/backuprun.log || true"), "");
-  Sh("systemctl restart mariadb");
+  Sh("systemctl restart mariadb nginx");
   for (const std::string name : {"lea", "max"}) EXPECT_TRUE(Soon(Sql(name) + "'SELECT a FROM t'", "kept")) << name;
   Restart();
   EXPECT_THAT(Must("user"), HasSubstr("max"));
   for (const std::string name : {"lea", "max"})
     for (const auto& [door, behind] : {std::pair("dig +short @192.0.2.1 #.example", "192.0.2.1"),
                                        {"curl -sSk -m 30 -u box@#.example:#-secret imaps://192.0.2.1", "INBOX"},
+                                       {"curl -sS -m 30 --connect-to ::192.0.2.1: http://#.example/", ""},
                                        {"curl -sS -m 30 ftp://#_ftp:#-secret@192.0.2.1/", "www"}})
       EXPECT_TRUE(Soon(str::Replace(door, "#", name), behind));
 }

@@ -461,7 +461,7 @@ class Way {
   bool keeps_ = false;  // what he has: he gets only what is missing
   bool accounts_stay_ = false, tables_stay_ = false;
   std::map<std::string, bool> here_;  // of the files that may stay
-  std::string place_;   // the folder above the home, or "/"
+  std::string place_;                 // the folder above the home, or "/"
 };
 
 /// What the file lists, by backup.

@@ -216,6 +216,7 @@ rm "$file"; sbin/restore2 --report-owner boss $all & pid=$!
 for i in {1..2000}; do [ ! -s "$file" ] || break; sleep 0.01; done
 eval "kill -9 $with $pid"; wait $pid 2>/dev/null; flock var/restore2_words/* true
 [ $(stat -c %s "$file") -lt 1000000 ] || echo "It was too late"; until rm -r $local/.backup2* 2>/dev/null; do sleep 0.1; done
+sleep 0.5; rm -rf $local/.backup2*  # what the restore had asked for may have come since
 )sh" + c.then),
                 "");
     }
