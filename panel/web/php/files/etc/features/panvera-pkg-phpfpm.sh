@@ -17,10 +17,11 @@ defaults=/etc/default/php-fpm$version
 # The system's pool www.conf stays: without any pool the daemon doesn't start.
 put_once $from/global.conf "$root/pool.d/global.conf"
 put_once $from/shared-cache.ini "$root/conf.d/99-panvera-shared-cache.ini"
-# Users' pools of an earlier version; etc/templates/fpm.conf tells why.
-grep -L '^pm.max_requests' "$root"/pool.d/*.conf |
+# Users' pools of an earlier version, also of those who have no site on PHP-FPM now; etc/templates/fpm.conf tells why.
+pools_without() { grep -sL "^$1" "$root"/pool.d/*.conf var/usrtmp/panvera/*/native/*.conf || true; }
+pools_without 'pm.max_requests' |
   xargs -r -d '\n' sed -i 's/^pm = ondemand$/&\npm.max_requests = 10000/'
-grep -L '^php_admin_value\[opcache.file_cache\]' "$root"/pool.d/*.conf |
+pools_without 'php_admin_value\[opcache.file_cache\]' |
   xargs -r -d '\n' sed -i 's/^php_admin_value\[upload_tmp_dir\] = \(.*bin-tmp"\)$/&\nphp_admin_value[opcache.file_cache] = \1/'
 own_caches fpm
 take_uploads fpm
