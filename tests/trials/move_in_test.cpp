@@ -168,7 +168,12 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
                 "https://amy.example/old; $at '%{http_code} ' https://amy.example/closed/; $at '%{http_code} ' "
                 "-u ann:amy-secret https://amy.example/closed/; cd /var/www/amy/data/email/amy.example/box/.maildir; "
                 "find cur new -type f | wc -l"),
-            "https://far.example/new 401 404 1\n");
+            "https://far.example/new 401 404 1\n")
+      << "Is she still suspended, or does nginx wait?\n"
+      << New("date; ls var/userimport_params*; ps ax | grep -E 'sbin/userimport|flock'; "
+             "head -n 1 /etc/nginx/vhosts/amy/amy.example.conf; "
+             "grep -aE 'func=user.(suspend|resume)|Failed to call' var/panvera.log | tail; "
+             "sbin/axoctl -m panvera problems");
 }
 
 TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
