@@ -36,7 +36,7 @@ has_port() { grep -qsE "^[[:space:]]*Listen[[:space:]]+([^[:space:]]*:)?($1)([[:
 # ITK and PHP's module need processes without threads. Behind nginx the status page would be open to everybody.
 unload mpm_event mpm_worker cgid status
 load mpm_prefork
-load ssl headers expires rewrite include cgi actions vhost_alias remoteip
+load ssl headers expires authz_groupfile rewrite include cgi actions vhost_alias remoteip
 if is_on httpd-itk; then
   unload suexec
   load mpm_itk
