@@ -125,16 +125,17 @@ StringSet LetterLists(const Folder& unpacked) {
 
 // Leaves out the letters that are here by another name, since they were read or answered: they would be here twice.
 void DropRenamed(const Folder& unpacked, const Folder& here, const std::string& path, backup2::Letters& letters) {
-  StringVector renamed;
-  for (auto dir = unpacked.GetDir(); dir.Read();) {
-    const std::string name = dir.name(), place = str::Append(path, name, "/");
-    if (here.Info(name).IsMissed()) {
-      if (letters.HasRenamed(place)) renamed.push_back(name);
-    } else if (here.Info(name).IsDir() && dir.Info().IsDir()) {
+  StringVector names;  // first: folders can lie a thousand deep, each with what is open
+  for (auto dir = unpacked.GetDir(); dir.Read();) names.push_back(dir.name());
+  for (const std::string& name : names) {
+    const std::string place = str::Append(path, name, "/");
+    const auto there = here.Info(name);
+    if (there.IsMissed()) {
+      if (letters.HasRenamed(place)) unpacked.Remove(name, false);
+    } else if (there.IsDir() && unpacked.Info(name).IsDir()) {
       DropRenamed(unpacked.GetFolder(name), here.GetFolder(name), place, letters);
     }
   }
-  for (const std::string& name : renamed) unpacked.Remove(name, false);
 }
 
 }  // namespace
