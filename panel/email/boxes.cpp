@@ -9,6 +9,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/dbdata.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvodb/limit.h>
@@ -60,16 +61,19 @@ bool IsHash(const std::string& text) {
   return email::LooksHashed(text) && std::ranges::all_of(text, [](char c) { return c > ' ' && c < 127 && c != ':'; });
 }
 
-// Dovecot checks all log-ins one after the other: a hash that makes days of work would let nobody in any more.
+// Dovecot checks all log-ins one after the other: a hash that makes much work would let nobody in any more. The kind
+// that an administrator has chosen for all boxes may take longer.
 bool IsCheap(const std::string& hash) {
   std::string text = hash.substr(1);
   const std::string scheme = str::Upper(str::GetWord(text, '}'));
   if (scheme.starts_with("OTP")) return false;  // names its own number of rounds
   const auto has = [&](const char* form) { return std::regex_match(text, std::regex(form)); };
-  if (scheme.find("CRYPT") != std::string::npos) return str::IsCheapHash(text) || has("[A-Za-z0-9./]{13}");
-  if (scheme.starts_with("ARGON2")) return has(R"(\$argon2id?\$v=\d+\$m=\d{1,5},t=\d,p=\d\$.*)");
-  if (scheme.starts_with("PBKDF2")) return has(R"(\$1\$[^$]*\$\d{1,5}\$.*)");
-  return !scheme.starts_with("SCRAM") || has(R"(\d{1,5},.*)");
+  if (scheme.find("CRYPT") != std::string::npos) return str::IsQuickHash(text) || has("[A-Za-z0-9./]{13}");
+  if (scheme.starts_with("ARGON2"))
+    return scheme == str::Upper(axo_cf::GetParam("DovecotPwScheme")) &&
+           has(R"(\$argon2id?\$v=\d+\$m=\d{1,5},t=\d,p=\d\$.*)");
+  if (scheme.starts_with("PBKDF2")) return has(R"(\$1\$[^$]*\$\d{1,4}\$.*)");
+  return !scheme.starts_with("SCRAM") || has(R"(\d{1,4},.*)");
 }
 
 /// Whether the password comes from another box, and can be its hash.

@@ -41,4 +41,8 @@ std::string Crypt(const std::string& password, const std::string& salt);
 /// makes, and that can be days.
 bool IsCheapHash(const std::string& hash);
 
+/// The same at a few milliseconds, for servers that check one password after the other: with a quarter of a second, some
+/// hundred requests at once keep everybody else out.
+bool IsQuickHash(const std::string& hash);
+
 }  // namespace str

@@ -99,7 +99,7 @@ void CpanelConv::ConvertEmail() {
       AXO_LOG(logger, EXTINFO, "Process: '%s@%s'", box.c_str(), domain.c_str());
       const axo_xml::XmlNode email = convert::AddMailbox(
           emails, {.name = box, .domain = domain, .quota = std::to_string(str::Int64(account.quota) / (1 << 20))});
-      if (str::IsCheapHash(account.hash))
+      if (str::IsQuickHash(account.hash))
         convert::AddParam(email, "passwd", "{CRYPT}" + account.hash);
       else
         convert::AddGenerated(email, "passwd", PasswordLength);

@@ -136,6 +136,7 @@ TEST_F(MailTest, APasswordTravelsAsItsHash) {
   Must("email.edit sok=ok name=typed plid=hash.example passwd={PLAIN}typed");
   for (const char* endless :
        {"{SHA512-CRYPT}$6$rounds=999999999$salt$x", "{blf-crypt}$2y$31$x", "{PBKDF2}$1$x$999999999$x",
+        "{BLF-CRYPT}$2y$12$x", "{SHA512-CRYPT}$6$rounds=99999$salt$x",
         "{ARGON2ID}$argon2id$v=19$m=9999999,t=3,p=1$x$x", "{CRYPT.B64}JDYkcm91bmRzPTk5OTk5OTk5OSR4", "{OTP.B64}eA=="})
     EXPECT_TRUE(Fails("email.edit sok=ok elid=copy@hash.example hash=on su=ann 'passwd=" + std::string(endless) + "'",
                       "too long to check"));

@@ -15,7 +15,6 @@
 #include <web/webdomain/site_lists.h>
 
 #include <algorithm>
-#include <regex>
 
 bool test::UrlPath(std::string& value) {
   for (std::string rest = value; !rest.empty();)
@@ -118,11 +117,10 @@ bool IsRedirectUrl(std::string& url) {
 }
 
 // A hash can say how long it takes to check: up to days, in which a worker of nginx serves nobody. All kinds that can
-// begin with "$" or "_"; of those we take MD5, SHA-2, bcrypt and yescrypt, at their usual costs.
+// begin with "$" or "_".
 bool IsAccessHash(std::string& hash) {
-  static const std::regex cheap(
-      R"([^$_]|\$(apr1|1|[56](\$rounds=\d{1,5})?|2[abxy]\$(0\d|1[0-2])|g?y\$j9T)\$(?!rounds=))");
-  return FitsInLine(hash) && std::regex_search(hash, cheap, std::regex_constants::match_continuous);
+  const bool tells = hash.starts_with('$') || hash.starts_with('_');
+  return FitsInLine(hash) && !hash.empty() && (!tells || hash.starts_with("$apr1$") || str::IsQuickHash(hash));
 }
 
 // The servers pass over blanks at the start of a line, and lines that begin with "#".

@@ -71,6 +71,7 @@ TEST_F(SiteLists, ThePasswordFileFollowsTheUsers) {
   Protect("users.example", "closed");
   const std::string hash = Passwords("users.example").substr(3);
   Must("webdomain.diraccess.user.edit sok=ok name=ben hash=on passwd=first" + of);
+  EXPECT_NE(Call("webdomain.diraccess.user.edit sok=ok name=slow hash=on 'passwd=$2y$12$x'" + of).code, 0);
   Must("webdomain.diraccess.user.edit sok=ok elid=ann name=anna passwd= pwhash= active=off" + of);
   EXPECT_EQ(Passwords("users.example"), "anna" + hash + "ben:first\n");
   EXPECT_THAT(Must("webdomain.diraccess.user.edit elid=anna" + of), Not(HasSubstr(hash.substr(1))));
