@@ -346,6 +346,27 @@ TEST_F(MailTest, LinesThatAreMissingForAWhileCostNobodyHisBox) {
   EXPECT_EQ(rows(), before);
 }
 
+// Some servers pass a single line feed on as it is. Behind one, the rest of a letter would come as another sender's.
+TEST_F(MailTest, NoLetterHoldsAnotherOne) {
+  AddDomain("smuggled.example");
+  AddBox("ann@smuggled.example");
+  ASSERT_TRUE(Settled());
+  const std::string taken = Sh(R"(ip netns exec outside python3 -c '
+import socket, time
+envelope = ["MAIL FROM:<a@outside.example>", "RCPT TO:<ann@smuggled.example>", "DATA"]
+for end in "\n.\n", "\n.\r\n", "\r\n.\n", "\r.\r":
+    server = socket.create_connection(("198.51.100.1", 25))
+    for line in ["EHLO client.outside.example"] + envelope:
+        time.sleep(1)
+        server.sendall(line.encode() + b"\r\n")
+    time.sleep(1)
+    letter = "Subject: one\r\n\r\nText" + end + "\r\n".join(envelope + ["Subject: two", "", "Text", ".", "QUIT", ""])
+    server.sendall(letter.encode())
+    time.sleep(2)
+    print(repr(end), server.recv(9999).count(b"\n354 "))')");
+  EXPECT_THAT(taken, testing::Not(testing::HasSubstr(" 2"))) << taken;
+}
+
 TEST_F(MailTest, OneHostCantTakeAllPlaces) {
   Sh("rm -f /tmp/taken /tmp/free; ip netns exec outside timeout 90 bash -c 'for i in {1..260}; do "
      "exec {place}<>/dev/tcp/198.51.100.1/25; done; touch /tmp/taken; until [ -e /tmp/free ]; do sleep 0.3; done' "
