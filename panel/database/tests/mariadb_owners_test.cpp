@@ -242,3 +242,13 @@ TEST_F(Owners, ACustomersProgramAtTheServersAddressIsNotEvenCalled) {
   EXPECT_TRUE(Refused(add, "Access denied"));
   InPanel("systemctl stop beside");
 }
+
+TEST_F(Owners, ReachTheirDatabasesWhateverAnotherHostDoes) {
+  AddDatabase("open", "ann");
+  Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
+  ASSERT_TRUE(Soon("ss -Htln sport = 3306", "0.0.0.0"));
+  InPanel("(setsid ip netns exec outside timeout 9 bash -c 'for i in {1..200}; do "
+          "exec {place}<>/dev/tcp/192.0.2.1/3306; done; sleep 9' >/dev/null 2>&1 &); sleep 3");
+  EXPECT_TRUE(GetsIn("open", "open"));
+  Must("db.server.edit sok=ok elid=MySQL remote_access=off");
+}

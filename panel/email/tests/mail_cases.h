@@ -368,9 +368,22 @@ for end in "\n.\n", "\n.\r\n", "\r\n.\n", "\r.\r":
 }
 
 TEST_F(MailTest, OneHostCantTakeAllPlaces) {
-  Sh("rm -f /tmp/taken /tmp/free; ip netns exec outside timeout 90 bash -c 'for i in {1..260}; do "
-     "exec {place}<>/dev/tcp/198.51.100.1/25; done; touch /tmp/taken; until [ -e /tmp/free ]; do sleep 0.3; done' "
-     ">/dev/null 2>&1 & true");
+  Sh(R"(rm -f /tmp/taken /tmp/free
+ip netns exec outside sysctl -qw net.ipv6.ip_nonlocal_bind=1
+ip -n outside route add local 2001:db8:1::/64 dev lo
+ip route replace 2001:db8:1::/64 via 2001:db8::2
+ip netns exec outside timeout 90 python3 -c '
+import os, socket, time
+held = []
+for number in range(1, 261):
+    for target, source in ("198.51.100.1", "198.51.100.2"), ("2001:db8::1", "2001:db8:1::%x" % number):
+        try:
+            held.append(socket.create_connection((target, 25), 1, (source, 0)))
+        except OSError:
+            pass
+open("/tmp/taken", "w")
+while not os.path.exists("/tmp/free"):
+    time.sleep(0.3)' >/dev/null 2>&1 & true)");
   ASSERT_TRUE(Soon("test -e /tmp/taken"));
   EXPECT_EQ(InPanel("sleep 2; exec 3<>/dev/tcp/127.0.0.1/25 && timeout 20 head -c 3 <&3").text, "220");
   Sh("touch /tmp/free");

@@ -72,6 +72,17 @@ bound_customers() {
   sed "s|@PANEL@|$PWD|" etc/features/customers.conf | put - "/etc/systemd/system/$1.service.d/panvera-customers.conf"
 }
 
+# bound_guests SERVICE PORTS COUNT: no host outside takes all places of a server, for its network has only so many. The rules
+# hold from each start of the server on, and come back when nftables flushes all.
+bound_guests() (
+  rules=/etc/panvera-$1.nft load="/usr/sbin/nft -f /etc/panvera-$1.nft"
+  sed "s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/" etc/features/guests.nft | put - "$rules"
+  printf '[Service]\nExecStartPre=-+%s\n' "$load" | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
+  printf '[Service]\nExecStartPost=-%s\nExecReload=-%s\n' "$load" "$load" |
+    put - "/etc/systemd/system/nftables.service.d/panvera-$1.conf"
+  nft -f "$rules" >&2 || true # some containers may not have rules of their own
+)
+
 # own_caches MODE: as Apache's module, or by PHP-FPM, no user's PHP reaches another's compiled scripts. All versions.
 own_caches() {
   for folder in /etc/php/*/"$1"/conf.d; do

@@ -20,6 +20,7 @@ add_settings etc/features/ftp/proftpd.conf /etc/proftpd/proftpd.conf
 guard_homes /etc/default/proftpd
 proftpd --configtest >&2
 
+bound_guests proftpd 21 60
 service_restart proftpd
 await listens "$(awk '$1 == "Port" { print $2; exit }' /etc/proftpd/proftpd.conf | grep . || echo 21)"
 echo "FTP proftpd file"

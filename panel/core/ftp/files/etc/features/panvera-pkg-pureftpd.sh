@@ -28,6 +28,7 @@ echo 1 | put_once - $etc/conf/TLS
 # It enters an account's folder as root, also by a link.
 guard_homes /etc/default/pure-ftpd-common
 
+bound_guests pure-ftpd 21 60
 service_restart pure-ftpd
 [ -e $etc/conf/Bind ] || await listens 21
 echo "FTP pureftpd file"

@@ -23,6 +23,7 @@ put etc/features/ftp/vsftpd-openssl.cnf /etc/vsftpd/openssl.cnf
 printf '[Service]\nEnvironment=OPENSSL_CONF=/etc/vsftpd/openssl.cnf "LD_PRELOAD=%s/lib/homeguard.so"\n' "$PWD" |
   put - /etc/systemd/system/vsftpd.service.d/panvera.conf
 
+bound_guests vsftpd 21 60
 service_restart vsftpd
 await listens "$(sed -n 's/^listen_port=//p' /etc/vsftpd.conf | tail -n 1 | grep . || echo 21)"
 echo "FTP vsftpd file"

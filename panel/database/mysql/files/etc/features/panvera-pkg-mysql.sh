@@ -5,6 +5,7 @@ set -eu
 case $1 in
 on)
   start_anyhow mariadb
+  bound_guests mariadb 3306 60
   # A server that runs is left alone: this script also runs when phpMyAdmin comes or goes.
   if ! mariadb-admin -s ping >/dev/null 2>&1; then
     service_restart mariadb

@@ -6,6 +6,7 @@ version=$(pg_lsclusters -h | awk '$2 == "main" { print $1; exit }')
 
 case $1 in
 on)
+  bound_guests postgresql 5432 60
   if [ -z "$version" ]; then
     version=$(basename "$(printf '%s\n' /usr/lib/postgresql/* | sort -V | tail -n 1)")
     pg_createcluster --locale C.UTF-8 "$version" main >&2

@@ -48,6 +48,7 @@ service_reload dovecot
 restarts_freely exim4
 chmod o+x /usr/sbin/exim4
 if is_moving; then touch /etc/exim4/moving; fi
+bound_guests exim4 '{ 25, 465, 587 }' 60
 service_restart exim4
 await listens 25
 await test -S /run/dovecot/auth-exim

@@ -60,6 +60,7 @@ if is_moving && [ "$(postconf -h soft_bounce)" = no ]; then
   touch /etc/postfix/moving
   postconf -e soft_bounce=yes
 fi
+bound_guests postfix '{ 25, 465, 587 }' 40 # of Postfix's 100
 service_restart postfix
 # That unit only stands for the instances.
 ! has_systemd || systemctl start postfix@- >&2

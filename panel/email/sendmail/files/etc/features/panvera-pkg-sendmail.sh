@@ -40,6 +40,7 @@ service_restart saslauthd
 restarts_freely sendmail
 chmod o+x /usr/libexec/sendmail/sendmail
 if is_moving; then echo '@ yes' | makemap hash /etc/mail/moving; fi
+bound_guests sendmail '{ 25, 465, 587 }' 60
 service_restart sendmail
 await listens 25
 await test -S /var/run/saslauthd/mux
