@@ -22,6 +22,7 @@ elif ! grep -qF "\"$transfers\"" $options; then
 fi
 
 named-checkconf >&2
+bound_guests named 53 60
 service_restart named
 # It runs also when another program has its port.
 await sh -c 'ss -Hlnup "sport = 53" | grep -q named'

@@ -23,6 +23,7 @@ if [ ! -e $keys/keys.sqlite3 ]; then
   mv $keys/new $keys/keys.sqlite3
 fi
 
+bound_guests pdns 53 60
 if has_systemd; then
   service_restart pdns
 else
