@@ -101,9 +101,13 @@ bool IsServersName(const std::string& name) {
 }
 
 bool IsPublicSuffix(const std::string& name) {
+  const std::string domain = name.starts_with("*.") ? name.substr(2) : name;
+  // A network wider than /24, or /48 of IPv6, is a provider's.
+  const auto dots = std::ranges::count(domain, '.');
+  if ((domain.ends_with(".in-addr.arpa") && dots < 4) || (domain.ends_with(".ip6.arpa") && dots < 13)) return true;
   // Unlisted names of one word are of a network of its own.
   const int lists = PSL_TYPE_ICANN | PSL_TYPE_PRIVATE | PSL_TYPE_NO_STAR_RULE;
-  return psl_is_public_suffix2(psl_builtin(), name.c_str() + (name.starts_with("*.") ? 2 : 0), lists);
+  return psl_is_public_suffix2(psl_builtin(), domain.c_str(), lists);
 }
 
 void GetIpAddrList(StringList& list) {

@@ -18,8 +18,9 @@ std::string GetNsForDomain(const std::string& domain);
 /// those everybody reaches phpMyAdmin, so only an administrator gives them away. `name` is in lower-case ASCII form.
 bool IsServersName(const std::string& name);
 
-/// Whether people buy names right below it, as below "co.uk" or "*.ck". Whoever had a site, a zone or the mail of it
-/// here would keep all other users from theirs, so only an administrator gives it away. `name` is in the same form.
+/// Whether people get names right below it, as below "co.uk", "*.ck" or "192.in-addr.arpa". Whoever had a site, a zone
+/// or the mail of it here would keep all other users from theirs, so only an administrator gives it away. `name` is in
+/// the same form.
 bool IsPublicSuffix(const std::string& name);
 
 /// Appends the panel's addresses.

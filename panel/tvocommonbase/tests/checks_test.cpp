@@ -21,9 +21,11 @@ TEST(Checks, KnowEncodedNamesAndPatterns) {
 }
 
 TEST(IsPublicSuffix, IsWhatPeopleBuyNamesBelow) {
-  for (const char* name : {"com", "co.uk", "*.co.uk", "xn--p1ai", "uk.com", "any.ck", "in-addr.arpa"})
+  for (const char* name : {"com", "co.uk", "*.co.uk", "xn--p1ai", "uk.com", "any.ck", "in-addr.arpa",
+                           "0.192.in-addr.arpa", "8.b.d.0.1.0.0.2.ip6.arpa"})
     EXPECT_TRUE(tvo_api::IsPublicSuffix(name)) << name;
-  for (const char* name : {"shop.co.uk", "*.shop.co.uk", "www.ck", "shop.example", "intranet", "2.0.192.in-addr.arpa"})
+  for (const char* name : {"shop.co.uk", "*.shop.co.uk", "www.ck", "shop.example", "intranet", "2.0.192.in-addr.arpa",
+                           "0.0.0.0.8.b.d.0.1.0.0.2.ip6.arpa"})
     EXPECT_FALSE(tvo_api::IsPublicSuffix(name)) << name;
 }
 

@@ -85,7 +85,7 @@ TYPED_TEST(Records, InternationalAndReverseZones) {
   EXPECT_TRUE(this->Unknown("xn--e1afmkfd.xn--p1ai"));
 
   const std::string whole = "2.0.192.in-addr.arpa", part = "64/26.100.51.198.in-addr.arpa",
-                    six = "8.b.d.0.1.0.0.2.ip6.arpa", nibbles = "7.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0";
+                    six = "0.0.0.0.8.b.d.0.1.0.0.2.ip6.arpa", nibbles = "7.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0";
   for (const auto& zone : {whole, part, six}) this->Must("domain.edit sok=ok su=ann name=" + zone);
   const struct {
     std::string zone, name, refusal;
@@ -108,7 +108,7 @@ TYPED_TEST(Records, InternationalAndReverseZones) {
   }
   EXPECT_TRUE(this->Answers(whole + " MX", ""));
   const std::string list = this->Must("domain su=ann");
-  for (const char* subnet : {"zone 192.0.2/24", "zone 198.51.100.64/26", "zone 2001:db8::/32"})
+  for (const char* subnet : {"zone 192.0.2/24", "zone 198.51.100.64/26", "zone 2001:db8::/48"})
     EXPECT_THAT(list, HasSubstr(subnet));
 }
 

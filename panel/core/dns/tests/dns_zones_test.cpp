@@ -91,7 +91,7 @@ TEST_F(Zones, NamesAndLimitsAreKeptAndZonesGoWithTheirOwner) {
   const std::string add = "domain.edit sok=ok ip=192.0.2.1 ";
   EXPECT_TRUE(Refused(add + "name=two.test su=one", "limit of 1"));
   EXPECT_TRUE(Refused(add + "name=ONE.test. su=ann", "already"));
-  EXPECT_TRUE(Refused(add + "name=127.in-addr.arpa su=ann", "already"));  // one of BIND's own
+  EXPECT_TRUE(Refused(add + "name=127.in-addr.arpa owner=ann", "already"));  // one of BIND's own
   EXPECT_TRUE(Refused(add + "name='a\" {}; x.test' su=ann", "no domain name"));
   EXPECT_TRUE(Refused(add + "name=two.test owner=nobody", "no user"));
   EXPECT_TRUE(Refused("domain.edit sok=ok name=two.test su=ann", "IP address"));
