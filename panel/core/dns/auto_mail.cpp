@@ -39,6 +39,28 @@ std::string HostRow(const ZoneRecords::Row& row) {
   return row.name + '-' + row.value;
 }
 
+/// The zone itself has its exchangers from the beginning.
+bool IsBelowZone(const ZoneRecords& records, const std::string& domain) {
+  return domain != tvo_dns::AppendLastDot(records.zone());
+}
+
+/// Without an exchanger or an address of its own, the domain would get no mail from other servers.
+void AddExchanger(ZoneRecords& records, const std::string& domain, const std::string& address) {
+  const std::string host = "mail." + domain;
+  const auto present = records.Find(domain, {"MX", "A", "AAAA", "CNAME", "DNAME", "NS"});
+  if (IsBelowZone(records, domain) && present.size() == records.LeadingHere(domain, address).size() &&
+      records.Find(host, {"CNAME"}).empty())
+    records.Add(domain, "MX", host);
+}
+
+void DropLostExchanger(ZoneRecords& records, const std::string& domain) {
+  const std::string host = "mail." + domain;
+  if (!IsBelowZone(records, domain) || !records.Find(host, {"A", "AAAA", "CNAME"}).empty()) return;
+  auto exchangers = records.Find(domain, {"MX"});
+  std::erase_if(exchangers, [&](const ZoneRecords::Row& row) { return row.value != host; });
+  records.Delete(exchangers);
+}
+
 // SPF. What the owner has added to the record stays, and so do the name's other texts.
 
 std::string Mechanism(const std::string& address) {
@@ -198,6 +220,7 @@ void CreateAutoAMailRecords_s(Session& ses) {
     for (const auto& row : other_family) SesAddAutoDomainDel(ses, records.zone(), HostRow(row));
     records.Delete(other_family);
   }
+  AddExchanger(records, domain, address);
 }
 
 void MoveAutoAMailRecords_s(Session& ses) {
@@ -255,6 +278,7 @@ void DeleteAutoMailRecords_s(Session& ses) {
   if (std::string address = ses.Param("email_ips"); test::Ip(address)) DropFromSpf(records, domain, address);
   // His MX may name one that he has led to another server.
   for (const std::string& host : UsualHosts(domain)) records.Delete(records.LeadingHere(host, ses.Param("email_ips")));
+  DropLostExchanger(records, domain);
   DropTexts(ses, records);
 }
 

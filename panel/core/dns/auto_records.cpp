@@ -16,6 +16,7 @@ using tvopriv_action_dns::AddressType;
 using tvopriv_action_dns::logger;
 
 const char* ValueField(const std::string& type) {
+  if (type == "MX") return "domain";
   return type == "TXT" ? "value" : "ip";
 }
 
@@ -77,7 +78,8 @@ ZoneRecords::Rows ZoneRecords::LeadingHere(const std::string& name, const std::s
 }
 
 void ZoneRecords::Add(const std::string& name, const std::string& type, const std::string& value) {
-  Call("domain.record.edit", {{"name", name}, {"rtype", str::Lower(type)}, {ValueField(type), value}});
+  Call("domain.record.edit",
+       {{"name", name}, {"rtype", str::Lower(type)}, {ValueField(type), value}, {"priority", "10"}});
 }
 
 void ZoneRecords::Change(const Row& row, const std::string& value) {

@@ -60,6 +60,7 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   Must(Record("corp.example", "name=pop.eu rtype=cname domain=elsewhere.example."));
   Must(Mail("su=ann name=eu.corp.example ipsrc=192.0.2.1 dkim=on dkim_selector=old"));
   EXPECT_TRUE(Answers("smtp.eu.corp.example A", "192.0.2.1"));
+  EXPECT_TRUE(Answers("eu.corp.example MX", "10 mail.eu.corp.example."));
   EXPECT_TRUE(Answers("eu.corp.example TXT", "\"v=spf1 ip4:192.0.2.1 include:relay.example -all\"|" + verify));
   EXPECT_TRUE(Soon(Dig("+short old._domainkey.eu.corp.example TXT"), "v=DKIM1;"));
 
@@ -83,7 +84,7 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
 
   Must("emaildomain.delete su=ann elid=eu.corp.example");
   EXPECT_TRUE(Answers("eu.corp.example TXT", "\"v=spf1 include:relay.example -all\"|" + verify));
-  for (const char* gone : {"mail.eu.corp.example AAAA", "s._domainkey.eu.corp.example TXT"})
+  for (const char* gone : {"mail.eu.corp.example AAAA", "s._domainkey.eu.corp.example TXT", "eu.corp.example MX"})
     EXPECT_TRUE(Answers(gone, ""));
   EXPECT_TRUE(Answers("mail.corp.example A", "192.0.2.1"));
   EXPECT_EQ(Remembered("corp.example"), "");
