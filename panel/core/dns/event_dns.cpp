@@ -7,6 +7,7 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <map>
 #include <ranges>
 #include <set>
 
@@ -75,6 +76,40 @@ struct EventWebDomainDelete : Event {
     const Names names = SiteNames(ses, ses.Param("aliases"));
     for (const std::string& name : names | std::views::reverse)
       DeleteAutoDomain(ses.Param("owner"), name, ses.Param("ipaddrs"), ses);
+  }
+};
+
+/// Sites and mail domains can outlive their zone. In the next one they get their records again.
+struct EventDomainEdit : Event {
+  EventDomainEdit() : Event("domain.edit", "domainagain", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    // A restore brings the records too.
+    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || ses.Checked("backup2")) return;
+    const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+    if (!zone->FindByName(ses.Param("name")) || zone->IsSlave() || zone->Owner.IsNull()) return;
+    const std::string owner = tvopriv_action_dns::GetDomainOwner(zone);
+    const std::string below = tvo_db::Sql(" AND users=? AND (n.name=? OR n.name LIKE ?)", zone->Owner, zone->Name,
+                                          "%." + zone->Name.AsString());
+    ses.SetParam("backup2", "on");  // what the zone has from its form stays
+    if (tvo_api::HasAction("webdomain"))
+      for (const auto& [name, ips] :
+           Addresses("SELECT n.name, i.value FROM webdomain_alias n, webdomain w, webdomain_ipaddr i "
+                     "WHERE w.id=n.webdomain AND w.id=i.webdomain" +
+                     below))
+        CreateAutoDomain(owner, name, ips, ses);
+    if (tvo_api::HasAction("emaildomain"))
+      for (const auto& [name, ip] : Addresses("SELECT n.name, n.ipsrc FROM emaildomain n WHERE n.ipsrc<>''" + below))
+        CreateAutoMailDomain(owner, name, ip, ses);
+    ses.SetParam("backup2", "");
+  }
+
+ private:
+  static std::map<std::string, std::string, DomainLess> Addresses(const std::string& query) {
+    std::map<std::string, std::string, DomainLess> addresses;
+    for (auto rows = tvo_db::GetCache()->Query(query); !rows->Eof(); rows->Next())
+      str::inpl::Append(addresses[rows->AsString(0)], rows->AsString(1), " ");
+    return addresses;
   }
 };
 
@@ -168,6 +203,7 @@ TVO_MODULE(dnsevent, "dnsdomain") {
   tvo_db::GetCache()->Register<AutoDomain>();
   new EventWebDomainEdit;
   new EventWebDomainDelete;
+  new EventDomainEdit;
   new EventDomainDelete;
   new EventMailDomainEdit;
   new EventMailDomainDelete;

@@ -116,14 +116,20 @@ TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   EXPECT_TRUE(Soon(Dig("+short mail.moves.example A"), "192.0.2."));
 }
 
-TEST_F(Automatic, AZoneThatIsMadeAgainGetsItsMailDomainsKeyBack) {
+TEST_F(Automatic, AZoneThatIsMadeAgainGetsItsMailDomainsKeyAndItsNamesBack) {
   const std::string key = Dig("+short dkim._domainkey.again.example TXT");
   AddZone("again.example", "ann");
   Must(Mail("su=ann name=again.example ipsrc=192.0.2.1 dkim=on"));
   ASSERT_TRUE(Soon(key, "v=DKIM1;"));
+  Must(Site("su=ann name=blog.again.example ipaddrs=192.0.2.7"));
+  Must(Mail("su=ann name=news.again.example ipsrc=192.0.2.1"));
   Must("domain.delete elid=again.example");
   AddZone("again.example", "ann");
   EXPECT_TRUE(Soon(key, "v=DKIM1;"));
+  EXPECT_TRUE(Answers("blog.again.example A", "192.0.2.7"));
+  EXPECT_TRUE(Answers("news.again.example MX", "10 mail.news.again.example."));
+  Must(Mail("su=ann elid=again.example ipsrc=192.0.2.7"));
+  EXPECT_TRUE(Answers("mail.again.example A", "192.0.2.7"));
 }
 
 TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
