@@ -43,6 +43,8 @@ void ActionWebDomain::Plain::Get(Session& ses, const std::string& elid) const {
   const UserCursor owner = GetOwner(list_->RequireSite(ses, elid));
   ses.SetParam("owner", owner->Name);
   ses.SetIParam("owner", owner->Id);
+  if (ses.auth.level() >= axo_access::Super) return;
+  if (const auto form = ses.xml.GetNode("/doc/metadata/form")) form.SetProp("nosubmit", "yes");
 }
 
 // The servers read it as root: with a line for a log, say, its writer becomes root too.
