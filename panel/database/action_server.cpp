@@ -10,7 +10,6 @@
 #include <libaxo/axotest.h>
 #include <libaxo/db/driver.h>
 #include <tvoapi/filter.h>
-#include <tvoapi/userrights.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 
@@ -150,11 +149,6 @@ void ActionDbServer::List(Session& ses) const {
 
 // ---- The form
 
-// Whoever knows its password reads all databases.
-void ActionDbServer::FormValidate(Session& ses) const {
-  tvo_api::RequireAllSeen(ses);
-}
-
 void ActionDbServer::FillBindSelect(Session& ses) {
   StringVector addresses;
   tvo_api::GetIpAddrList(addresses);
@@ -202,11 +196,6 @@ void ActionDbServer::FormSetValues(Session& ses, const std::string& field, const
 }
 
 // ---- Storing it
-
-// With its row go those of all databases there.
-void ActionDbServer::TableBeforeDelete(Session& ses, const ServerCursor&) const {
-  tvo_api::RequireAllSeen(ses);
-}
 
 void ActionDbServer::ChangeServerPasswd(const ServerCursor& server, axo_db::ConnectionParams& params) {
   if (server->IsNew()) return;

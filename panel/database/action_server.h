@@ -20,11 +20,9 @@ class ActionDbServer : public tvo_api::TableNameListAction<DbServer> {
   ActionDbServer();
 
   void List(tvo_api::Session& ses) const override;
-  void FormValidate(tvo_api::Session& ses) const override;
   void TableDefaults(tvo_api::Session& ses) const override;
   void TableGet(tvo_api::Session& ses, const ServerCursor& server) const override;
   void FormSetValues(tvo_api::Session& ses, const std::string& field, const std::string& value) const override;
-  void TableBeforeDelete(tvo_api::Session& ses, const ServerCursor& server) const override;
   /// Refuses a server that doesn't let its administrator in.
   void TableSet(tvo_api::Session& ses, const ServerCursor& server) const override;
 

@@ -1,6 +1,5 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/output.h>
-#include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -86,8 +85,6 @@ bool IsTrusted(const std::string& name) {
 class ActionDbServer::Settings : public tvo_api::StdListAction {
  public:
   explicit Settings(const Action* parent) : StdListAction("settings", axo_access::AccessAdmin, parent) {}
-
-  void FormValidate(Session& ses) const override { tvo_api::RequireAllSeen(ses); }
 
   void List(Session& ses) const override {
     const auto server = ServerIn(ses, "elid");

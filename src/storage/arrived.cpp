@@ -2,6 +2,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostream_misc.h>
 #include <storage/arrived.h>
 #include <storage/patience.h>
 
@@ -58,6 +59,15 @@ for list; do
   } 1' <"$list" >"$list.new" && mv -f "$list.new" "$list" || rm -f "$list.new"
 done)";
   RunOn({"sh", "-c", script, "sh"}, user, folder, lists);
+}
+
+StringSet LetterLists(const std::string& user, const std::string& folder) {
+  constexpr size_t most = 16 << 20;
+  axo_proc::Execute find({"find", folder, "-type", "f", "-name", "dovecot-uidlist", "-printf", "%P\\n"},
+                         axo_proc::Execute::OutPipe);
+  const auto lists = axo_stream::ReadAtMost(find.SetUser(user).Out(), most);
+  if (!lists) find.Terminate();
+  return str::Split<StringSet>(lists.value_or(""), "\n");
 }
 
 std::string Letters::Find(const std::string& path) {

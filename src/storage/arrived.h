@@ -14,6 +14,8 @@ void RemoveCut(const std::string& user, const std::string& folder, const StringS
 /// The same for Dovecot's lists of letters that have come out of a backup: new letters get higher numbers than any that
 /// came since that was made. Mail programs know those, and would show the old letter in the place of a new one.
 void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists);
+/// Those lists below a folder, as that user finds them; none when somebody has made a million.
+StringSet LetterLists(const std::string& user, const std::string& folder);
 
 /// Letters that are in a home. Their files get another name when they are read, answered or marked, and what brings
 /// them again under the old one would double them.

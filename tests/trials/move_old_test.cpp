@@ -249,7 +249,9 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
       "<mysql><item><name>Shop</name><filename>shop.sql</filename><dbuser><dbusername>bob_shop</dbusername>"
       "<dbuserhash>*2470C0C06DEE42FD1618BB99005ADCA2EC9D1E19</dbuserhash><select_priv/></dbuser></item></mysql>",
       "mkdir -p www/bob.example m/.maildir/new m/.maildir/cur && echo hello >www/bob.example/index.html && "
-      "echo 'Subject: kept' >m/.maildir/new/1.a.b && tar -czf box.tgz -C m .maildir && rm -r m && "
+      "echo 'Subject: kept' >m/.maildir/new/1.a.b && "
+      "echo '3 V7 N4 G0123456789abcdef0123456789abcdef' >m/.maildir/dovecot-uidlist && "
+      "tar -czf box.tgz -C m .maildir && rm -r m && "
       "echo 'CREATE TABLE t (v INT); INSERT INTO t VALUES (42);' >shop.sql");
   const std::string made = Unpack();
   ExpectMade(made, {"Domains: made: 1,", "Sites: made: 1,", "Mailboxes: made: 1,", "Databases: made: 1,"});
@@ -261,6 +263,9 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
       {"dig @127.0.0.1 +short a far.bob.example", "198.51.100.7"},
   };
   for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
+  // The old server may have given the next numbers to letters that came later.
+  EXPECT_THAT(Sh("head -n 1 ~bob/email/bob.example/box/.maildir/dovecot-uidlist"),
+              testing::ContainsRegex("^3 V7 N[2-9]........ "));
   EXPECT_EQ(Sh("cd ~bob; ls -A | grep -E 'PBKP|sql|box|userimport' || true"), "") << "what served the import is gone";
 
   // A site that the archive doesn't name lies in a folder of one that it names, and loses nothing.

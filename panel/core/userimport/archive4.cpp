@@ -431,6 +431,8 @@ void ImportAxo4Arc::ExtractMailbox(const std::string& address, const std::string
   } else {
     maildir = box.MkFolder(".maildir", axo_file::Attrs(0700, account_->Uid, account_->Gid));
   }
+  // More letters may have come to the old server since, and mail programs know their numbers.
+  backup2::SkipNumbers(user_, letters.name(), backup2::LetterLists(user_, letters.name()));
   for (auto dir = letters.GetDir(); dir.Read();) dir->Move(dir.name(), maildir, dir.name());
 }
 

@@ -8,7 +8,6 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostream_misc.h>
 #include <libaxo/axouser.h>
 
 #include <algorithm>
@@ -29,7 +28,6 @@ constexpr int Silence = 600;             // seconds without a sign of life: a li
 /// Root writes there, and goes on writing while we copy: what is there stays, and nobody minds a line that came late.
 const std::string Logs = "logs";
 constexpr std::size_t LongestWords = 256 << 20;  // a line for each file that can't be read, and all lines count
-constexpr std::size_t LongestLists = 4 << 20;    // the paths of Dovecot's lists, one for each folder of mail
 constexpr int ChangedMeanwhile = 1;              // tar's word for files that were written to while it read them
 constexpr int Failed = 2;                        // and for what it couldn't do
 
@@ -151,17 +149,10 @@ int SyncUserFiles::Result() {
   const std::string known = letters ? axo_file::ConcatPath(target_.directory, letters.name()) : "";
   const int files = Copy(ssh, members("!"), overwrite_, known);
   const int logs = Copy(ssh, members(""), false, "");
-  SkipNumbers();
+  // Until the domains lead here more letters come to the old server, and mail programs know their numbers.
+  if (const std::string& home = target_.directory; !home.empty())
+    backup2::SkipNumbers(user_, home, backup2::LetterLists(user_, home));
   return files ? files : logs == ChangedMeanwhile ? 0 : logs;
-}
-
-void SyncUserFiles::SkipNumbers() const {
-  if (target_.directory.empty()) return;
-  axo_proc::Execute find({"find", target_.directory, "-name", "dovecot-uidlist", "-printf", "%P\\n"},
-                         axo_proc::Execute::OutPipe);
-  const auto lists = axo_stream::ReadAtMost(find.SetUser(user_).Out(), LongestLists);
-  if (!lists) find.Terminate();
-  backup2::SkipNumbers(user_, target_.directory, str::Split<StringSet>(lists.value_or(""), "\n"));
 }
 
 axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {

@@ -43,8 +43,6 @@ class SyncUserFiles {
  private:
   /// `letters` is a file with the names of those that are here already.
   int Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite, const std::string& letters);
-  /// Until the domains lead here more letters come to the old server, and mail programs know their numbers.
-  void SkipNumbers() const;
   axo_file::safe::File ListLetters(axo_rpc::SSH& ssh) const;
   /// Removes what isn't whole of the copying that these tell of. Returns what both sides have complained of.
   std::string CleanUp(axo_rpc::SSH& ssh) const;

@@ -7,9 +7,7 @@
 #include <backup/runner/restore.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axolog.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostream_misc.h>
 #include <libaxo/axouser.h>
 #include <storage/arrived.h>
 
@@ -28,7 +26,6 @@ using backup_system::Data;
 using Record = backup_system::Backup;
 
 const axo_log::Module logger("backuprun", "core");
-const std::string ListOfLetters = "dovecot-uidlist";
 
 // From the first storage whose copy is whole, which `use` shows.
 void FetchOne(const Archive& archive, const std::string& local, const std::function<void()>& use) {
@@ -111,16 +108,6 @@ Folder Open(const std::string& path, const std::string& owner, const std::string
     at = next ? next : at.MkFolder(name, AsSaved(unpacked, left, his));
   }
   return at;
-}
-
-// Dovecot's lists of letters, with their places in a folder.
-StringSet LetterLists(const Folder& unpacked) {
-  constexpr std::size_t most = 16 << 20;  // whoever packed them may have made a million
-  axo_proc::Execute find({"find", unpacked.RealName(), "-type", "f", "-name", ListOfLetters, "-printf", "%P\\n"},
-                         axo_proc::Execute::OutPipe);
-  const auto lists = axo_stream::ReadAtMost(find.Out(), most);
-  if (!lists) find.Terminate();
-  return str::Split<StringSet>(lists.value_or(""), "\n");
 }
 
 // Leaves out the letters that are here by another name, since they were read or answered: they would be here twice.
@@ -218,7 +205,7 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
     const std::string home = axo_file::GoodPath(axo_user::GetHome(owner));
     backup2::Letters letters(home);
     DropRenamed(all, place, str::Join(Names(axo_file::GoodPath(target).substr(home.size())), "/"), letters);
-    const StringSet lists = LetterLists(all);
+    const StringSet lists = backup2::LetterLists("root", all.RealName());
     MoveOver(all, place, gaps.unlisted, above);
     backup2::SkipNumbers(owner, place.RealName(), lists);
     return true;
@@ -229,7 +216,7 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
   const auto [to, name] = axo_file::SplitPath(target);
   const Folder place = Open(to, owner, axo_file::SplitPath(source).first);
   MoveInto(from, saved_name, place, name);
-  if (!owner.empty() && name == ListOfLetters) backup2::SkipNumbers(owner, place.RealName(), {name});
+  if (!owner.empty() && name == "dovecot-uidlist") backup2::SkipNumbers(owner, place.RealName(), {name});
   return true;
 }
 
