@@ -49,8 +49,7 @@ class MailTest : public testkit::PanelTest {
       echo '198.51.100.2 client.outside.example outside.example' >>/etc/hosts
       rm -f /etc/resolv.conf
       printf 'nameserver 127.0.0.1\noptions timeout:1 attempts:1\n' >/etc/resolv.conf
-      printf '%s\n' 'auth_failure_delay = 0' 'service anvil {' 'unix_listener anvil-auth-penalty {' 'mode = 0' } } \
-        >/etc/dovecot/local.conf)");
+      echo 'auth_failure_delay = 0' >/etc/dovecot/local.conf)");
     Software("+dovecot +" + server.software);
     for (const char* user : {"ann", "bob"}) AddUser(user, "limit_emaildomains= limit_emails=");
   }

@@ -301,6 +301,17 @@ TEST_F(Neighbours, BoxesLogInWhicheverWayTheirPasswordsAreKept) {
   rewrite("clear@auth.example");
 }
 
+TEST_F(Neighbours, WhoGuessesAtOneWebmailDelaysNoOther) {
+  AddDomain("guess.example");
+  AddBox("ann@guess.example");
+  ASSERT_TRUE(Settled());
+  const std::string login = "curl -sS -m 4 imap://127.0.0.1/ -u ann@guess.example:";
+  ASSERT_TRUE(Soon(login + Password));
+  Sh("seq 60 | xargs -P 20 -I% " + login + "% >/dev/null 2>&1 || true");
+  const Output output = InPanel(login + Password);
+  EXPECT_EQ(output.code, 0) << output.text;
+}
+
 TEST_F(Neighbours, WhoMayNoLongerLogInIsCutOff) {
   AddUser("dan", Limits);
   AddDomain("cut.example", "", "dan");

@@ -19,7 +19,10 @@ install -d -m 750 -g mail /var/lib/panvera-responder /var/lib/panvera-responder/
 install -d -m 700 -o mail -g mail /var/lib/panvera-responder/answered
 
 restarts_freely dovecot
+bound_guests dovecot '{ 110, 143, 993, 995 }' 1000 # an office of 50 with two boxes each, of ten sessions
 doveconf -n >/dev/null
+# Nobody listens there any more. While the socket of before lies there, each reload holds up log-ins for five seconds.
+rm -f /run/dovecot/anvil-auth-penalty
 service_restart dovecot
 await listens 143
 await listens 110
