@@ -24,8 +24,8 @@ StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
   return names;
 }
 
-/// Runs a command on files, as their owner. He can put a pipe in a file's place, on which it waits for ever, and others'
-/// restores wait behind his.
+/// Runs a command on files, as their owner. He can put a pipe in a file's place, on which it waits for ever, and the
+/// restores of others wait behind his.
 void RunOn(const StringVector& command, const std::string& user, const std::string& folder, const StringSet& files) {
   constexpr size_t most = 500;  // that one command takes
   StringVector line = command;
