@@ -58,8 +58,8 @@ bool CutAfterUsersFolder(char* path) {
   return false;
 }
 
-/// Apache with ITK has become a site's owner for good, and the system itself judges what he opens: PHP opens hundreds of
-/// files for a page.
+/// Apache with ITK has become a site's owner for good, and the system itself judges what he opens: PHP opens hundreds
+/// of files for a page.
 bool is_owner = false;
 
 bool LeadsAstray(const char* path, int fd) {
@@ -335,10 +335,11 @@ int poll(pollfd* files, nfds_t count, int timeout) {
   static const auto wait = reinterpret_cast<int (*)(pollfd*, nfds_t, int)>(dlsym(RTLD_NEXT, "poll"));
   const bool is_visitor = count == 1 && visitor.socket >= 0 && files->fd == visitor.socket && files->events & POLLIN;
   if (!is_visitor || timeout < 0) return wait(files, count, timeout);
-  constexpr int Silence = 300;
+  // Whoever has yet to ask for a first page may have a long way. For him Apache waits 20 seconds or more.
+  const int silence = timeout < 15'000 ? 300 : 2'000;
   while (true) {
-    const int ready = wait(files, 1, std::min(timeout, Silence));
-    timeout -= Silence;
+    const int ready = wait(files, 1, std::min(timeout, silence));
+    timeout -= silence;
     if (ready || timeout <= 0 || IsToMakeRoom()) return ready;
   }
 }
@@ -366,6 +367,7 @@ int setuid(uid_t uid) noexcept {
   }
   if (become(uid)) return -1;
   is_owner = begins;
+  if (begins) unsetenv("LD_PRELOAD");  // what his scripts start is no server, and may read pipes
   // What his scripts start would write into the server's own log, which no quota bounds.
   const int nowhere = begins ? Open("/dev/null", O_WRONLY | O_CLOEXEC) : -1;
   if (nowhere >= 0) {

@@ -64,8 +64,9 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   ExpectHaltedScriptsEnd("php.example", "bob");
 
   // No quota would bound what his programs write into the server's log.
-  Put("php.example", "spill.php", "<?php echo 'Spilt', shell_exec('echo spilt-by-bob >&2');");
-  EXPECT_THAT(Get("http://php.example/spill.php"), HasSubstr("Spilt"));
+  Put("php.example", "spill.php",
+      "<?php echo 'Spilt', shell_exec('echo spilt-by-bob >&2'), shell_exec('bash -c \"cat <(echo , by a pipe)\"');");
+  EXPECT_THAT(Get("http://php.example/spill.php"), HasSubstr("Spilt, by a pipe"));
   EXPECT_THAT(Sh("cat /var/log/apache2/error.log"), Not(HasSubstr("spilt-by-bob")));
 
   Put("php.example", ".htaccess",
