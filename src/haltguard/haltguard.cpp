@@ -1,5 +1,6 @@
 // Ends what a customer has halted: a server that runs the scripts of all loads this library first (LD_PRELOAD). They
-// share PHP's cache of scripts, and who is halted while he writes there would keep its lock from the others for ever.
+// can share memory, such as the store of PHP's extension APCu, and who is halted while he writes there would keep its
+// lock from the others for ever.
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>

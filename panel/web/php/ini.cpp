@@ -98,7 +98,7 @@ void KeepForUndo(const std::string& path) {
 
 void CheckDirectiveName(const std::string& name) {
   static const RegEx word("^[A-Za-z_][A-Za-z0-9_.-]*$", REG_EXTENDED);
-  // A library in a pool would reach the cache of scripts that all pools share.
+  // A library in a pool would reach what all pools share, such as APCu's store.
   if (name.size() > 255 || std::ranges::any_of(name, IsControl) || !RegExMatch(name, word) || IsExtensionLine(name))
     throw axo_err::Value("phpvar", name);
 }

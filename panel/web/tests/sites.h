@@ -113,7 +113,7 @@ class SiteTest : public testkit::PanelTest {
     EXPECT_EQ(Sh(search + " $(printf '/proc/%s/maps ' $(pgrep 'php-fpm|apache2'))"), "");
   }
 
-  /// He may have halted it while it had the lock of the cache that all sites' PHP shares.
+  /// He may have halted it while it had the lock of what all sites' PHP shares, such as APCu's store.
   static void ExpectHaltedScriptsEnd(const std::string& site, const std::string& owner) {
     Put(site, "halt.php", "<?php shell_exec('kill -STOP ' . getmypid()); echo 'Went on';", owner);
     const std::string answer = Get("http://" + site + "/halt.php", "-m 9");

@@ -52,12 +52,13 @@ put_once() {
   [ -e "$2" ] || put "$@"
 }
 
-# guard_homes FILE: FILE is read by the shell or the systemd that starts a daemon. Loads lib/homeguard.so into it, which
-# keeps users from leading it into each other's homes by links.
+# guard_homes FILE [LIBRARY]: FILE is read by the shell or the systemd that starts a daemon. Loads lib/homeguard.so into it,
+# which keeps users from leading it into each other's homes by links, and lib/LIBRARY.so.
 guard_homes() {
   keep_copy "$1"
   sed -i '/homeguard\.so/d; /^export LD_PRELOAD$/d' "$1"
-  printf "LD_PRELOAD='%s/lib/homeguard.so %s/lib/lateaddress.so'\nexport LD_PRELOAD\n" "$PWD" "$PWD" >>"$1"
+  printf "LD_PRELOAD='%s'\nexport LD_PRELOAD\n" \
+    "$PWD/lib/homeguard.so $PWD/lib/lateaddress.so${2:+ $PWD/lib/$2.so}" >>"$1"
 }
 
 # start_anyhow SERVICE [LIBRARY]: it starts though an address of its own is late after a boot, or gone from the server for
@@ -88,6 +89,16 @@ own_caches() {
   for folder in /etc/php/*/"$1"/conf.d; do
     [ ! -d "$folder" ] || put etc/features/php/own-cache.ini "$folder/99-panvera-own-cache.ini"
   done
+}
+
+# backend_address: prints where Apache listens behind nginx.
+backend_address() {
+  sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf 2>/dev/null | grep . || echo 127.0.0.1:8080
+}
+
+# nginx_user: prints the account as which nginx serves.
+nginx_user() {
+  sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf | grep . || echo www-data
 }
 
 # Its test tries the addresses, too.

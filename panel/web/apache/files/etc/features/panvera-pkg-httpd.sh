@@ -9,8 +9,7 @@ units=/etc/systemd/system
 
 # guard_backend PORT
 guard_backend() {
-  user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf)
-  sed "s/@PORT@/$1/; s/@USER@/${user:-www-data}/" $from/backend.nft | put - $guard
+  sed "s/@PORT@/$1/; s/@USER@/$(nginx_user)/" $from/backend.nft | put - $guard
   put $from/backend-reload.conf $units/nftables.service.d/panvera-backend.conf
   put $from/backend.service $units/panvera-backend.service
   ! has_systemd || systemctl -q enable panvera-backend >&2
@@ -58,8 +57,7 @@ grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
   cat $from/envvars >>$root/envvars
 }
 # With ITK, too: it reads a site's files as their owner, but looks for .htaccess as root.
-guard_homes $root/envvars
-sed -i "s|^LD_PRELOAD='|&$PWD/lib/haltguard.so |" $root/envvars
+guard_homes $root/envvars haltguard
 bound_customers apache2
 # Everybody may write to the folder around it. After a boot a customer's job would make it before Apache does, and then have
 # the locks by which Apache counts its processes.
@@ -75,8 +73,7 @@ own_caches apache2
 
 # The ports are written anew only when Apache changes its place: the panel and the administrator add to them.
 if is_on nginx; then
-  backend=$(sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf 2>/dev/null) || true
-  backend=${backend:-127.0.0.1:8080}
+  backend=$(backend_address)
   if has_port '80|443' || ! has_port "${backend##*:}"; then
     printf '# nginx passes requests on to this address.\nListen %s\n' "$backend" | put - $root/ports.conf
   fi

@@ -20,8 +20,7 @@ for kind in fastcgi proxy; do
 done
 
 # Only for an Apache on this server: from there one reaches no other.
-backend=$(sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf 2>/dev/null) || true
-backend=${backend:-127.0.0.1:8080}
+backend=$(backend_address)
 rm -f /etc/nginx/conf.d/https-backend.conf
 case $backend in 127.*)
   grep -qsE '^[[:space:]]*proxy_bind' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
@@ -62,8 +61,8 @@ prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs to
 nginx -t -q >&2
 $start nginx
 
-user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf)
-echo "WebUser ${user:-www-data}"
-echo "WebGroup $(id -gn "${user:-www-data}")"
+user=$(nginx_user)
+echo "WebUser $user"
+echo "WebGroup $(id -gn "$user")"
 # The init script's test doesn't tell what is wrong.
 echo "path nginx-configtest env LD_PRELOAD=$PWD/lib/lateaddress.so nginx -t"

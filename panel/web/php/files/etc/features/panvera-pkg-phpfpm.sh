@@ -16,7 +16,6 @@ defaults=/etc/default/php-fpm$version
 
 # The system's pool www.conf stays: without any pool the daemon doesn't start.
 put_once $from/global.conf "$root/pool.d/global.conf"
-put_once $from/shared-cache.ini "$root/conf.d/99-panvera-shared-cache.ini"
 # Users' pools of an earlier version, also of those who have no site on PHP-FPM now; etc/templates/fpm.conf tells why.
 pools_without() { grep -sL "^$1" "$root"/pool.d/*.conf var/usrtmp/panvera/*/native/*.conf || true; }
 pools_without 'pm.max_requests' |
