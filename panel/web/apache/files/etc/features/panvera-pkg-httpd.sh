@@ -30,6 +30,11 @@ unguard_backend() {
 
 load() { a2enmod -q "$@" >&2; }
 unload() { for module; do [ ! -L "$root/mods-enabled/$module.load" ] || a2dismod -q -f "$module" >&2; done; }
+# places NAME FORMER WHOSE: bounds how many of Apache's processes one may have, unless an administrator has done so.
+places() {
+  sed -i "/^export $2=/d" $root/envvars
+  grep -q "^export $1=" $root/envvars || echo "export $1=100 # of Apache's processes, for $3" >>$root/envvars
+}
 has_port() { grep -qsE "^[[:space:]]*Listen[[:space:]]+([^[:space:]]*:)?($1)([[:space:]]|\$)" $root/ports.conf; }
 
 # ITK and PHP's module need processes without threads. Behind nginx the status page would be open to everybody.
@@ -65,7 +70,6 @@ locks=/run/lock/apache2
 echo "d $locks 0755 www-data root" | put - /etc/tmpfiles.d/panvera-apache.conf
 [ "$(stat -c %U $locks 2>/dev/null)" = www-data ] || rm -rf $locks
 ! has_systemd || systemd-tmpfiles --create /etc/tmpfiles.d/panvera-apache.conf >&2
-sed -i '/^export PANVERA_[A-Z_]*PLACES=/d' $root/envvars
 keep_copy $root/mods-available/mpm_prefork.conf
 sed -i 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' $root/mods-available/mpm_prefork.conf
 
@@ -81,12 +85,12 @@ if is_on nginx; then
   sed -i 's/^RemoteIPInternalProxy 127.0.0.1$/& 127.0.0.2/' $root/conf-enabled/panvera-backend.conf
   # With ITK lib/homeguard.so leaves each user so many processes: one whose scripts hang would take the places of all.
   # Without nginx visitors keep theirs for some seconds, and would be sent away.
-  echo 'export PANVERA_PLACES=100' >>$root/envvars
+  places PANVERA_PLACES PANVERA_VISITOR_PLACES 'each customer'
   guard_backend "${backend##*:}"
 else
   rm -f $root/conf-enabled/panvera-backend.conf
   # lib/homeguard.so leaves each visitor's address so many processes: one who sends his requests slowly would take all.
-  echo 'export PANVERA_VISITOR_PLACES=100' >>$root/envvars
+  places PANVERA_VISITOR_PLACES PANVERA_PLACES "each visitor's address: a load balancer before this server needs more"
   rm -f /var/lock/apache2/visitors # with ITK it belongs to root
   unguard_backend
   has_port 80 || put $from/ports.conf $root/ports.conf
