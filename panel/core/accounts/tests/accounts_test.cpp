@@ -49,6 +49,19 @@ TEST_F(AccountTest, ASuperAdministratorLosesHisPowerAtOnce) {
   Must("admin.delete elid='max, kim'");
 }
 
+TEST_F(AccountTest, ANewPasswordChangesNothingElse) {
+  Must("user.edit sok=ok name=pia passwd=secret1 fullname=Pia backup=on limit_shell=on limit_ftp_users=5");
+  Must("admin.edit sok=ok name=pam passwd=secret1 fullname=Pam super=on");
+  for (const std::string name : {"pia", "pam"}) {
+    const std::string form = (name == "pia" ? "user.edit elid=" : "admin.edit elid=") + name, before = Must(form);
+    Must("authenticate.system.setpass password=secret2 authinfo=" + name + ":secret1");
+    EXPECT_EQ(Must(form), before);
+    EXPECT_EQ(Call("whoami authinfo=" + name + ":secret2").code, 0);
+  }
+  Must("user.delete elid=pia");
+  Must("admin.delete elid=pam");
+}
+
 TEST_F(AccountTest, NoKeyOpensThePanelForASuspendedUser) {
   const std::string key = " key=0123456789abcdef";
   Must("user.edit sok=ok name=sam passwd=secret1");
