@@ -15,9 +15,12 @@ inline const OwnFiles AccountFiles = {"etc/passwd", "etc/shadow", "etc/group", "
 
 /// Where the services look for customers' log-ins, sites, mail domains and zones. Nothing else has the passwords of
 /// mailboxes, and newer customers would lose theirs. What names a site or an account that this server doesn't have
-/// keeps its service from starting. What is missing here comes back.
+/// keeps its service from starting. Zones of another day would lead to addresses that are lost, and with another key
+/// the name server takes no orders. What is missing here comes back.
 inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/bind/named.conf.local",
+                                       "etc/bind/rndc.key",
+                                       "etc/bind/zones",
                                        "etc/dovecot/certs",
                                        "etc/dovecot/dovecot.passwd",
                                        "etc/exim4/aliases",
@@ -43,6 +46,7 @@ inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/php/8.2/fpm/pool.d",
                                        "etc/postgresql/15/main/pg_hba.conf",
                                        "etc/powerdns/named.conf",
+                                       "etc/powerdns/zones",
                                        "etc/proftpd/ftpd.passwd",
                                        "etc/pure-ftpd/pureftpd.passwd",
                                        "etc/pure-ftpd/pureftpd.pdb",

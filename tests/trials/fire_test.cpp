@@ -217,11 +217,12 @@ class Fire : public trials::CustomerTest {
     EXPECT_THAT(Must("-o xml backup2.report"), Not(HasSubstr("<elem")));
   }
 
-  /// One file of the old server's own.
-  static void RestoreFile(testkit::Browser& browser) {
+  /// Of the old server's own files, one and the name server's.
+  static void RestoreFiles(testkit::Browser& browser) {
     browser.Press("tbody td a");
     for (const auto& [row, button] : {std::pair{"root", "roots_backup"}, {"etc", "open"}, {"kept", "restore"}}) {
       browser.Tick("tbody [value=" + std::string(row) + "]");
+      if (row == std::string("kept")) browser.Tick("tbody [value=bind]");
       browser.Press(".toolbar .do-" + std::string(button));
     }
     EXPECT_EQ(browser.Text(".notice.bad") + browser.Errors(), "");
@@ -314,6 +315,7 @@ TEST_F(Fire, TheStorageAndItsPasswordBringAllCustomersBack) {
   Step("the customers are made", MakeAll);
   ExpectAllWorks(OldAddress);
   Sh("echo by the old server >/etc/kept");
+  Call("domain.edit", "owner_admins=on&ip_existing=" + OldAddress + "&name=provider.example");
   Step("two nights' backups", Nights);
   std::map<std::string, StringSet> pages;
   for (const std::string& name : Names()) pages[name] = ReadPages(name);
@@ -330,7 +332,10 @@ TEST_F(Fire, TheStorageAndItsPasswordBringAllCustomersBack) {
     Step("all services answer", [] { ExpectAllWorks(NewAddress); });
   });
   EXPECT_NE(InPanel("ls /etc/kept").code, 0) << "this server's own files are others";
-  RestoreFile(browser);
+  RestoreFiles(browser);
+  EXPECT_TRUE(Soon("dig +short @192.0.2.5 provider.example", NewAddress));
+  Sh("systemctl restart named");  // it reads all zones again
+  ExpectAllWorks(NewAddress);
   for (const auto& [name, before] : pages) {
     EXPECT_GT(before.size(), 500u) << name;
     trials::ExpectSame(name, before, ReadPages(name));

@@ -37,7 +37,10 @@ using backup2::StoredBackup;
 
 axo_log::Module logger("backup", "panvera");
 
-const std::string Manager = "panvera", System = ".system", Metadata = "metadata.xml";
+const std::string Manager = "panvera", System = ".system", Metadata = "metadata.xml", OwnZones = "zones.xml";
+
+/// Where the name servers look for zones.
+constexpr const char* ZoneTables[] = {"etc/bind/named.conf.local", "etc/powerdns/named.conf"};
 
 constexpr std::int64_t LargestReason = 16 << 10;
 constexpr std::size_t LongestList = 1 << 20;  // of missing files; nobody reads more
@@ -105,7 +108,10 @@ class Way {
     const auto wanted = [&](std::string_view path) {
       return !Stays(path) && !ours.Has(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
     };
-    Try("", [&] { Files(wanted, date_ == "custom" ? "0" : "022"); });
+    Try("", [&] {
+      Files(wanted, date_ == "custom" ? "0" : "022");
+      if (job_.user == "root") RestoreZones();
+    });
     TellStaying();
     Databases(false);
   }
@@ -117,7 +123,11 @@ class Way {
       return chosen.Has(path) && !Stays(path, chosen) &&
              !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
     };
-    Try("", [&] { Files(wanted, "022"); });
+    Try("", [&] {
+      Files(wanted, "022");
+      const auto has = [&](const char* path) { return chosen.Has(path); };
+      if (job_.user == "root" && std::ranges::any_of(ZoneTables, has)) RestoreZones();
+    });
     TellStaying();
     if (job_.user == "root") return;
     bool any = false;
@@ -261,6 +271,14 @@ class Way {
                  {"filename", Document()},
                  {"report_owner", job_.owner}});
     Ask("func=backup2.metadata&command=restore", more);
+  }
+
+  /// The administrators' own, which no customer's backup has. They come back with the name server's files.
+  void RestoreZones() {
+    FetchSystem([](std::string_view path) { return path == System + "/" + OwnZones; });
+    if (const std::string file = InSystem(OwnZones); axo_file::Exists(file))
+      Ask("func=backup2.zones&command=restore",
+          {{"user", job_.user}, {"filename", axo_file::RealPath(file)}, {"report_owner", job_.owner}});
   }
 
   /// Where the panel says that the user's files are; nothing when there is no such user.

@@ -86,6 +86,21 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
   }
 }
 
+/// No customer's backup has them.
+TEST_F(RestoreTest, TheAdministratorsZonesComeBackWithTheNameServersFiles) {
+  EXPECT_EQ(Run(R"sh(
+touch own/.system/{zones.xml,sqlite.panvera.db}; mkdir -p srv/etc/bind; echo x | tee srv/etc/bind/named.conf.local >srv/etc/hosts
+save root F 2026-01-04 srv $PWD/own/.system etc
+echo 2026-01-04 root/etc/bind >bind; echo 2026-01-04 root/etc/hosts >hosts)sh"),
+            "");
+  for (const std::string which : {"--date 2026-01-04", "--files bind"}) {
+    const auto requests = Restore("--save-old --user root " + which, {Place("srv"), "<doc><ok/></doc>"});
+    ASSERT_EQ(requests.size(), 3u) << which;
+    EXPECT_THAT(requests[2], HasSubstr("backup2.zones"));
+  }
+  EXPECT_EQ(Restore("--save-old --user root --files hosts", {Place("srv")}).size(), 2u);
+}
+
 /// A site that moves to its next version often becomes a link.
 TEST_F(RestoreTest, WhatIsBehindALinkIsntLost) {
   EXPECT_EQ(Run(R"sh(

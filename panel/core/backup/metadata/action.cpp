@@ -26,8 +26,21 @@ class ActionMetadata : public backup2::BackupAction {
   }
 };
 
+/// "backup2.zones": the administrators' own DNS zones, as a part of the server's backup.
+class ActionZones : public backup2::BackupAction {
+ public:
+  ActionZones() : BackupAction("zones") {}
+
+  void List(tvo_api::Session& ses, const std::string& user) const override {
+    if (user == "root") ses.NewNode("system").AppendChild("spec").SetProp("type", "xml").SetProp("name", "zones");
+  }
+  void Dump(backup2::BackupContext& context) const override { DumpZones(context.filename); }
+  void Restore(backup2::BackupContext& context) const override { RestoreZones(context); }
+};
+
 TVO_MODULE(backupmetadata, "") {
   new ActionMetadata;
+  new ActionZones;
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include <core/backup/metadata/kinds.h>
 #include <core/backup/metadata/metadata.h>
 #include <core/backup/metadata/saver.h>
 #include <core/backup/metadata/settings.h>
@@ -46,18 +47,29 @@ void AddMenuItem(const Xml& menu, const std::string& func, const std::string& ty
   if (main) main.AppendChild("node").SetProp("name", func).SetProp("action", func).SetProp("type", type);
 }
 
-}  // namespace
-
-void Dump(const std::string& user, const std::string& filename) {
-  tvo_api::AssertLoaded({"db"});  // the archive would lack the databases themselves, not only their settings
-  const Xml document;
-  const XmlNode root = document.GetRoot();
+/// Who made it, and where.
+void SaveOrigin(const XmlNode& root) {
   root.AppendChild("info")
       .SetProp("dist", tvo_api::ManagerInfo('b'))
       .SetProp("name", tvo_api::ManagerInfo('F'))
       .SetProp("ver", tvo_api::ManagerInfo('v'));
   const XmlNode addresses = root.AppendChild("ipaddrs");
   for (const auto& digest : GetHashedIps()) addresses.AppendChild("ip", digest);
+}
+
+void Write(const Xml& document, const Query& query, const std::string& filename) {
+  for (const auto& [func, elid] : query.unread)
+    document.GetRoot().AppendChild("unread").SetProp("name", func).SetNotEmptyProp("elid", elid);
+  axo_file::Replace(filename, document.Str());  // it holds keys and hashes, and is closed to others
+}
+
+}  // namespace
+
+void Dump(const std::string& user, const std::string& filename) {
+  tvo_api::AssertLoaded({"db"});  // the archive would lack the databases themselves, not only their settings
+  const Xml document;
+  const XmlNode root = document.GetRoot();
+  SaveOrigin(root);
   SaveUser(document, user);
   SaveOwnFile(root, user);
 
@@ -76,10 +88,16 @@ void Dump(const std::string& user, const std::string& filename) {
   MoveBehind(document, "/doc/elem[@name='user.edit']", NamedList("domain"));
   MoveBehind(document, NamedList("sslcert"), NamedList("webdomain"));
   MoveIssued(document);
-  for (const auto& [func, elid] : query.unread)
-    root.AppendChild("unread").SetProp("name", func).SetNotEmptyProp("elid", elid);
   for (const auto& [func, failures] : tvo_api::GetNotLoadedMap()) root.AppendChild("unread").SetProp("name", func);
-  axo_file::Replace(filename, document.Str());  // it holds keys and hashes, and is closed to others
+  Write(document, query, filename);
+}
+
+void DumpZones(const std::string& filename) {
+  const Xml document;
+  SaveOrigin(document.GetRoot());
+  Query panel;
+  if (tvo_api::HasAction("domain")) SaveOwnerlessZones(panel, document.GetRoot());
+  Write(document, panel, filename);
 }
 
 }  // namespace tvopriv_action_metadata

@@ -28,4 +28,7 @@ void AddPhp(Kinds& kinds);
 void AddSites(Kinds& kinds);
 void AddZones(Kinds& kinds);
 
+/// The DNS zones without an owner, for the server's own backup.
+void SaveOwnerlessZones(Query& query, const axo_xml::XmlNode& root);
+
 }  // namespace tvopriv_action_metadata

@@ -13,4 +13,10 @@ void Dump(const std::string& user, const std::string& filename);
 /// `report_owner`, and the rest goes on.
 void Restore(const backup2::BackupContext& context);
 
+/// The same with the administrators' own DNS zones, which are nobody's: they travel in the server's backup.
+void DumpZones(const std::string& filename);
+
+/// Makes those again that are missing. One that somebody has by now stays his, with all below it.
+void RestoreZones(const backup2::BackupContext& context);
+
 }  // namespace tvopriv_action_metadata

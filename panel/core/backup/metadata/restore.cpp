@@ -189,4 +189,30 @@ void Restore(const backup2::BackupContext& context) {
   if (rests) report.SaveMetadataReport(Query().Call("user.suspend", {{"elid", context.user}}), context.user, "user");
 }
 
+void RestoreZones(const backup2::BackupContext& context) {
+  backup2::BackupReport report(context.user, context.report_owner);
+  const axo_xml::Xml document = axo_xml::XmlFile(context.filename);
+  // The panel itself makes them, for whoever has chosen the name server's files. Nothing else gets in that way.
+  const std::string others =
+      "//*[(self::elem or self::list) and not(@name='domain' or starts-with(@name, 'domain.') or "
+      "starts-with(@name, 'dnssec'))]";
+  while (const XmlNode other = document.GetNode(others)) other.Unlink();
+  for (const auto& unread : document.GetNodes("/doc/unread"))
+    AddError(report, unread.GetProp("elid"), unread.GetProp("name"), "backup2_unread");
+  const XmlNode list = document.GetNode("/doc/list[@name='domain']");
+  if (!list) return;
+
+  Query panel;
+  panel.gone = GoneDomains(document, "root");
+  const Xml present = panel.Call("domain", {{"p_disable", "on"}});
+  for (const auto& zone : document.GetNodes("/doc/list[@name='domain']/elem")) {
+    const std::string name = zone.GetProp("elid");
+    if (BaseRestorer::RestoreObjectExist(present, name))
+      zone.Unlink();
+    else  // the name server may have it again, with its own files
+      panel.Call("load_dns_zone", {{"name", name}, {"type", "master"}});
+  }
+  GetRestorer(panel, "domain")->RestoreList("", "", list, report);
+}
+
 }  // namespace tvopriv_action_metadata

@@ -39,7 +39,7 @@ void BaseSaver::SaveList(const std::string& elid, const std::string& plid, XmlNo
 
     if (list.GetNode("/doc/banner[@id='recordlimit']"))
       list = query.Read(func, {{"plid", parent}, {"elid", elid}, {"p_disable", "on"}, {"out", "xml"}});
-    const auto cells = list.GetNodes("/doc/elem/" + key);
+    const auto cells = list.GetNodes("/doc/elem" + which + "/" + key);
     if (!cells) return;
     const XmlNode saved = node.AppendChild("list").SetProp("name", func);
     for (const auto& cell : cells) {

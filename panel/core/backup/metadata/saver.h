@@ -37,6 +37,7 @@ class BaseSaver : public DummySaver {
   axo_xml::XmlNode row;    // the key's cell of that row
   axo_xml::Xml form;       // what SaveForm has read of it
   bool bare_rows = false;  // also a list without forms and lists below it has something to save
+  std::string which;       // of the rows, as a condition in XPath; empty for all
 };
 
 /// The saver of a list or a menu's form.

@@ -1,5 +1,5 @@
 #include <core/backup/metadata/kinds.h>
-#include <core/dns/dns_common.h>
+#include <core/dns/action_domain.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 
@@ -227,7 +227,18 @@ class DomainDnssecRestorer : public BaseRestorer {
   }
 };
 
+class OwnerlessZonesSaver : public BaseSaver {
+ public:
+  explicit OwnerlessZonesSaver(Query& run) : BaseSaver(run, "domain") {
+    which = std::string("[user='") + tvopriv_action_dns::NoOwner + "' and dtype='master']";
+  }
+};
+
 }  // namespace
+
+void SaveOwnerlessZones(Query& query, const XmlNode& root) {
+  OwnerlessZonesSaver(query).SaveList("", "", root);
+}
 
 void AddZones(Kinds& kinds) {
   kinds.savers["domain.record"] = Make<DomainRecordSaver, DummySaver>;

@@ -80,6 +80,39 @@ TEST_F(WholeZones, OfAdministratorsAreListedApartAndStayTheirs) {
   EXPECT_EQ(Value("backup.list", kinds), "admindomain1ann");
 }
 
+TEST_F(WholeZones, OfAdministratorsComeBackWithTheServersOwnBackup) {
+  for (const std::string name :
+       {"host.example", "served.example", "sold.example", "below.sold.example", "kept.example"})
+    Must("domain.edit sok=ok owner_admins=on ip_existing=192.0.2.1 name=" + name);
+  Must("domain.edit sok=ok elid=host.example dnssec=on");
+  ASSERT_TRUE(Becomes("host.example", "signed"));
+  for (const std::string zone : {"host.example", "served.example", "kept.example"})
+    Must(Record(zone, "name=far rtype=a ip=198.51.100.9"));
+  AddZone("anns.example", "ann");
+  EXPECT_EQ(Value("backup2.item.info elid=root", "string(//spec[@name='zones']/@type)"), "xml");
+  const std::string keys = Line(Dig("+short host.example DNSKEY") + " | sort");
+  Must("backup2.zones command=dump user=root filename=tmp/zones.xml");
+  EXPECT_EQ(InPanel("grep -c anns.example tmp/zones.xml").text, "0\n");
+
+  for (const std::string name : {"host.example", "sold.example", "below.sold.example"})
+    Must("domain.delete elid=" + name);
+  Sql("DELETE FROM domain WHERE name='served.example'");
+  AddZone("sold.example", "bob");
+  Must(Record("kept.example", "name=new rtype=a ip=198.51.100.9"));
+  Must("backup2.zones command=restore user=root report_owner=root filename=tmp/zones.xml");
+  const std::string report = Line("cat var/backup2_restore_report.root.xml; rm var/backup2_restore_report.root.xml");
+  EXPECT_THAT(report, AllOf(HasSubstr("below.sold.example"), Not(HasSubstr("host.example"))));
+  for (const std::string zone : {"host.example", "served.example", "kept.example"}) {
+    EXPECT_TRUE(Answers("far." + zone + " A", "198.51.100.9"));
+    EXPECT_EQ(Value("domain", "string(/doc/elem[name='" + zone + "']/user)"), "owner*admins");
+  }
+  EXPECT_TRUE(Answers("new.kept.example A", "198.51.100.9"));
+  EXPECT_EQ(Value("domain", "concat(/doc/elem[name='sold.example']/user, count(/doc/elem[name='below.sold.example']))"),
+            "bob0");
+  ASSERT_TRUE(Becomes("host.example", "signed"));
+  EXPECT_EQ(Line(Dig("+short host.example DNSKEY") + " | sort"), keys);
+}
+
 TEST_F(WholeZones, FollowNewSettingsButKeepTheirDelegations) {
   AddZone("fix.example", "ann", "'ns=ns1.fix.example ns2.fix.example fix.example'");
   Must("domain.record.edit sok=ok plid=fix.example 'elid=ns1.fix.example. A  192.0.2.1' ip=192.0.2.51");
