@@ -186,6 +186,7 @@ void Browser::Type(const std::string& place, const std::string& text) {
 }
 
 void Browser::Tick(const std::string& place) {
+  Await(place);
   Eval("document.querySelector(" + Js(place) + ").click(); ''");
 }
 
