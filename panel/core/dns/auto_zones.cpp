@@ -32,15 +32,6 @@ Row OwnRow(const std::string& owner, const std::string& name) {
   return row->DbFind("name=?", name) && Owns(owner, row->Zone()) ? row : nullptr;
 }
 
-/// Empty when he has none that the name lies in.
-std::string NearestZone(const std::string& owner, std::string name) {
-  for (; !name.empty(); str::GetWord(name, '.')) {
-    AXO_DEBUG(logger, "Lookup '%s'", name.c_str());
-    if (Owns(owner, name)) break;
-  }
-  return name;
-}
-
 /// The records of a slave zone are somebody else's business, and a site in it is none the worse for that.
 bool TakesRecords(const std::string& zone) {
   const auto domain = GetCache()->Get<dns_db::DomainTable>();
@@ -184,6 +175,14 @@ axo_xml::Xml CallForOwner(const Session& ses, const std::string& owner, const st
 }
 
 // Sites.
+
+std::string NearestZone(const std::string& owner, std::string name) {
+  for (; !name.empty(); str::GetWord(name, '.')) {
+    AXO_DEBUG(logger, "Lookup '%s'", name.c_str());
+    if (Owns(owner, name)) break;
+  }
+  return name;
+}
 
 void CreateAutoDomain(const std::string& owner, const std::string& name, std::string ips, Session& ses) {
   Trace(__func__, owner, name, ips);

@@ -91,16 +91,18 @@ struct EventDomainEdit : Event {
     const std::string owner = tvopriv_action_dns::GetDomainOwner(zone);
     const std::string below = tvo_db::Sql(" AND users=? AND (n.name=? OR n.name LIKE ?)", zone->Owner, zone->Name,
                                           "%." + zone->Name.AsString());
+    // What lies in a zone further down has its records there, as he has left them.
+    const auto lies_here = [&](const std::string& name) { return NearestZone(owner, name) == zone->Name.AsString(); };
     ses.SetParam("backup2", "on");  // what the zone has from its form stays
     if (tvo_api::HasAction("webdomain"))
       for (const auto& [name, ips] :
            Addresses("SELECT n.name, i.value FROM webdomain_alias n, webdomain w, webdomain_ipaddr i "
                      "WHERE w.id=n.webdomain AND w.id=i.webdomain" +
                      below))
-        CreateAutoDomain(owner, name, ips, ses);
+        if (lies_here(name)) CreateAutoDomain(owner, name, ips, ses);
     if (tvo_api::HasAction("emaildomain"))
       for (const auto& [name, ip] : Addresses("SELECT n.name, n.ipsrc FROM emaildomain n WHERE n.ipsrc<>''" + below))
-        CreateAutoMailDomain(owner, name, ip, ses);
+        if (lies_here(name)) CreateAutoMailDomain(owner, name, ip, ses);
     ses.SetParam("backup2", "");
   }
 

@@ -38,6 +38,9 @@ axo_xml::Xml CallForOwner(const Session& ses, const std::string& owner, const st
 // has none. Changing and deleting leave alone what wasn't made here, or lies in a zone that isn't his any more, and
 // addresses that he has led elsewhere.
 
+/// Empty when he has none that the name lies in.
+std::string NearestZone(const std::string& owner, std::string name);
+
 void CreateAutoDomain(const std::string& owner, const std::string& name, std::string ips, Session& ses);
 void ChangeAutoDomain(const std::string& owner, const std::string& name, const std::string& old_ips,
                       const std::string& ips, Session& ses);

@@ -124,6 +124,10 @@ TEST_F(Automatic, AZoneThatIsMadeAgainGetsItsMailDomainsKeyAndItsNamesBack) {
   Must(Site("su=ann name=blog.again.example ipaddrs=192.0.2.7"));
   Must(Mail("su=ann name=news.again.example ipsrc=192.0.2.1"));
   Must("domain.delete elid=again.example");
+  // A zone below it keeps its records, also where they are at odds with a site's name.
+  AddZone("low.again.example", "ann");
+  Must(Record("low.again.example", "name=led rtype=cname domain=elsewhere.example."));
+  Must(Site("su=ann name=led.low.again.example ipaddrs=192.0.2.7"));
   AddZone("again.example", "ann");
   EXPECT_TRUE(Soon(key, "v=DKIM1;"));
   EXPECT_TRUE(Answers("blog.again.example A", "192.0.2.7"));
