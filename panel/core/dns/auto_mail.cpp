@@ -22,8 +22,22 @@ std::string MailDomain(const Session& ses) {
   return tvo_dns::AppendLastDot(ses.Param("email_record"));
 }
 
-StringSet UsualHosts(const std::string& domain) {
-  return {"mail." + domain, "smtp." + domain, "pop." + domain};
+/// Those that the administrators have set for all. Where a name has no final dot, each domain has a host of its own.
+StringVector MailServers() {
+  StringVector servers;
+  for (std::string server : Words(axo_cf::GetParam("MailServers"))) {
+    test::SrvRecordTarget(server);
+    if (server == "@") server = "mail";  // a domain below a zone may have no address itself
+    if (!std::ranges::count(servers, server)) servers.push_back(server);
+  }
+  return servers;
+}
+
+StringVector UsualExchangers(const std::string& domain) {
+  StringVector exchangers = MailServers();
+  for (std::string& server : exchangers)
+    if (!server.ends_with('.')) server += '.' + domain;
+  return exchangers;
 }
 
 /// Those and the exchangers below the domain.
@@ -46,18 +60,22 @@ bool IsBelowZone(const ZoneRecords& records, const std::string& domain) {
 
 /// Without an exchanger or an address of its own, the domain would get no mail from other servers.
 void AddExchanger(ZoneRecords& records, const std::string& domain, const std::string& address) {
-  const std::string host = "mail." + domain;
   const auto present = records.Find(domain, {"MX", "A", "AAAA", "CNAME", "DNAME", "NS"});
-  if (IsBelowZone(records, domain) && present.size() == records.LeadingHere(domain, address).size() &&
-      records.Find(host, {"CNAME"}).empty())
-    records.Add(domain, "MX", host);
+  if (!IsBelowZone(records, domain) || present.size() != records.LeadingHere(domain, address).size()) return;
+  int priority = 0;
+  for (const std::string& host : UsualExchangers(domain))
+    if (records.Find(host, {"CNAME"}).empty()) records.Add(domain, "MX", host, priority += 10);
 }
 
 void DropLostExchanger(ZoneRecords& records, const std::string& domain) {
-  const std::string host = "mail." + domain;
-  if (!IsBelowZone(records, domain) || !records.Find(host, {"A", "AAAA", "CNAME"}).empty()) return;
+  if (!IsBelowZone(records, domain)) return;
+  const StringSet hosts = UsualHosts(domain);
+  const StringVector usual = UsualExchangers(domain);
   auto exchangers = records.Find(domain, {"MX"});
-  std::erase_if(exchangers, [&](const ZoneRecords::Row& row) { return row.value != host; });
+  std::erase_if(exchangers, [&](const ZoneRecords::Row& row) {
+    return hosts.contains(row.value) ? !records.Find(row.value, {"A", "AAAA", "CNAME"}).empty()
+                                     : !std::ranges::count(usual, row.value);
+  });
   records.Delete(exchangers);
 }
 
@@ -166,6 +184,13 @@ StringMap MailRequest(const Session& ses, const std::string& type, const std::st
 }
 
 }  // namespace
+
+StringSet UsualHosts(const std::string& domain) {
+  StringSet hosts = {"mail." + domain, "smtp." + domain, "pop." + domain};
+  for (const std::string& server : MailServers())
+    if (!server.ends_with('.')) hosts.insert(server + '.' + domain);
+  return hosts;
+}
 
 void CreateAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain, std::string ip,
                            Session& ses, const std::string& old_ip) {

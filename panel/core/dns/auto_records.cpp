@@ -77,9 +77,9 @@ ZoneRecords::Rows ZoneRecords::LeadingHere(const std::string& name, const std::s
   return rows;
 }
 
-void ZoneRecords::Add(const std::string& name, const std::string& type, const std::string& value) {
+void ZoneRecords::Add(const std::string& name, const std::string& type, const std::string& value, int priority) {
   Call("domain.record.edit",
-       {{"name", name}, {"rtype", str::Lower(type)}, {ValueField(type), value}, {"priority", "10"}});
+       {{"name", name}, {"rtype", str::Lower(type)}, {ValueField(type), value}, {"priority", str::Str(priority)}});
 }
 
 void ZoneRecords::Change(const Row& row, const std::string& value) {

@@ -28,6 +28,8 @@ class AutoDomain : public axo_db::CustomTable {
 };
 
 std::string EmailAutoRecordsName(const std::string& domain);
+/// The hosts that each mail domain has. All these names have their final dot.
+StringSet UsualHosts(const std::string& domain);
 
 /// Runs a function as that user, or as the caller if there is none. Who may not use it gets an empty document.
 axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);
@@ -111,8 +113,8 @@ class ZoneRecords {
   Rows Find(const std::string& name, const StringSet& types);
   /// The name's addresses that are among these, or this server's.
   Rows LeadingHere(const std::string& name, const std::string& addresses);
-  /// The value is an address or a text.
-  void Add(const std::string& name, const std::string& type, const std::string& value);
+  /// The value is an address, a text or a mail server; only the last has a priority.
+  void Add(const std::string& name, const std::string& type, const std::string& value, int priority = 10);
   void Change(const Row& row, const std::string& value);
   void Delete(const Rows& rows);
 

@@ -89,6 +89,20 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   EXPECT_TRUE(Answers("mail.corp.example A", "192.0.2.1"));
   EXPECT_EQ(Remembered("corp.example"), "");
 
+  // The administrators can have all mail go through servers of theirs.
+  Must("dnsparam sok=ok 'mx=mx1 gate.example.'");
+  Must(Mail("su=ann name=uk.corp.example ipsrc=192.0.2.1"));
+  EXPECT_TRUE(Answers("uk.corp.example MX", "10 mx1.uk.corp.example.|20 gate.example."));
+  EXPECT_TRUE(Answers("mx1.uk.corp.example A", "192.0.2.1"));
+  // Theirs can lie below a customer's domain, whose mail domain may go.
+  Must(Record("corp.example", "name=gate.uk rtype=a ip=192.0.2.1"));
+  Must("dnsparam sok=ok 'mx=mx1 gate.uk.corp.example. gate.example.'");
+  Must("emaildomain.delete su=ann elid=uk.corp.example");
+  EXPECT_TRUE(Answers("gate.uk.corp.example A", "192.0.2.1"));
+  for (const char* gone : {"uk.corp.example MX", "mx1.uk.corp.example A"}) EXPECT_TRUE(Answers(gone, ""));
+  EXPECT_EQ(Remembered("corp.example"), "");
+  Must("dnsparam sok=ok mx=");
+
   // DMARC is replaced, and an SPF record that is nothing but ours goes as a whole.
   const std::string records = "domain.autorecords su=ann elid=corp.example email=on email_record=us.corp.example ";
   for (const std::string policy : {"none", "reject"})
