@@ -129,16 +129,35 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
     Sh(Sql(name) + "'CREATE TABLE t (a TEXT); INSERT INTO t VALUES (\"kept\")'");
   };
   add("lea");
+  Must("webdomain.edit sok=ok su=keep name=keep.example ddosshield=on nginx_limitrequest=70 nginx_burstrequest=90");
   Must("backup.storages.edit sok=ok type=local path=/srv/kept name=disk");
   Must("backup.plan.edit sok=ok id=all name=All module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
        Storage());
   for (const std::string path : {"/etc", "/var/lib/mysql", "$PWD/etc"})
     Must("backup.plan.datafilter.edit sok=ok plid=all include=on type=files filename=" + path);
+  for (const std::string name : {"old", "new"})
+    Must(
+        "sslcert.add sok=ok su=lea crttype=selfsigned code=XX state=XX city=XX department=XX org=XX email=a@b.example "
+        "domain=mail.lea.example name=" +
+        name);
+  Must("emaildomain.edit sok=ok su=lea elid=lea.example secure=on ssl_name=old");
   EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan all backup"), HasSubstr("<ok/>"));
+  const std::string id = str::Trim(Sh("ls /srv/kept | sed -n s/^backup_//p"));
+
+  // The files alone bring back nothing that she has given up since.
+  for (const std::string call : {"webdomain.edit sok=ok elid=lea.example ddosshield=off",
+                                 "emaildomain.edit sok=ok elid=lea.example ssl_name=new", "sslcert.delete elid=old",
+                                 "ftp.user.edit sok=ok elid=lea_ftp home=/www"})
+    Must(call + " su=lea");
+  EXPECT_THAT(Sh("sbin/backuprun -m panvera --backup " + id + " --behavior edit_existant --data files--- restore"),
+              HasSubstr("<ok/>"));
+  Sh("systemctl restart nginx dovecot vsftpd");
+  EXPECT_TRUE(Soon("curl -sSk -m 30 -u box@lea.example:lea-secret imaps://192.0.2.1", "INBOX"));
+  EXPECT_TRUE(Soon("curl -sS -m 30 ftp://lea_ftp:lea-secret@192.0.2.1/", "lea.example"));
 
   Must("user.delete elid=lea");
   add("max");  // gets another number than she had
-  const std::string id = str::Trim(Sh(": >var/backuprun.log; ls /srv/kept | sed -n s/^backup_//p"));
+  Sh(": >var/backuprun.log");
   Must("backups.restore sok=ok behavior=edit_existant elid='" + id + " 1'");
   Until("sbin/axoctl -m panvera problems", "The data of the backup of " + id);  // it names what stays
   EXPECT_EQ(Sh("grep WARN var/backuprun.log || true"), "");
