@@ -132,6 +132,11 @@ TEST_F(WebDisk, SurvivesAReconfigurationAndClosesWhenSwitchedOff) {
   EXPECT_TRUE(Opens("bob"));
   Must("webdisk sok=ok enable=off");
   EXPECT_TRUE(Answers(Disk("bob"), "404 Not Found", Login("bob")));
+  // A backup brings back what a user had who is deleted by now.
+  Sh("cd /etc/apache2 && mkdir -p webdav && printf '<Directory /srv>\\nAssignUserID gone gone\\n</Directory>\\n' "
+     ">webdav/gone.conf");
+  Must("webdisk sok=ok enable=on");
+  EXPECT_TRUE(Opens("bob"));
 }
 
 TEST_F(WebDisk, PasswordsOfTheFormerSharedFileGoOnWorking) {

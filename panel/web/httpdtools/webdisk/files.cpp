@@ -221,7 +221,13 @@ std::string ApacheDav::GetConfPath(bool required) {
 
 void ApacheDav::Rebuild() {
   BeginChange(WholeDisk);
-  axo_file::MkDir(web::GetValidConfPath("apache-webdav"));
+  const std::string users = web::GetValidConfPath("apache-webdav");
+  axo_file::MkDir(users);
+  // Those of deleted users may have come back with a backup, and keep Apache from starting.
+  StringVector old;
+  for (axo_file::Dir dir(users); dir.Read();)
+    if (const std::string name = dir.name(); name.ends_with(".conf") && !name.starts_with('.')) old.push_back(name);
+  for (const std::string& name : old) new axo_job::RemoveFile(ConcatPath(users, name));
   new axo_job::RemoveFile(GetConfPath(true));
   ApacheDav dav;
   dav.Update();
