@@ -111,6 +111,7 @@ TEST_F(WholeZones, OfAdministratorsComeBackWithTheServersOwnBackup) {
             "bob0");
   ASSERT_TRUE(Becomes("host.example", "signed"));
   EXPECT_EQ(Line(Dig("+short host.example DNSKEY") + " | sort"), keys);
+  Must("domain.delete elid=host.example");  // others count the signed zones
 }
 
 TEST_F(WholeZones, FollowNewSettingsButKeepTheirDelegations) {
