@@ -80,8 +80,14 @@ struct Place {
   const std::string server_id;
 };
 
-Place Enter(const Session& ses) {
-  const auto database = DatabaseByKey(ses.Param("plid"));
+/// One whose accounts are to change. It keeps its name and owner until the request's last job has ended.
+DatabaseCursor DatabaseToChange(const Session& ses) {
+  const auto found = DatabaseByKey(ses.Param("plid"));
+  ShareDatabase(found->Server.AsString(), found->Name);
+  return DatabaseByKey(ses.Param("plid"));  // it may have become another's just before
+}
+
+Place Enter(const Session& ses, const DatabaseCursor& database) {
   CheckUserAccess(ses, database);
   return Place(database);
 }
@@ -213,7 +219,7 @@ void ActionDbUsers::List(Session& ses) const {
 
 void ActionDbUsers::Get(Session& ses, const std::string& user) const {
   ses.NewNode("plid", ses.Param("plid"));
-  const Place place = Enter(ses);
+  const Place place = Enter(ses, DatabaseByKey(ses.Param("plid")));
   ses.NewNode("plname", place.name);
   ses.NewNode("has_perms", place.driver->HasUserPermissions() ? "on" : "");
   if (HidesRemoteAccess(place.server)) ses.NewNode("hide_remote_access", "on");
@@ -222,7 +228,7 @@ void ActionDbUsers::Get(Session& ses, const std::string& user) const {
 
 void ActionDbUsers::Set(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  const auto database = DatabaseByKey(ses.Param("plid"));
+  const auto database = DatabaseToChange(ses);
   const auto owner = tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString());
   if (ses.auth.level() == axo_access::User && owner->Name != ses.auth.name())
     throw axo_err::Access("plid", ses.Param("plid"));
@@ -255,7 +261,7 @@ void ActionDbUsers::Set(Session& ses, const std::string& elid) const {
 }
 
 void ActionDbUsers::Del(Session& ses, const std::string& user) const {
-  const Place place = Enter(ses);
+  const Place place = Enter(ses, DatabaseToChange(ses));
   if (!place.driver->HasMultiuserAccess()) return;
   if (!place.Users().contains(user)) throw axo_err::Missed("elid", user);
   StringSet heirs = OwnUsers(place.driver, place.database);

@@ -2,28 +2,65 @@
 
 #include <libaxo/axojob/end.h>
 
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
 #include <map>
 #include <mutex>
+#include <set>
 #include <thread>
 #include <tuple>
 
 namespace tvopriv_action_database {
 namespace {
 
+using Name = std::tuple<Kind, std::string, std::string>;
+
+// An account is changed in a moment, unless a function of its customer's sleeps: the server ends that after 10 seconds.
+constexpr std::chrono::seconds Patience(20);
+
 std::mutex mutex;
-std::map<std::tuple<Kind, std::string, std::string>, std::thread::id> held;
+std::condition_variable unshared;
+std::map<Name, std::thread::id> held;
+std::map<Name, std::set<std::thread::id>> shared;
+
+bool IsSharedByOthers(const Name& name) {
+  const auto place = shared.find(name);
+  return place != shared.end() &&
+         std::ranges::any_of(place->second, [](const auto& id) { return id != std::this_thread::get_id(); });
+}
 
 }  // namespace
 
 Hold HoldName(Kind kind, const std::string& server_id, const std::string& name) {
-  const std::lock_guard lock(mutex);
+  std::unique_lock lock(mutex);
   const auto [place, free] = held.try_emplace({kind, server_id, name}, std::this_thread::get_id());
   if (!free) return place->second == std::this_thread::get_id() ? Hold::Ours : Hold::Refused;
+  if (!unshared.wait_for(lock, Patience, [&] { return !IsSharedByOthers(place->first); })) {
+    held.erase(place);
+    return Hold::Refused;
+  }
   axo_job::AfterAllJobs([key = place->first] {
     const std::lock_guard again(mutex);
     held.erase(key);
   });
   return Hold::New;
+}
+
+bool ShareName(Kind kind, const std::string& server_id, const std::string& name) {
+  const std::lock_guard lock(mutex);
+  const Name key(kind, server_id, name);
+  const auto self = std::this_thread::get_id();
+  if (const auto place = held.find(key); place != held.end() && place->second != self) return false;
+  if (!shared[key].insert(self).second) return true;
+  axo_job::AfterAllJobs([key, self] {
+    const std::lock_guard again(mutex);
+    const auto place = shared.find(key);
+    place->second.erase(self);
+    if (place->second.empty()) shared.erase(place);
+    unshared.notify_all();
+  });
+  return true;
 }
 
 bool IsHeldByAnother(Kind kind, const std::string& server_id, const std::string& name) {

@@ -11,8 +11,12 @@ namespace tvopriv_action_database {
 enum class Kind { Database, Account };
 enum class Hold { New, Ours, Refused };
 
-/// Refused while another request has it; Ours when this one had it before.
+/// Refused while another request has it; Ours when this one had it before. Waits a while for those that share it.
 Hold HoldName(Kind kind, const std::string& server_id, const std::string& name);
+/// Many requests can share a name, and all other work on it goes on, but nobody gets it for himself meanwhile. False
+/// while another request has it.
+bool ShareName(Kind kind, const std::string& server_id, const std::string& name);
+/// Not true for one that is only shared.
 bool IsHeldByAnother(Kind kind, const std::string& server_id, const std::string& name);
 
 }  // namespace tvopriv_action_database

@@ -171,4 +171,8 @@ void KeepDatabase(const std::string& server_id, const std::string& name) {
   if (HoldName(Kind::Database, server_id, name) == Hold::Refused) throw axo_err::Error("dbms", "restoring", name);
 }
 
+void ShareDatabase(const std::string& server_id, const std::string& name) {
+  if (!ShareName(Kind::Database, server_id, name)) throw axo_err::Error("dbms", "restoring", name);
+}
+
 }  // namespace tvopriv_action_database

@@ -28,5 +28,7 @@ bool IsBeingRestored(const std::string& server_id, const std::string& name);
 void RefuseWhileRestored(const std::string& server_id, const std::string& name);
 /// The same, and keeps all other requests away until this one's last job has ended.
 void KeepDatabase(const std::string& server_id, const std::string& name);
+/// For a change of its accounts: only keeps others from restoring, renaming, handing over or dropping it meanwhile.
+void ShareDatabase(const std::string& server_id, const std::string& name);
 
 }  // namespace tvopriv_action_database

@@ -88,6 +88,23 @@ TEST_F(Owners, HoldUpNobodyWithAFunctionThatSleeps) {
   EXPECT_FALSE(GetsIn("lazy", "lazy"));
 }
 
+TEST_F(Owners, KeepNoRightsByAChangeThatOutlastsAHandOver) {
+  for (const char* name : {"seller", "sold"}) AddDatabase(name, "ann");
+  Must(User("sold", "su=ann name=seller"));
+  EXPECT_EQ(As("seller", "seller",
+               "CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN 1; CREATE VIEW v AS SELECT LEFT('a', f()) AS a;"
+               "DROP FUNCTION f; CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN SLEEP(1)")
+                .text,
+            "");
+  const std::string change = User("sold", "su=ann elid=seller username=seller2");
+  InPanel("(setsid sh -c \"sbin/axoctl -m panvera " + change + "; echo ended\" >/tmp/change 2>&1 &)");
+  ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "User sleep"));
+  const std::string pass = "sbin/axoctl -m panvera passdb sok=ok new_owner=bob elid=" + Key("sold");
+  EXPECT_EQ(InPanel("for i in 1 2 3; do " + pass + " && exit; done; exit 1").code, 0);
+  ASSERT_TRUE(Soon("cat /tmp/change", "ended"));
+  EXPECT_EQ(AsRoot("SELECT User FROM mysql.db WHERE Db = 'sold'"), "sold\n");
+}
+
 TEST_F(Owners, GetNamesToWhichNothingElseAnswers) {
   const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
   const std::string run =
