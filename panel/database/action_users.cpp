@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "accounts.h"
+#include "holds.h"
 #include "repair.h"
 #include "restore.h"
 
@@ -152,9 +153,12 @@ std::string Join(const Place& place, const std::string& user) {
 }
 
 std::string Change(const Session& ses, const Place& place, const std::string& old_name) {
+  const std::string user = ses.Has("username") ? dbms::NameInAllowedCase(ses.Param("username")) : old_name;
+  // Whoever took the old name before the last job would get the renamed account's record.
+  if (user != old_name && HoldName(Kind::Account, place.server_id, old_name) == Hold::Refused)
+    throw axo_err::Exists("username", old_name);
   if (!place.Users().contains(old_name)) throw axo_err::Missed("elid", old_name);
   if (!IsOwnAccount(place.database, old_name)) throw axo_err::Error("dbms", "foreign_user", old_name);
-  const std::string user = ses.Has("username") ? dbms::NameInAllowedCase(ses.Param("username")) : old_name;
   if (user != old_name) place.TakeName(user);
   NoteAccountChange(place.driver, place.database, old_name, user);
   if (user != old_name) place.driver->RenameUser(old_name, user);
