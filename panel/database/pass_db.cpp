@@ -154,18 +154,20 @@ class ActionPassDb : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string& key) const override {
-    Survey survey(key);
-    StringSet passed = {survey.name};
+    std::string server = key;
+    StringSet passed = {str::GetWord(server, "->")};
     str::Split(ses.Param("dbadd"), " ", passed);
     passed.erase("");
-    for (const auto& name : passed) {
+    const std::string server_id = ServerByName(server)->Id.AsString();
+    for (const auto& name : passed) KeepDatabase(server_id, name);
+    Survey survey(key);  // only now do their owners and accounts stay as they are
+    for (const auto& name : passed)
       if (survey.OwnerOf(name) != survey.OwnerOf(survey.name)) throw axo_err::Value("dbadd", name);
-      KeepDatabase(survey.server_id, name);
-    }
     StringSet linked = passed;
     const StringSet reached = survey.Link(linked);
     // There a database belongs to its user, who can't stay behind.
     if (!survey.driver->HasMultiuserAccess()) passed = linked;
+    for (const auto& name : passed) KeepDatabase(server_id, name);
     if (ses.Checked("sysdb_used") || !survey.InSystemDatabase(reached).empty()) Refuse("sysdb_used");
     const StringSet accounts = AccountsToPass(survey, passed);
     if (ses.Checked("root_used") || HasAdministrator(survey, reached, accounts)) Refuse("root_used");
