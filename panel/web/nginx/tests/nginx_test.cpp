@@ -97,6 +97,14 @@ for _ in range(20): subprocess.run(['curl', '-sSo/dev/null', '-w%{http_code} ', 
               Not(HasSubstr("000")));
 }
 
+// An upgrade of its package goes this way.
+TEST_F(Nginx, TheProgramThatReplacesItGuardsLinksToo) {
+  const std::string old = Sh("cat /run/nginx.pid");
+  Sh("/etc/init.d/nginx upgrade");
+  EXPECT_TRUE(Soon("[ $(cat /run/nginx.pid) != " + old.substr(0, old.find('\n')) +
+                   " ] && grep linkguard /proc/$(cat /run/nginx.pid)/maps"));
+}
+
 TEST_F(Nginx, ALongNameEnlargesItsTableOfNames) {
   const std::string label(60, 'a'), name = label + "." + label + ".example";
   AddSite(name);

@@ -39,8 +39,12 @@ grep -qs '^[[:space:]]*client_header_timeout' /etc/nginx/nginx.conf /etc/nginx/c
 grep -qrs '^[[:space:]]*worker_shutdown_timeout' /etc/nginx/nginx.conf /etc/nginx/modules-enabled ||
   echo 'worker_shutdown_timeout 1h;' | put - /etc/nginx/modules-enabled/90-panvera.conf
 
+# At an upgrade of its package nginx starts the new program itself, which would lose the library that guards the links.
+echo 'env LD_PRELOAD;' | put - /etc/nginx/modules-enabled/90-panvera-guard.conf
+
 # These hold only from the next start. What goes to /etc/default is the same for the init script.
-[ -e $limits ] && grep -qs linkguard /etc/default/nginx && start=service_reload || start=service_restart
+[ -e $limits ] && grep -qs linkguard "/proc/$(cat /run/nginx.pid 2>/dev/null)/maps" && start=service_reload ||
+  start=service_restart
 put_once $from/limits.conf $limits
 start_anyhow nginx linkguard
 for line in 'ULIMIT="-n 65536"' "export LD_PRELOAD=$PWD/lib/linkguard.so"; do
