@@ -2,6 +2,7 @@
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -103,6 +104,13 @@ TEST_F(Nginx, TheProgramThatReplacesItGuardsLinksToo) {
   Sh("/etc/init.d/nginx upgrade");
   EXPECT_TRUE(Soon("[ $(cat /run/nginx.pid) != " + old.substr(0, old.find('\n')) +
                    " ] && grep linkguard /proc/$(cat /run/nginx.pid)/maps"));
+}
+
+TEST_F(Nginx, AnAdministratorsSmallerBuffersStay) {
+  Sh("rm /etc/nginx/conf.d/*-answers.conf; echo 'server { listen 81; proxy_buffers 16 4k; fastcgi_buffers 8 8k; }' "
+     ">/etc/nginx/conf.d/own.conf; sh etc/features/panvera-pkg-nginx.sh on && rm /etc/nginx/conf.d/own.conf");
+  EXPECT_THAT(Sh("cat /etc/nginx/conf.d/*-answers.conf"),
+              AllOf(HasSubstr("proxy_read_timeout"), Not(HasSubstr("buffers "))));
 }
 
 TEST_F(Nginx, ALongNameEnlargesItsTableOfNames) {

@@ -62,6 +62,11 @@ if grep -qs 'nginx rotate' /etc/logrotate.d/nginx; then
 fi
 
 prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs too
+# An administrator's own buffers for a site may contradict those for all. nginx names these first where both do.
+for kind in proxy fastcgi; do
+  answers=/etc/nginx/conf.d/$kind-answers.conf
+  if [ -e $answers ] && nginx -t -q 2>&1 | grep -q "\"${kind}_buffer"; then sed -i '/_buffer/d' $answers; fi
+done
 nginx -t -q >&2
 $start nginx
 
