@@ -335,6 +335,8 @@ int poll(pollfd* files, nfds_t count, int timeout) {
   static const auto wait = reinterpret_cast<int (*)(pollfd*, nfds_t, int)>(dlsym(RTLD_NEXT, "poll"));
   const bool is_visitor = count == 1 && visitor.socket >= 0 && files->fd == visitor.socket && files->events & POLLIN;
   if (!is_visitor || timeout < 0) return wait(files, count, timeout);
+  // For the body of a request, which may have a long way too, Apache waits 10 seconds; for a next request 5.
+  if (timeout > 5'000 && timeout < 15'000) return wait(files, count, timeout);
   // Whoever has yet to ask for a first page may have a long way. For him Apache waits 20 seconds or more.
   const int silence = timeout < 15'000 ? 300 : 2'000;
   while (true) {

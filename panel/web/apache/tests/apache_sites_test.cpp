@@ -3,3 +3,25 @@
 using Sites = web::tests::SitesOn<web::tests::Apache>;
 
 #include <web/tests/site_cases.h>
+
+// Many of one address send at once, and their programs wait for Apache's word before they send the body.
+TEST_F(Sites, UploadsWithALongWayArrive) {
+  Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
+  AddSite("far.example", "cgi=on");
+  Put("far.example", "a.cgi", "#!/bin/sh\nprintf 'Content-Type: text/plain\\n\\nGot '; wc -c");
+  As("bob", "chmod 755 " + Root("far.example") + "/a.cgi");
+  ASSERT_TRUE(Answers("http://far.example/a.cgi", "Got 0"));
+  EXPECT_EQ(Sh(R"(ip netns exec outside python3 -c "
+import concurrent.futures, socket, time
+def send(_):
+  with socket.create_connection(('192.0.2.1', 80)) as one:
+    one.sendall(b'POST /a.cgi HTTP/1.1\r\nHost: far.example\r\nConnection: close\r\n'
+                b'Expect: 100-continue\r\nContent-Length: 5000\r\n\r\n')
+    one.recv(999)
+    time.sleep(4)
+    one.sendall(b'x' * 5000)
+    return b'Got 5000' in one.makefile('rb').read()
+print(sum(concurrent.futures.ThreadPoolExecutor(40).map(send, range(40))))
+")"),
+            "40\n");
+}
