@@ -25,3 +25,11 @@ print(sum(concurrent.futures.ThreadPoolExecutor(40).map(send, range(40))))
 ")"),
             "40\n");
 }
+
+TEST_F(Sites, AVisitorMayHaveThousandsOfPlaces) {
+  AddSite("balanced.example", "'ipaddrs=192.0.2.1 2001:db8::1'");
+  Sh("sed -i 's/PANVERA_VISITOR_PLACES=100/PANVERA_VISITOR_PLACES=2000/' /etc/apache2/envvars && "
+     "grep PANVERA_VISITOR_PLACES=2000 /etc/apache2/envvars && systemctl restart apache2");
+  ASSERT_TRUE(Answers("http://balanced.example/", "<h1>balanced.example"));
+  EXPECT_THAT(Get("http://balanced.example/", "", Ip6), testing::HasSubstr("<h1>balanced.example"));
+}
