@@ -26,6 +26,8 @@ constexpr char Network[] = R"(
     $ip link set eth0 up
   done
   ip route add default via 192.0.2.2
+  # It refuses each question at once. By default it would say so only once a second.
+  ip netns exec outside sh -c 'cd /proc/sys/net; echo 0 >ipv4/icmp_ratelimit; echo 0 >ipv6/icmp/ratelimit' || true
   echo 'nameserver 127.0.0.1' >/etc/resolv.conf  # a question is refused at once, unless a test has a name server
   mkdir -p /etc/network
   printf 'auto eth0\niface eth0 inet static\n\taddress 192.0.2.1/24\niface eth0 inet6 static\n\taddress 2001:db8::1/64\n' \
