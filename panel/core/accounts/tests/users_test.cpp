@@ -19,9 +19,11 @@ class UserTest : public PanelTest {
   static std::string Hash(const std::string& name) { return InPanel("getent shadow " + name + " | cut -d: -f2").text; }
   /// Puts a tool that always fails in the place of one of the server's.
   static void Break(const std::string& tool) {
-    ASSERT_EQ(InPanel("mv /usr/" + tool + " /tmp/tool && ln -s /bin/false /usr/" + tool).code, 0) << tool;
+    ASSERT_EQ(InPanel("mv /usr/" + tool + " /tmp && ln -s /bin/false /usr/" + tool).code, 0) << tool;
   }
-  static void Mend(const std::string& tool) { ASSERT_EQ(InPanel("mv /tmp/tool /usr/" + tool).code, 0) << tool; }
+  static void Mend(const std::string& tool) {
+    ASSERT_EQ(InPanel("mv /tmp/$(basename " + tool + ") /usr/" + tool).code, 0) << tool;
+  }
   static bool CanLogIn(const std::string& name, const std::string& password) {
     return Call("whoami authinfo=" + name + ":" + password).code == 0;
   }
@@ -249,13 +251,13 @@ TEST_F(UserTest, IsNoAdministratorBecauseHisAccountCouldNotBeRemoved) {
   Must("admin.edit sok=ok super=on name=olga passwd=secret1");
   Break("sbin/userdel");
   EXPECT_EQ(Call("admin.delete elid=olga").code, 0);
-  ASSERT_EQ(InPanel("mv /usr/sbin/chpasswd /tmp && ln -s /bin/false /usr/sbin/chpasswd").code, 0);
+  Break("sbin/chpasswd");
   EXPECT_EQ(Call("admin.edit sok=ok super=on name=otto passwd=secret1").code, 1);
   for (int start = 0; start < 2; ++start) {
     Restart();
     EXPECT_THAT(Must("admin"), Not(testing::AnyOf(HasSubstr("olga"), HasSubstr("otto")))) << start;
   }
-  ASSERT_EQ(InPanel("mv /tmp/chpasswd /usr/sbin").code, 0);
+  Mend("sbin/chpasswd");
   Mend("sbin/userdel");
   Must("user.unfinished");
   EXPECT_EQ(InPanel("getent passwd olga otto").text, "");
@@ -283,9 +285,10 @@ TEST_F(UserTest, LeavesNoAccountWhenHeIsRefusedOnAFullDisk) {
           .code,
       0);
   Break("sbin/userdel");
-  ASSERT_EQ(InPanel("mv /usr/sbin/chpasswd /tmp && ln -s /bin/false /usr/sbin/chpasswd").code, 0);
+  Break("sbin/chpasswd");
   EXPECT_EQ(Call("user.edit sok=ok name=hal passwd=secret1").code, 1);
-  ASSERT_EQ(InPanel("mv /tmp/chpasswd /usr/sbin && " + problems + "'DROP TRIGGER full'").code, 0);
+  ASSERT_EQ(InPanel(problems + "'DROP TRIGGER full'").code, 0);
+  Mend("sbin/chpasswd");
   Mend("sbin/userdel");
   EXPECT_THAT(Traces("hal"), HasSubstr("hal:x:"));
   Must("user.unfinished");
@@ -305,7 +308,7 @@ TEST_F(UserTest, IsNotTakenForAFormerOneWhileHeIsMade) {
     EXPECT_EQ(InPanel("getent passwd " + name).code, 0) << name;
     EXPECT_NE(InPanel("ls var/unfinished/1").code, 0) << "the note is worked off";
   }
-  ASSERT_EQ(InPanel("mv /tmp/chpasswd /usr/sbin").code, 0);
+  Mend("sbin/chpasswd");
 }
 
 TEST_F(UserTest, LeavesNoFilesWhenHeHasRenamedHisHome) {
