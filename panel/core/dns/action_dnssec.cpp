@@ -9,6 +9,7 @@
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 
+#include "delegation.h"
 #include "dns_common.h"
 
 namespace tvopriv_action_dns {
@@ -42,7 +43,10 @@ struct EventSignZone : tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     const std::string owner = ses.IParam("dnssec_domain_owner"), name = ses.Param("name");
     if (!ses.IsSubmitted() || owner.empty()) return;
-    if (auto view = OpenView(); view.SelectZone(name)) view.Sign(name, owner);
+    auto view = OpenView();
+    if (!view.SelectZone(name)) return;
+    DelegateBelow(name);
+    view.Sign(name, owner);
   }
 };
 

@@ -13,6 +13,7 @@
 #include <ctime>
 
 #include "action_domain.h"
+#include "delegation.h"
 
 namespace tvopriv_action_dns {
 namespace {
@@ -50,23 +51,6 @@ std::string AsDate(const Session& ses, const axo_date::AccurateDateTime& time) {
 void AddRow(const axo_xml::XmlNode& list, std::initializer_list<std::pair<const char*, std::string>> fields) {
   const auto row = list.AppendChild("elem");
   for (const auto& [name, value] : fields) row.AppendChild(name, value);
-}
-
-/// Name servers that lie in the child can only be found by the addresses that the parent has of them.
-void Delegate(tvo_dns::Zone& parent, tvo_dns::Zone& child) {
-  const auto copy = [&](const tvo_dns::RecordSmartPtr& record) {
-    if (parent.Find(record.Key())) return;
-    parent.New(record.Type()).SetName(record.Name()).SetTTL(record.TTL()).SetAddr(record.Addr());
-    parent.Post();
-  };
-  StringSet servers;
-  for (child.First(); !child.Eof(); child.Next()) {
-    if (child.Current().Type() != "NS" || child.Current().Name() != child.Name()) continue;
-    copy(child.Current());
-    servers.insert(child.Current().Addr());
-  }
-  for (child.First(); !child.Eof(); child.Next())
-    if (const auto record = child.Current(); servers.contains(record.Name()) && IsAddress(record)) copy(record);
 }
 
 class DnsseInfoAction : public tvo_api::FormAction {
@@ -175,13 +159,9 @@ class DnsseInfoAction : public tvo_api::FormAction {
     DnssecInfo info;
     view.GetDnssecInfo(name, info);
 
-    bool delegated = false;
-    for (parent.First(); !parent.Eof();) {
-      const std::string type = parent.Current().Name() == child.Name() ? parent.Current().Type() : "";
-      delegated = delegated || type == "NS";
-      type == "DS" ? parent.Delete() : parent.Next();
-    }
-    if (!delegated) Delegate(parent, child);
+    for (parent.First(); !parent.Eof();)
+      parent.Current().Type() == "DS" && parent.Current().Name() == child.Name() ? parent.Delete() : parent.Next();
+    Delegate(parent, child);
     for (const auto& ds : info.ds_records) {
       parent.New("DS")
           .SetName(child.Name())

@@ -9,6 +9,7 @@
 #include <tvocommonbase/stored_names.h>
 #include <tvodb/tvodb.h>
 
+#include "delegation.h"
 #include "reverse.h"
 #include "slaves.h"
 
@@ -173,6 +174,7 @@ void DomainManagement::Del(Session& ses, const std::string& name) const {
     AXO_DEBUG(logger, "check ds after delete");
     view.CheckDsRecords(name, owner);
   }
+  if (view.ZoneType() == "master") EndDelegation(name);
   view.Delete();
   view.Commit();
 }

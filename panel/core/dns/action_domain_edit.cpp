@@ -8,6 +8,7 @@
 #include <tvodb/tvodb.h>
 
 #include "action_domain.h"
+#include "delegation.h"
 #include "reverse.h"
 
 namespace tvopriv_action_dns {
@@ -224,6 +225,7 @@ void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
     domain->IsSlave() ? view.SetMasterIP(RequireMaster(ses)) : ChangeAddresses(ses, view, domain->Name);
   }
   view.Commit();
+  if (is_new && !domain->IsSlave()) DelegateFromAbove(domain->Name);
   if (!domain->IsSlave()) SwitchDnssec(ses, view, domain, is_new);
 }
 

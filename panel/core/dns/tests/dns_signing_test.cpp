@@ -27,6 +27,24 @@ TYPED_TEST(Signing, AZoneValidatesFromItsParentAlsoAfterChanges) {
   EXPECT_TRUE(this->Idle());
 }
 
+TYPED_TEST(Signing, AnUnsignedZoneBelowASignedOneIsBelieved) {
+  const auto believed = [this](const std::string& host, const std::string& how) {
+    return this->Soon(this->Delv("top.test", host), how);
+  };
+  this->AddZone("late.top.test", "ann");
+  EXPECT_TRUE(believed("www.late.top.test", "; unsigned answer"));
+  this->Must("domain.delete elid=late.top.test");
+  this->Must(this->Record("top.test", "name=late rtype=a ip=192.0.2.9"));
+  EXPECT_TRUE(believed("late.top.test", "; fully validated"));
+
+  // It can also be there before the one above is signed.
+  this->AddZone("early.mid.top.test", "ann");
+  this->AddZone("mid.top.test", "ann", "dnssec=on");
+  ASSERT_TRUE(this->Becomes("mid.top.test", "signed"));
+  this->Transfer("mid.top.test");
+  EXPECT_TRUE(believed("www.early.mid.top.test", "; unsigned answer"));
+}
+
 TYPED_TEST(Signing, RestoredKeysValidateUnderTheOldDsAndStayTheirOwners) {
   for (const char* request : {"dnssec.backup.get elid=", "domain.dnssecinfo elid=", "dnssec.backup.resign domain=",
                               "dnssec.backup.set elid=params plid="})
