@@ -4,6 +4,7 @@ set -eu
 method=$1 type=$2 name=$3 token=$4 answer=$5
 [ "$type" = http-01 ] || exit 1
 case $token in '' | *[!A-Za-z0-9_-]*) exit 1 ;; esac
+case $name in '' | *[!A-Za-z0-9.-]*) exit 1 ;; esac # curl takes "[1-9999999]" for as many hosts
 
 challenge() { sbin/axoctl -m panvera letsencrypt_challenge file_name="$token" "$@"; }
 

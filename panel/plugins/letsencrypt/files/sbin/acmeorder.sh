@@ -14,7 +14,11 @@ step() {
   shift
   sbin/axoctl -m panvera "letsencrypt.order.$step" elid="$id" "$@"
 }
-client() { LC_ALL=C timeout --foreground 900 uacme -c $account -a "$url" "$@"; }
+# It keeps each answer in memory, and one without an end would take all that the server has.
+client() (
+  ulimit -v 1000000
+  LC_ALL=C timeout --foreground 900 uacme -c $account -a "$url" "$@"
+)
 
 # Without the names in `silent`.
 order() {
