@@ -67,6 +67,10 @@ TEST_F(FilterTest, AVirusIsRefusedForThoseWhoWantIt) {
   const std::string reach = "/usr/bin/python3 -c 'import socket; socket.socket(1).connect(\"/run/clamav/clamd.ctl\")'";
   Sh(reach);
   EXPECT_NE(InPanel("runuser -u nobody -- " + reach).code, 0);
+
+  // As after another mail server, which has a group of its own.
+  Sh("chgrp root /run/clamav/clamd.ctl; PACKAGES_ON='" + server.software + "' etc/features/panvera-pkg-clamav.sh on");
+  EXPECT_TRUE(Soon(refused));
 }
 
 TEST_F(FilterTest, AFirstAttemptIsGreylistedForThoseWhoWantIt) {

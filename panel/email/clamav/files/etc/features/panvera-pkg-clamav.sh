@@ -36,7 +36,8 @@ sed -i "s/^LocalSocketGroup .*/LocalSocketGroup $group/; s/^LocalSocketMode .*/L
 printf '[Socket]\nSocketGroup=%s\nSocketMode=0660\n' $group | put - $socket_unit
 case $(stat -c %a:%G /run/clamav/clamd.ctl 2>/dev/null) in
   '' | "660:$group") ;;
-  *) service clamav-daemon stop >&2 ;;
+  # With systemd the socket outlives the daemon, and keeps its group.
+  *) if has_systemd; then systemctl stop clamav-daemon.socket; else service clamav-daemon stop; fi >&2 ;;
 esac
 
 restarts_freely clamav-daemon
