@@ -100,6 +100,11 @@ void ZoneRecords::Call(const std::string& func, StringMap params) {
 }
 
 axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, StringMap params) {
+  const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  if (zone->FindByName(params["elid"]) && zone->Owner.IsNull()) {  // no customer may change it himself
+    params["owner"].clear();
+    return CallForOwner(ses, "", "domain.autorecords", params);
+  }
   // A site's addresses go with it. Those of a mail domain go with texts that the request names.
   const bool goes = params["type"] == "delete" && params.contains("web");
   // Who may have no zones himself has got his from an administrator, for just that.

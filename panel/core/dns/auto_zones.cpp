@@ -25,11 +25,19 @@ bool Owns(const std::string& owner, const std::string& zone) {
   return domain->FindByName(zone) && !domain->Owner.IsNull() && tvopriv_action_dns::GetDomainOwner(domain) == owner;
 }
 
+/// Whether his names have their records there: it is his, or nobody's, and an administrator has given him the name.
+bool Serves(const std::string& owner, const std::string& zone) {
+  const auto domain = GetCache()->Get<dns_db::DomainTable>();
+  const bool is_admins = domain->FindByName(zone) && domain->Owner.IsNull();
+  return is_admins ? !axo_cf::FindOption("InsecureDomain") : Owns(owner, zone);
+}
+
 /// Null when there is none. A site and its zone can be handed over one without the other, so a row counts only in a
-/// zone of the owner.
+/// zone that serves the owner.
 Row OwnRow(const std::string& owner, const std::string& name) {
   const Row row = GetCache()->Get<AutoDomain>();
-  return row->DbFind("name=?", name) && Owns(owner, row->Zone()) ? row : nullptr;
+  if (!row->DbFind("name=?", name)) return nullptr;
+  return (row->Base.IsNull() ? Owns(owner, name) : Serves(owner, row->Base)) ? row : nullptr;
 }
 
 /// The records of a slave zone are somebody else's business, and a site in it is none the worse for that.
@@ -179,7 +187,7 @@ axo_xml::Xml CallForOwner(const Session& ses, const std::string& owner, const st
 std::string NearestZone(const std::string& owner, std::string name) {
   for (; !name.empty(); str::GetWord(name, '.')) {
     AXO_DEBUG(logger, "Lookup '%s'", name.c_str());
-    if (Owns(owner, name)) break;
+    if (Serves(owner, name)) break;
   }
   return name;
 }
@@ -228,7 +236,8 @@ void DeleteMailAutoDomain(const std::string& owner, const std::string& name, std
   AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s'", __func__, owner.c_str(), name.c_str());
   if (const Row row = Release(owner, name, ses)) {
     AXO_LOG(logger, TRACE, "%s Find domain %s", __func__, name.c_str());
-    row->Base.IsNull() ? DeleteZone(owner, name, ses) : DeleteMail(owner, row->Base, name, ip, ses);
+    // A site of that name went first, and left its address for the mail.
+    row->Base.IsNull() ? DeleteZone(owner, name, ses) : DeleteAutoRecords(owner, row->Base, name, ip, ses);
   }
   Row row = OwnRow(owner, EmailAutoRecordsName(name));
   if (!row) row = OwnRow(owner, name + ".-" + ip);

@@ -87,31 +87,39 @@ struct EventDomainEdit : Event {
     // A restore brings the records too.
     if (!ses.IsSubmitted() || !ses.Param("elid").empty() || ses.Checked("backup2")) return;
     const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
-    if (!zone->FindByName(ses.Param("name")) || zone->IsSlave() || zone->Owner.IsNull()) return;
-    const std::string owner = tvopriv_action_dns::GetDomainOwner(zone);
-    const std::string below = tvo_db::Sql(" AND users=? AND (n.name=? OR n.name LIKE ?)", zone->Owner, zone->Name,
-                                          "%." + zone->Name.AsString());
-    // What lies in a zone further down has its records there, as he has left them.
-    const auto lies_here = [&](const std::string& name) { return NearestZone(owner, name) == zone->Name.AsString(); };
+    if (!zone->FindByName(ses.Param("name")) || zone->IsSlave()) return;
+    const std::string below = tvo_db::Sql(" AND (n.name=? OR n.name LIKE ?)", zone->Name, "%." + zone->Name.AsString());
+    // What lies in a zone further down has its records there, as its owner has left them.
+    const auto lies_here = [&](const std::string& owner, const std::string& name) {
+      return NearestZone(owner, name) == zone->Name.AsString();
+    };
     ses.SetParam("backup2", "on");  // what the zone has from its form stays
     if (tvo_api::HasAction("webdomain"))
-      for (const auto& [name, ips] :
-           Addresses("SELECT n.name, i.value FROM webdomain_alias n, webdomain w, webdomain_ipaddr i "
-                     "WHERE w.id=n.webdomain AND w.id=i.webdomain" +
+      for (const auto& [name, of] :
+           Addresses("SELECT n.name, i.value, u.name FROM webdomain_alias n, webdomain w, webdomain_ipaddr i, users u "
+                     "WHERE w.id=n.webdomain AND w.id=i.webdomain AND u.id=w.users" +
                      below))
-        if (lies_here(name)) CreateAutoDomain(owner, name, ips, ses);
+        if (lies_here(of.owner, name)) CreateAutoDomain(of.owner, name, of.ips, ses);
     if (tvo_api::HasAction("emaildomain"))
-      for (const auto& [name, ip] : Addresses("SELECT n.name, n.ipsrc FROM emaildomain n WHERE n.ipsrc<>''" + below))
-        if (lies_here(name)) CreateAutoMailDomain(owner, name, ip, ses);
+      for (const auto& [name, of] : Addresses(
+               "SELECT n.name, n.ipsrc, u.name FROM emaildomain n, users u WHERE u.id=n.users AND n.ipsrc<>''" + below))
+        if (lies_here(of.owner, name)) CreateAutoMailDomain(of.owner, name, of.ips, ses);
     ses.SetParam("backup2", "");
   }
 
  private:
-  static std::map<std::string, std::string, DomainLess> Addresses(const std::string& query) {
-    std::map<std::string, std::string, DomainLess> addresses;
-    for (auto rows = tvo_db::GetCache()->Query(query); !rows->Eof(); rows->Next())
-      str::inpl::Append(addresses[rows->AsString(0)], rows->AsString(1), " ");
-    return addresses;
+  struct Place {
+    std::string owner, ips;
+  };
+
+  static std::map<std::string, Place, DomainLess> Addresses(const std::string& query) {
+    std::map<std::string, Place, DomainLess> places;
+    for (auto rows = tvo_db::GetCache()->Query(query); !rows->Eof(); rows->Next()) {
+      Place& place = places[rows->AsString(0)];
+      place.owner = rows->AsString(2);
+      str::inpl::Append(place.ips, rows->AsString(1), " ");
+    }
+    return places;
   }
 };
 

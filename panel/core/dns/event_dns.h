@@ -36,11 +36,11 @@ axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std
 /// The same whatever he may open: for an administrator, and for what goes with a site.
 axo_xml::Xml CallForOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);
 
-// Zones: auto_zones.cpp. A name gets its records in the nearest of the owner's zones, and a zone of its own where he
-// has none. Changing and deleting leave alone what wasn't made here, or lies in a zone that isn't his any more, and
+// Zones: auto_zones.cpp. A name gets its records in the nearest zone that is its owner's or the administrators', and a
+// zone of its own where there is none. Changing and deleting leave alone what wasn't made here, or lies in a zone that isn't his any more, and
 // addresses that he has led elsewhere.
 
-/// Empty when he has none that the name lies in.
+/// Empty when the name lies in none of those.
 std::string NearestZone(const std::string& owner, std::string name);
 
 void CreateAutoDomain(const std::string& owner, const std::string& name, std::string ips, Session& ses);

@@ -150,6 +150,28 @@ TEST_F(Automatic, AZoneThatIsMadeAgainGetsItsMailDomainsKeyAndItsNamesBack) {
   EXPECT_TRUE(Answers("mail.again.example A", "192.0.2.7"));
 }
 
+TEST_F(Automatic, AGivenNameHasItsRecordsInTheAdministratorsZone) {
+  const std::string zone = "domain.edit sok=ok owner_admins=on name=host.example ip_existing=192.0.2.1";
+  Must(zone);
+  Must(Site("owner=ann name=anna.host.example ipaddrs=192.0.2.1"));
+  Must(Mail("owner=ann name=anna.host.example ipsrc=192.0.2.1"));
+  Must(Site("su=ann name=shop.anna.host.example ipaddrs=192.0.2.1"));
+  Must(Site("su=ann elid=anna.host.example ipaddrs=192.0.2.7"));
+  const auto leads_here = [] {
+    EXPECT_TRUE(Answers("anna.host.example A", "192.0.2.7"));
+    EXPECT_TRUE(Answers("shop.anna.host.example A", "192.0.2.1"));
+    EXPECT_TRUE(Answers("anna.host.example MX", "10 mail.anna.host.example."));
+  };
+  leads_here();
+  Must("domain.delete elid=host.example");
+  Must(zone);
+  leads_here();
+  for (const std::string site : {"shop.anna", "anna"}) Must("webdomain.delete su=ann elid=" + site + ".host.example");
+  Must("emaildomain.delete su=ann elid=anna.host.example");
+  EXPECT_THAT(Must("domain.record elid=host.example"), Not(HasSubstr("anna")));
+  EXPECT_TRUE(Answers("www.host.example A", "192.0.2.1"));
+}
+
 TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
   AddZone("bobs.example", "bob");
   AddZone("anns.example", "ann");
