@@ -16,6 +16,11 @@ TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
   EXPECT_THAT(Get("http://shop.example/open/a.png"), testing::HasSubstr("Content"));
   for (const std::string file : {"a%20part/a.png", "a%20part/below/a.zip"})
     EXPECT_THAT(Get("http://shop.example/" + file), testing::HasSubstr(" 403 ")) << file;
+  // Nor does it follow includes where Apache doesn't: strangers' comments can hold some.
+  for (const std::string page : {"page.html", "page.shtml"})
+    Put("shop.example", page, "[<!--#include virtual=\"/open/a.png\" -->]");
+  EXPECT_THAT(Get("http://shop.example/page.html"), testing::HasSubstr("[<!--#include"));
+  EXPECT_THAT(Get("http://shop.example/page.shtml"), testing::HasSubstr("[Content]"));
 }
 
 TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {

@@ -23,6 +23,10 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // They come with each site that moves here from Apache.
   Put("a.example", "closed/.htpasswd", "ann:hash");
   EXPECT_THAT(Get("http://a.example/closed/.htpasswd"), HasSubstr(" 403 "));
+  // Strangers write comments, and nginx asks for no password when a page includes a file.
+  Put("a.example", "closed/part.txt", "Secret");
+  Put("a.example", "blog.php", "<?php echo '<!--#include virtual=\"/closed/part.txt\" -->';");
+  EXPECT_THAT(Get("http://a.example/blog.php"), HasSubstr("<!--#include"));
   // The addresses of most applications are no files.
   Put("a.example", "app/index.php", "<?php echo 'App at ', $_SERVER['PATH_INFO'] ?? '';");
   EXPECT_THAT(Get("http://a.example/hello/world?p=1"), HasSubstr("Run by bob"));

@@ -61,6 +61,11 @@ if grep -qs 'nginx rotate' /etc/logrotate.d/nginx; then
   sed -i 's/nginx rotate/nginx reload/' /etc/logrotate.d/nginx
 fi
 
+# Earlier versions let strangers read protected files by includes in their comments; see nginx-vhosts.template.
+grep -rlZ 'ssi on;' /etc/nginx/vhosts | xargs -0r grep -LZ 'ssi off;' | xargs -0r sed -i \
+  -e 's/^\([[:blank:]]*\)location @php {$/&\n\1\tssi off;/' \
+  -e '/^[[:blank:]]*location @fallback {$/,/}/ s/^\([[:blank:]]*\)proxy_pass /\1ssi off;\n&/'
+
 prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs too
 # An administrator's own buffers for a site may contradict those for all. nginx names these first where both do.
 for kind in proxy fastcgi; do
