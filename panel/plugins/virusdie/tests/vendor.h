@@ -15,7 +15,9 @@ class VirusdieTest : public testkit::PanelTest {
     if (!Host({.installed = packages})) return false;
     vendor = std::make_unique<Service>(Answer, Service::Place{.system = system().Pid()});
     InPanel("printf '%s\\n' 'VirusdieDownloadServer " + vendor->Address() + "' 'VirusdieSamplesApi " +
-            vendor->Address() + "/api/' 'VirusdieSiteScanApi " + vendor->Address() + "/' >>etc/panvera.conf");
+            vendor->Address() + "/api/' 'VirusdieSiteScanApi " + vendor->Address() +
+            // Two can't collect reports at once: the panel must not begin while a test does.
+            "/' 'VirusdieRepcollectPeriod 600' >>etc/panvera.conf");
     return true;
   }
   static void TearDownTestSuite() {
