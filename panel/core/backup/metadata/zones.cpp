@@ -2,6 +2,7 @@
 #include <core/dns/action_domain.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <tvoapi/stdconfig.h>
 
 #include <algorithm>
 
@@ -23,18 +24,18 @@ class DomainRecordSaver : public BaseSaver {
 
   XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
                    bool has_edit) override {
-    if (IsMailText(elid) && IsMadeByMail(Column("name"))) return node;
+    if (IsMailText(elid) && IsMadeByMail(Column("name"), elid)) return node;
     return BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
   }
 
  private:
-  /// Whether the mail domain writes this record, and so makes it again.
-  bool IsMadeByMail(std::string name) {
+  /// Whether the mail domain writes this record, and so makes it again. A policy can be the owner's own.
+  bool IsMadeByMail(std::string name, const std::string& key) {
     if (name.ends_with('.')) name.pop_back();
     const bool policy = name.starts_with("_dmarc.");
     const std::string selector = str::GetWord(name, policy ? "_dmarc." : "._domainkey.");  // it may have dots
     const Xml domain = query.Call("emaildomain.edit", {{"elid", name}});
-    return policy ? Text(domain, "/doc/dmarc") == "on"
+    return policy ? Text(domain, "/doc/dmarc") == "on" && key.ends_with("  " + axo_cf::GetParam("DefaultDMARC"))
                   : Text(domain, "/doc/dkim") == "on" &&
                         str::Lower(Text(domain, "/doc/dkim_selector")) == str::Lower(selector);
   }

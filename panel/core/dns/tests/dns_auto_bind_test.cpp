@@ -51,6 +51,9 @@ TEST_F(Automatic, WhatAnOwnerHasLedElsewhereStaysThere) {
   Must(Mail("su=ann name=cdn.example ipsrc=192.0.2.1"));
   lead("www", "198.51.100.1");
   lead("mail", "198.51.100.2");
+  Must(Mail("su=ann elid=cdn.example dmarc=on"));
+  Must(Record("cdn.example",
+              "'elid=_dmarc.cdn.example. TXT  v=DMARC1; p=none; aspf=r; sp=none' 'value=v=DMARC1; p=reject'"));
 
   Must(Site("su=ann elid=cdn.example email=other@cdn.example"));
   Must(Mail("su=ann elid=cdn.example defaction=ignore"));
@@ -67,6 +70,7 @@ TEST_F(Automatic, WhatAnOwnerHasLedElsewhereStaysThere) {
   Must("backup2.metadata command=restore report_owner=root user=ann filename=tmp/ann.xml");
   EXPECT_TRUE(Answers("www.cdn.example A", "198.51.100.1"));
   EXPECT_TRUE(Answers("mail.cdn.example A", "198.51.100.2"));
+  EXPECT_TRUE(Answers("_dmarc.cdn.example TXT", "\"v=DMARC1; p=reject\""));
 
   Must("webdomain.delete su=ann elid=cdn.example");
   Must("emaildomain.delete su=ann elid=cdn.example");
