@@ -1,4 +1,5 @@
 // The option "dmarc" of a domain. The record itself is written by the hooks of DNS, which read the request after us.
+#include <email/filters.h>
 #include <email/private.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -60,6 +61,16 @@ struct EventEdit : tvo_api::Event {
   }
 };
 
+struct EventZoneEdit : tvo_api::Event {
+  EventZoneEdit() : Event("domain.edit", "email.dmarc", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    email::filter::PublishAgain(ses, [](const Domain& domain) {
+      return std::pair("_dmarc", DomainOptions()->Find(domain->Id, Dmarc) ? axo_cf::GetParam("DefaultDMARC") : "");
+    });
+  }
+};
+
 struct EventDelete : tvo_api::Event {
   EventDelete() : Event("emaildomain.delete.one", "email.dmarc", After, "") {}
 
@@ -92,6 +103,7 @@ void ReadDmarc() {
 void MakeDmarc() {
   new tvo_api::MailDomainOptToList(Dmarc);
   new EventEdit;
+  new EventZoneEdit;
   new EventDelete;
 }
 

@@ -102,6 +102,25 @@ void ForAllDomains(const std::function<void(const Domain&)>& visit) {
     visit(GetCache()->Get<tvo_db::EmailDomainTable>(id));
 }
 
+void PublishAgain(const Session& ses, const std::function<std::pair<std::string, std::string>(const Domain&)>& text) {
+  if (!ses.IsSubmitted() || !ses.Param("elid").empty() || ses.Param("dtype") == "slave") return;
+  const std::string zone = ses.Param("name");
+  for (const std::string& id : Column("SELECT id FROM emaildomain WHERE name=? OR name LIKE ?", zone, "%." + zone)) {
+    const auto domain = GetCache()->Get<tvo_db::EmailDomainTable>(id);
+    std::string nearest = domain->Name;
+    while (!nearest.empty() && Column("SELECT id FROM domain WHERE name=?", nearest).empty())
+      str::GetWord(nearest, '.');
+    const auto [labels, value] = nearest == zone ? text(domain) : std::pair<std::string, std::string>();
+    if (value.empty()) continue;
+    const std::string name = labels + '.' + domain->Name.AsString() + '.';
+    try {
+      tvo_api::Submit("domain.record.edit", {{"plid", zone}, {"rtype", "txt"}, {"name", name}, {"value", value}});
+    } catch (const axo_err::Error& error) {
+      if (error.type() != "exists") throw;  // the mail domain has come with the zone
+    }
+  }
+}
+
 Domain EditedDomain(const Session& ses) {
   std::string name = ses.Param("elid");
   if (name.empty() && !ses.IsSubmitted()) return nullptr;

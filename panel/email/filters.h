@@ -50,6 +50,11 @@ std::vector<Domain> NamedDomains(const Session& ses);
 /// Those of the users in "user.delete" whom the caller manages.
 std::vector<Domain> DomainsOfNamedUsers(const Session& ses);
 
+/// Writes a text of each mail domain that lies in the zone which "domain.edit" has just made: it can outlive its zone,
+/// and the next one must not lack what others check its mail by. `text` gives the record's labels below the domain, and
+/// its value; an empty one writes nothing.
+void PublishAgain(const Session& ses, const std::function<std::pair<std::string, std::string>(const Domain&)>& text);
+
 /// What a sent form wants of a check box. One that the request didn't name stays as the filter's file has it `now`.
 bool Wanted(const Session& ses, const std::string& option, bool now);
 

@@ -202,13 +202,10 @@ std::string Interface::Secret(const std::string& name) const {
   return axo_file::ReadE(File(name, ".private"));
 }
 
-void Interface::Publish(const email::Domain& domain) const {
+std::pair<std::string, std::string> Interface::Record(const email::Domain& domain) const {
   const std::string name = domain->Name, record = File(name, ".txt");
-  if (!axo_file::Exists(record)) return;
-  tvo_api::Submit("domain.record.edit", {{"plid", name},
-                                         {"rtype", "txt"},
-                                         {"name", GetDkimProp(name, "dkim_selector", "dkim") + InZone},
-                                         {"value", str::url::Decode(GetKeyData(record))}});
+  if (!axo_file::Exists(record)) return {};
+  return {GetDkimProp(name, "dkim_selector", "dkim") + InZone, str::url::Decode(GetKeyData(record))};
 }
 
 void Interface::Delete(tvo_api::Session& ses, const email::Domain& domain, std::string selector) const {

@@ -30,8 +30,8 @@ class Interface {
   void Set(tvo_api::Session& ses, const email::Domain& domain) const;
   /// The domain's private key; empty without one.
   std::string Secret(const std::string& name) const;
-  /// Writes its record into a zone that is made anew under it.
-  void Publish(const email::Domain& domain) const;
+  /// The labels below the domain at which its record stands, and that record's text; empty without a key.
+  std::pair<std::string, std::string> Record(const email::Domain& domain) const;
   /// Drops the key, and asks those hooks to drop the record. Without a selector it is the stored one.
   void Delete(tvo_api::Session& ses, const email::Domain& domain, std::string selector) const;
 

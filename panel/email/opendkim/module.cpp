@@ -78,13 +78,12 @@ struct EventEDomainDeleteDkim : tvo_api::Event {
   }
 };
 
-// A mail domain can outlive its zone. Without the record its signatures would fail in the next one.
 struct EventZoneEditDkim : tvo_api::Event {
   EventZoneEditDkim() : Event("domain.edit", "dkim.domain", After, "") {}
   void AfterExecute(Session& ses) const override {
-    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || ses.Param("dtype") == "slave") return;
-    const auto domain = tvo_db::GetCache()->Get<tvo_db::EmailDomainTable>();
-    if (domain->Name.Lookup(ses.Param("name")) && IsOn(domain, Option)) interface()->Publish(domain);
+    email::filter::PublishAgain(ses, [](const Domain& domain) {
+      return IsOn(domain, Option) ? interface()->Record(domain) : std::pair<std::string, std::string>();
+    });
   }
 };
 

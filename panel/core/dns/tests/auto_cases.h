@@ -136,7 +136,7 @@ TEST_F(Automatic, AZoneThatIsMadeAgainGetsItsMailDomainsKeyAndItsNamesBack) {
   Must(Mail("su=ann name=again.example ipsrc=192.0.2.1 dkim=on"));
   ASSERT_TRUE(Soon(key, "v=DKIM1;"));
   Must(Site("su=ann name=blog.again.example ipaddrs=192.0.2.7"));
-  Must(Mail("su=ann name=news.again.example ipsrc=192.0.2.1"));
+  Must(Mail("su=ann name=news.again.example ipsrc=192.0.2.1 dkim=on dmarc=on"));
   Must("domain.delete elid=again.example");
   // A zone below it keeps its records, also where they are at odds with a site's name.
   AddZone("low.again.example", "ann");
@@ -146,6 +146,8 @@ TEST_F(Automatic, AZoneThatIsMadeAgainGetsItsMailDomainsKeyAndItsNamesBack) {
   EXPECT_TRUE(Soon(key, "v=DKIM1;"));
   EXPECT_TRUE(Answers("blog.again.example A", "192.0.2.7"));
   EXPECT_TRUE(Answers("news.again.example MX", "10 mail.news.again.example."));
+  EXPECT_TRUE(Soon(Dig("+short dkim._domainkey.news.again.example TXT"), "v=DKIM1;"));
+  EXPECT_TRUE(Soon(Dig("+short _dmarc.news.again.example TXT"), "v=DMARC1;"));
   Must(Mail("su=ann elid=again.example ipsrc=192.0.2.7"));
   EXPECT_TRUE(Answers("mail.again.example A", "192.0.2.7"));
 }
