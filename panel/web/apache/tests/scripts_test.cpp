@@ -28,6 +28,9 @@ TEST_F(ApacheItk, IncludesRunProgramsOnlyWithCgi) {
   Put("ssi.example", "part.txt", "Included");
   Put("ssi.example", "page.shtml", R"(<!--#include virtual="/part.txt" --> [<!--#exec cmd="id -un" -->])");
   ASSERT_TRUE(Answers("http://ssi.example/page.shtml", "Included [bob"));
+  // Applications take such a file from strangers, as a picture.
+  Put("ssi.example", "photo.shtml.jpg", "<!--#exec cmd=\"id -un\" -->");
+  EXPECT_THAT(Get("http://ssi.example/photo.shtml.jpg"), HasSubstr("<!--#exec"));
   Edit("ssi.example", "cgi=off");
   EXPECT_TRUE(Answers("http://ssi.example/page.shtml", "Included [[an error occurred"));
   EXPECT_THAT(Must("webdomain.edit elid=ssi.example"), HasSubstr("\nssi: on"));

@@ -57,6 +57,7 @@ put_once $from/sites.conf $root/conf-available/panvera.conf
 sed -i 's/^\(\sAllowOverride .* Options=Indexes,MultiViews,SymLinksIfOwnerMatch\)$/\1,FollowSymLinks/' \
   $root/conf-available/panvera.conf
 a2enconf -q panvera >&2
+put $from/includes.conf $root/conf-enabled/panvera-includes.conf
 grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
   keep_copy $root/envvars
   cat $from/envvars >>$root/envvars
