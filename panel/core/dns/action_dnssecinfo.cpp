@@ -150,7 +150,7 @@ class DnsseInfoAction : public tvo_api::FormAction {
   }
 
   static void TransferDsRecords(const Session& ses) {
-    tvo_dns::LockZones();
+    LockZones();
     const std::string name = ses.Param("elid");
     if (!HasParentDomain(ses, OwnDomain(ses, name)->Owner.AsString()))
       throw axo_err::Access("domain", Readable(ParentOf(name)));

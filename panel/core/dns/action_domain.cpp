@@ -151,7 +151,7 @@ void DomainManagement::List(Session& ses) const {
 }
 
 void DomainManagement::Del(Session& ses, const std::string& name) const {
-  tvo_dns::LockZones();
+  LockZones();
   const Domain domain = GetCursor();
   std::string owner = "root";
   const bool found = FindAndCheck(ses, domain, name);

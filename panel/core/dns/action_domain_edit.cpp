@@ -206,7 +206,7 @@ void DomainManagement::FormSetValues(Session& ses, const std::string& field, con
 
 void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  tvo_dns::LockZones();
+  LockZones();
   auto view = OpenView();
   const bool is_new = domain->IsNew();
   if (is_new) {

@@ -133,7 +133,7 @@ class ActionDomainRestore : public tvo_api::Action {
     }
     const axo_xml::XmlFile dump(path);
     if (ses.Param("user").empty()) throw axo_err::Value("user", "");
-    tvo_dns::LockZones();
+    LockZones();
     if (!Stands(name, dump.GetRoot().Text("owner_admins") == "on" ? "" : ses.Param("user")))
       CreateZone(ses, name, dump.GetRoot());
 
@@ -181,7 +181,7 @@ class LoadDNSZone : public tvo_api::Action {
     if (!tvo_api::StrangersDomain(ses, name, owner.empty() ? nullptr : user).empty())
       throw axo_err::Access("domain", Readable(name));
 
-    tvo_dns::LockZones();
+    LockZones();
     auto view = OpenView();
     if (!view.SelectZone(name)) throw axo_err::Missed("name", ses.Param("name"));
     if (view.ZoneType() != type) throw axo_err::Error("dns", "zone_type_mismatch", type);

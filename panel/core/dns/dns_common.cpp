@@ -1,6 +1,8 @@
 #include "dns_common.h"
 
+#include <core/feature/catalog/change.h>
 #include <dns/tables.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
@@ -73,6 +75,14 @@ tvo_dns::View OpenView() {
   const auto server = tvo_dns::Connect("");
   const std::string name = axo_cf::GetParam("ViewName");
   return name.empty() ? server.DefaultView() : server.GetView(name);
+}
+
+void LockZones() {
+  tvo_dns::LockZones();
+  const std::string server = axo_cf::GetParam("DNS") == "named" ? "bind" : axo_cf::GetParam("DNS");
+  if (axo_file::Exists(tvo_features::UnfinishedFile) &&
+      !axo_file::Exists("etc/panvera.conf.d/panvera-pkg-" + server + ".conf"))
+    throw axo_err::Conflict("name_server_is_replaced", "");
 }
 
 void RefuseWhileSigning(const tvo_api::Session& ses, const tvo_dns::View& view, const std::string& name) {

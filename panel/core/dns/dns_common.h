@@ -44,6 +44,10 @@ void StoreOwner(const Domain& domain, const std::string& user_id);
 /// The view in which the panel keeps its zones.
 tvo_dns::View OpenView();
 
+/// For who changes zones. Throws axo_err::Conflict while "Software" replaces the name server: the next one may have
+/// taken the zones over already.
+void LockZones();
+
 /// Throws axo_err::Conflict while the view's zone waits to be signed, unless the panel itself asks.
 void RefuseWhileSigning(const tvo_api::Session& ses, const tvo_dns::View& view, const std::string& name);
 

@@ -193,7 +193,7 @@ struct EventAutoRecords : Event {
     // Refused later, he would be left with half of it.
     for (const char* func : {"domain.record", "domain.record.edit", "domain.record.delete"})
       if (!tvo_api::GetAction(func).Authorize(ses.auth)) throw axo_err::Access("function", ses.action.name());
-    tvo_dns::LockZones();
+    tvopriv_action_dns::LockZones();
     if (ses.Checked("web")) {
       if (!create) {
         DeleteAutoRecords_s(ses);

@@ -140,7 +140,7 @@ struct FixAll : tvo_api::Action {
     const Settings settings = SentSettings(ses);
     const auto names = str::Split<StringVector>(ses.Param("domains"), ", ");
     auto view = OpenView();
-    tvo_dns::LockZones();
+    LockZones();
     for (const std::string& name : names) {
       auto zone = view.GetZone(name);
       FixSoaAndTexts(zone, settings);

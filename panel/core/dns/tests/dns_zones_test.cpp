@@ -30,6 +30,17 @@ class Zones : public dnskit::DnsTest {
   }
 };
 
+TEST_F(Zones, NothingChangesWhileTheNextNameServerTakesThemOver) {
+  AddZone("stays.test", "ann");
+  Shell("touch var/feature.unfinished; mv etc/panvera.conf.d/panvera-pkg-bind.conf tmp");
+  for (const std::string& request : {std::string("domain.edit sok=ok ip=192.0.2.1 su=ann name=lost.test"),
+                                     std::string("domain.delete su=ann elid=stays.test"),
+                                     Record("stays.test", "su=ann rtype=a name=x ip=192.0.2.9")})
+    EXPECT_TRUE(Refused(request, "is being replaced"));
+  Shell("rm var/feature.unfinished; mv tmp/panvera-pkg-bind.conf etc/panvera.conf.d");
+  Must("domain.delete su=ann elid=stays.test");
+}
+
 TEST_F(Zones, NobodyReachesAZoneThatIsNotHis) {
   AddZone("ann.test", "ann");
   Must("domain.edit sok=ok name=admins.test owner_admins=on ip=192.0.2.1");
