@@ -56,6 +56,20 @@ TEST_F(MailTest, MailGoesWhereTheFormsSay) {
   for (const char* box : {"ann@ways.example", "bob@other.example"}) EXPECT_TRUE(Holds(box, "Subject: still")) << box;
 }
 
+TEST_F(MailTest, ALetterComesOnceByHoweverManyWays) {
+  AddDomain("pair.example", "defaction=redir_email redirval=one@pair.example");
+  AddBox("one@pair.example");
+  AddBox("two@pair.example", "forward=one@pair.example");
+  Must("email.edit sok=ok elid=one@pair.example forward=two@pair.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Sent("x@pair.example,y@pair.example,two@pair.example", "once", "--from two@pair.example"));
+  for (const char* box : {"one@pair.example", "two@pair.example"}) {
+    EXPECT_TRUE(Holds(box, "Subject: once"));
+    EXPECT_TRUE(Soon("! mailq | grep -F pair.example"));
+    EXPECT_EQ(Sh(Inbox(box) + " | grep -c ^Return-Path:"), "1\n") << "neither twice, nor a complaint to the sender";
+  }
+}
+
 TEST_F(MailTest, TheResponderAnswersPeopleOnceADay) {
   AddDomain("holiday.example");
   for (const char* name : {"away", "one", "two"}) AddBox(std::string(name) + "@holiday.example");
