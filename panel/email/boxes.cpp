@@ -84,7 +84,7 @@ bool IsCarried(const Session& ses) {
 
 /// Empty when the request gives no new password.
 std::string NewSecret(const Session& ses, const std::string& address, bool required) {
-  const std::string password = ses.Param("passwd");
+  std::string password = ses.Param("passwd");
   const bool carried = IsCarried(ses);
   if (password.empty()) {
     if (required && !carried) throw axo_err::Error("required", "passwd", "");
@@ -94,8 +94,11 @@ std::string NewSecret(const Session& ses, const std::string& address, bool requi
   if (password.size() > 1000 || password.find_first_of(std::string("\0\r\n", 3)) != std::string::npos)
     throw axo_err::Error("emailbox", "passwd");
   if (carried && IsHash(password)) {
-    if (!IsCheap(password)) throw axo_err::Error("emailbox", "costly");
-    return password;
+    if (IsCheap(password)) return password;
+    // Whoever moves in gets the box with its letters nevertheless.
+    if (!required || !ses.Has("disablepasswordcheck")) throw axo_err::Error("emailbox", "costly");
+    AXO_LOG(logger, WARNING, "'%s' gets a new password: its hash would take too long to check", address.c_str());
+    password = str::GenerateSalt(12);
   }
   if (email::PwdInterface()) return email::PwdInterface()->Hash(address, password);
   if (email::LooksHashed(password)) throw axo_err::Error("emailbox", "hashlike");

@@ -243,6 +243,9 @@ void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains, c
             TryRemoteQuery(user_auth_id_, "func=sslcert.edit&elid=" + Encode(params["ssl_name"]), "rmissed_ssl");
         if (!Covers(cert, alias)) params["secure"] = "off";
       }
+      // A key that can't be taken over would cost him the domain as well. He gets a new one, of the usual length.
+      if (params["dkim_key"].empty() || str::Int(params["dkim_keylen"]) > 4096)
+        for (const char* field : {"dkim_key", "dkim_keylen"}) params.erase(field);
       // It signs with the key that the world knows, and takes none while it has another.
       if (is_here && !params["dkim_key"].empty())
         Call(ses, nullptr, "emaildomain.edit", {{"elid", InAscii(id)}, {"dkim", "off"}, {"sok", "ok"}},
