@@ -150,6 +150,11 @@ class DnsParam : public tvo_api::FormAction {
       if (!ses.Has(setting.field) || value == axo_cf::GetParam(setting.param)) continue;
       for (const std::string& word : setting.is_list ? Words(value) : StringVector{value})
         if (std::string copy = word; !word.empty() && !setting.check(copy)) throw axo_err::Value(setting.field, word);
+      // Mail domains have records of the old ones, which go with them.
+      if (setting.param == std::string("MailServers")) {
+        const auto former = Words(axo_cf::GetParam("FormerMailServers") + ' ' + axo_cf::GetParam(setting.param));
+        axo_cf::SetParam("FormerMailServers", str::Join(StringSet(former.begin(), former.end()), " "));
+      }
       axo_cf::SetParam(setting.param, str::Trim(value));
     }
     if (!tvo_api::HasFeature("dns")) {
@@ -166,6 +171,7 @@ TVO_MODULE(dnsparam, "dnsdomain") {
   const std::string host = axo_net::GetHostName();
   axo_cf::AddParam("NameServers", "ns1." + host + ". ns2." + host + ".");
   axo_cf::AddParam("MailServers", "mail mail");
+  axo_cf::AddParam("FormerMailServers", "");
   axo_cf::AddParam("DomainContact", "root@" + host);
   axo_cf::AddParam("DefaultARecords", "www ftp mail smtp pop");
   axo_cf::AddParam("DefaultDMARC", "v=DMARC1; p=none; aspf=r; sp=none");

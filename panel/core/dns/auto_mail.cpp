@@ -22,10 +22,12 @@ std::string MailDomain(const Session& ses) {
   return tvo_dns::AppendLastDot(ses.Param("email_record"));
 }
 
-/// Those that the administrators have set for all. Where a name has no final dot, each domain has a host of its own.
-StringVector MailServers() {
+/// Those that the administrators have set for all, or have ever set: records of those are still there. Where a name has
+/// no final dot, each domain has a host of its own.
+StringVector MailServers(bool ever) {
   StringVector servers;
-  for (std::string server : Words(axo_cf::GetParam("MailServers"))) {
+  const std::string former = ever ? axo_cf::GetParam("FormerMailServers") : "";
+  for (std::string server : Words(axo_cf::GetParam("MailServers") + ' ' + former)) {
     test::SrvRecordTarget(server);
     if (server == "@") server = "mail";  // a domain below a zone may have no address itself
     if (!std::ranges::count(servers, server)) servers.push_back(server);
@@ -33,8 +35,8 @@ StringVector MailServers() {
   return servers;
 }
 
-StringVector UsualExchangers(const std::string& domain) {
-  StringVector exchangers = MailServers();
+StringVector UsualExchangers(const std::string& domain, bool ever) {
+  StringVector exchangers = MailServers(ever);
   for (std::string& server : exchangers)
     if (!server.ends_with('.')) server += '.' + domain;
   return exchangers;
@@ -42,7 +44,7 @@ StringVector UsualExchangers(const std::string& domain) {
 
 /// Those and the exchangers below the domain.
 StringSet MailHosts(ZoneRecords& records, const std::string& domain) {
-  StringSet hosts = UsualHosts(domain);
+  StringSet hosts = UsualHosts(domain, false);
   for (const auto& exchanger : records.Find(domain, {"MX"}))
     if (tvo_dns::IsSubDomainOf(exchanger.value, domain)) hosts.insert(exchanger.value);
   return hosts;
@@ -63,14 +65,14 @@ void AddExchanger(ZoneRecords& records, const std::string& domain, const std::st
   const auto present = records.Find(domain, {"MX", "A", "AAAA", "CNAME", "DNAME", "NS"});
   if (!IsBelowZone(records, domain) || present.size() != records.LeadingHere(domain, address).size()) return;
   int priority = 0;
-  for (const std::string& host : UsualExchangers(domain))
+  for (const std::string& host : UsualExchangers(domain, false))
     if (records.Find(host, {"CNAME"}).empty()) records.Add(domain, "MX", host, priority += 10);
 }
 
 void DropLostExchanger(ZoneRecords& records, const std::string& domain) {
   if (!IsBelowZone(records, domain)) return;
-  const StringSet hosts = UsualHosts(domain);
-  const StringVector usual = UsualExchangers(domain);
+  const StringSet hosts = UsualHosts(domain, true);
+  const StringVector usual = UsualExchangers(domain, true);
   auto exchangers = records.Find(domain, {"MX"});
   std::erase_if(exchangers, [&](const ZoneRecords::Row& row) {
     return hosts.contains(row.value) ? !records.Find(row.value, {"A", "AAAA", "CNAME"}).empty()
@@ -185,9 +187,9 @@ StringMap MailRequest(const Session& ses, const std::string& type, const std::st
 
 }  // namespace
 
-StringSet UsualHosts(const std::string& domain) {
+StringSet UsualHosts(const std::string& domain, bool ever) {
   StringSet hosts = {"mail." + domain, "smtp." + domain, "pop." + domain};
-  for (const std::string& server : MailServers())
+  for (const std::string& server : MailServers(ever))
     if (!server.ends_with('.')) hosts.insert(server + '.' + domain);
   return hosts;
 }
@@ -302,7 +304,8 @@ void DeleteAutoMailRecords_s(Session& ses) {
   const std::string domain = MailDomain(ses);
   if (std::string address = ses.Param("email_ips"); test::Ip(address)) DropFromSpf(records, domain, address);
   // His MX may name one that he has led to another server.
-  for (const std::string& host : UsualHosts(domain)) records.Delete(records.LeadingHere(host, ses.Param("email_ips")));
+  for (const std::string& host : UsualHosts(domain, true))
+    records.Delete(records.LeadingHere(host, ses.Param("email_ips")));
   DropLostExchanger(records, domain);
   DropTexts(ses, records);
 }

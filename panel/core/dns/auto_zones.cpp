@@ -148,7 +148,7 @@ void DeleteMail(const std::string& owner, const std::string& zone, const std::st
   for (const std::string& address : addresses) DeleteAutoMailRecords(owner, zone, domain, address, ses);
 
   std::string rows = BeginsWith(domain + ".-");
-  for (const std::string& host : UsualHosts(domain + '.'))
+  for (const std::string& host : UsualHosts(domain + '.', true))
     rows += Sql(" OR name=? OR " + BeginsWith(host + '-'), host.substr(0, host.size() - 1));
   GetCache()->Get<AutoDomain>()->DbDelete("base=? AND (" + rows + ")", zone);
 }

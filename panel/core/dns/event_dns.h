@@ -28,8 +28,8 @@ class AutoDomain : public axo_db::CustomTable {
 };
 
 std::string EmailAutoRecordsName(const std::string& domain);
-/// The hosts that each mail domain has. All these names have their final dot.
-StringSet UsualHosts(const std::string& domain);
+/// The hosts that each mail domain has, or can have by an earlier setting. All these names have their final dot.
+StringSet UsualHosts(const std::string& domain, bool ever);
 
 /// Runs a function as that user, or as the caller if there is none. Who may not use it gets an empty document.
 axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);
@@ -37,8 +37,8 @@ axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std
 axo_xml::Xml CallForOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);
 
 // Zones: auto_zones.cpp. A name gets its records in the nearest zone that is its owner's or the administrators', and a
-// zone of its own where there is none. Changing and deleting leave alone what wasn't made here, or lies in a zone that isn't his any more, and
-// addresses that he has led elsewhere.
+// zone of its own where there is none. Changing and deleting leave alone what wasn't made here, or lies in a zone that
+// isn't his any more, and addresses that he has led elsewhere.
 
 /// Empty when the name lies in none of those.
 std::string NearestZone(const std::string& owner, std::string name);

@@ -96,7 +96,7 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   EXPECT_TRUE(Answers("mx1.uk.corp.example A", "192.0.2.1"));
   // Theirs can lie below a customer's domain, whose mail domain may go.
   Must(Record("corp.example", "name=gate.uk rtype=a ip=192.0.2.1"));
-  Must("dnsparam sok=ok 'mx=mx1 gate.uk.corp.example. gate.example.'");
+  Must("dnsparam sok=ok 'mx=mx2 gate.uk.corp.example.'");
   Must("emaildomain.delete su=ann elid=uk.corp.example");
   EXPECT_TRUE(Answers("gate.uk.corp.example A", "192.0.2.1"));
   for (const char* gone : {"uk.corp.example MX", "mx1.uk.corp.example A"}) EXPECT_TRUE(Answers(gone, ""));
