@@ -11,7 +11,8 @@ axo_db::JobCache& Database();
 class ZoneTextTable : public axo_db::Table {
  public:
   ZoneTextTable();
-  axo_db::StringField Digest;
+  axo_db::StringField Digest;  // empty for a zone that was deleted
+  axo_db::LongField Serial;    // such a zone's last one: its slaves may still have it
 };
 
 /// A zone that is signed, or is about to be.

@@ -179,6 +179,12 @@ TYPED_TEST(Records, AnEditChangesWhatIsSentAndRaisesTheSerial) {
   EXPECT_TRUE(this->Answers("www.edit.test A", "192.0.2.5|192.0.2.6"));
   EXPECT_TRUE(this->Soon(this->Dig("www.edit.test A") + " | grep -c '\\s60\\sIN'", "2"));
   EXPECT_THAT(this->Must("domain.record.edit plid=edit.test elid=SOA"), HasSubstr("ann+dns@edit.test"));
+
+  // Slaves that still have it take the next one over.
+  const auto last = serial();
+  this->Must("domain.delete elid=edit.test");
+  this->AddZone("edit.test", "ann");
+  EXPECT_GT(serial(), last);
 }
 
 TYPED_TEST(Records, RecordsFollowTheZonesAddresses) {
