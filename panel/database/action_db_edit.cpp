@@ -148,7 +148,9 @@ void ActionDatabase::TableFormTune(Session& ses, const DatabaseCursor& database)
 }
 
 void ActionDatabase::TableSet(Session& ses, const DatabaseCursor& database) const {
-  database->Name = dbms::NameInAllowedCase(database->Name);
+  // One that was made by hand keeps its capitals until it gets another name.
+  if (database->Name.AsString() != database->Name.OldValue())
+    database->Name = dbms::NameInAllowedCase(database->Name);
   const auto server = database->IsNew() ? ServerByName(ses.Param("server")) : ServerOf(database);
   const auto driver = Connect(server);
   ValidateUserName(ses.Param("username"), driver->GetMaxUsernameLen());

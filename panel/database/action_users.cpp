@@ -153,7 +153,9 @@ std::string Join(const Place& place, const std::string& user) {
 }
 
 std::string Change(const Session& ses, const Place& place, const std::string& old_name) {
-  const std::string user = ses.Has("username") ? dbms::NameInAllowedCase(ses.Param("username")) : old_name;
+  const std::string sent = ses.Has("username") ? ses.Param("username") : old_name;
+  // An account that was made by hand keeps its capitals until it gets another name.
+  const std::string user = sent == old_name ? old_name : dbms::NameInAllowedCase(sent);
   // Whoever took the old name before the last job would get the renamed account's record.
   if (user != old_name && HoldName(Kind::Account, place.server_id, old_name) == Hold::Refused)
     throw axo_err::Exists("username", old_name);

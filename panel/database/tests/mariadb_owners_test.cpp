@@ -105,6 +105,14 @@ TEST_F(Owners, KeepNoRightsByAChangeThatOutlastsAHandOver) {
   EXPECT_EQ(AsRoot("SELECT User FROM mysql.db WHERE Db = 'sold'"), "sold\n");
 }
 
+TEST_F(Owners, KeepTheCapitalsInNamesThatWereMadeByHand) {
+  AsRoot("CREATE DATABASE Shop; GRANT ALL ON Shop.* TO Clerk@localhost IDENTIFIED BY 'x'");
+  Must("passdb sok=ok new_owner=bob elid=" + Key("Shop"));
+  Must(User("Shop", "su=bob elid=Clerk username=Clerk password=Clerk-secret"));
+  Must("db.edit sok=ok su=bob name=Shop elid=" + Key("Shop"));
+  EXPECT_TRUE(GetsIn("Clerk", "Shop"));
+}
+
 TEST_F(Owners, GetNamesToWhichNothingElseAnswers) {
   const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
   const std::string run =
