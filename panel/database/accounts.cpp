@@ -147,6 +147,10 @@ std::string MostPrivileged(const Driver& driver, const std::string& database, co
   return best;
 }
 
+bool IsActive(const std::string& owner_id) {
+  return tvo_db::GetCache()->Query("SELECT active FROM users WHERE id = " + owner_id)->Str() == "on";
+}
+
 void SwitchUsers(const Driver& driver, const DatabaseCursor& database, bool on) {
   for (const auto& user : OwnUsers(driver, database))
     on ? driver->EnableUser(database->Name, user) : driver->DisableUser(database->Name, user);
@@ -188,7 +192,7 @@ void LeaveOthers(const Driver& driver, const DatabaseCursor& database, const Str
 
 void DropDatabase(const Driver& driver, const DatabaseCursor& database) {
   const std::string name = database->Name, server_id = database->Server.AsString();
-  KeepDatabase(server_id, name);
+  KeepDatabase(database, name);
   const StringSet own = driver->DatabaseExists(name) ? OwnUsers(driver, database) : FormerUsers(driver, database);
   NoteDatabase(server_id, name, own);
   LeaveOthers(driver, database, own);

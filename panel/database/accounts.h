@@ -53,6 +53,8 @@ Rights RightsOf(const Driver& driver, const std::string& database, const std::st
 /// Who of these may do most on the database; of equals the first. Empty when there is nobody.
 std::string MostPrivileged(const Driver& driver, const std::string& database, const StringSet& users);
 
+/// Whether the owner isn't suspended. It asks anew: that may have happened since the request began.
+bool IsActive(const std::string& owner_id);
 /// At commit: lets the owner's accounts on the database log in, or no longer.
 void SwitchUsers(const Driver& driver, const DatabaseCursor& database, bool on);
 

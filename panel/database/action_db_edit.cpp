@@ -46,6 +46,7 @@ void FillCharsets(Session& ses, const Driver& driver) {
 
 /// For a new database, or one that is to be renamed.
 void TakeName(const Driver& driver, const std::string& server_id, const std::string& name) {
+  CheckNewDatabaseName(driver, name, server_id);  // first, or anybody could keep its owner from his database
   if (HoldName(Kind::Database, server_id, name) == Hold::Refused) throw axo_err::Exists("name", name);
   CheckNewDatabaseName(driver, name, server_id);
 }
@@ -57,7 +58,7 @@ void Rename(const Driver& driver, const DatabaseCursor& database) {
     AXO_DEBUG(logger, "Database name not changed, skip");
     return;
   }
-  KeepDatabase(database->Server.AsString(), from);
+  KeepDatabase(database, from);
   TakeName(driver, database->Server.AsString(), to);
   NoteDatabaseRename(driver, database->Server.AsString(), from, to);
   driver->RenameDatabase(from, to);

@@ -157,10 +157,9 @@ class ActionDbServer::DbUnassigned : public tvo_api::StdListAction {
   void Del(Session& ses, const std::string& key) const override {
     const auto server = ServerIn(ses, "plid");
     const auto driver = Connect(server);
-    const std::string name = key.substr(0, key.find("->")), server_id = server->Id.AsString();
-    if (!driver->IsLocal() || !Unassigned(driver, server).contains(name)) return;
-    KeepDatabase(server_id, name);
-    driver->DropDatabase(name);
+    const std::string name = key.substr(0, key.find("->"));
+    KeepDatabase(server->Id.AsString(), name);
+    if (driver->IsLocal() && Unassigned(driver, server).contains(name)) driver->DropDatabase(name);
   }
 };
 

@@ -83,9 +83,9 @@ struct Place {
 
 /// One whose accounts are to change. It keeps its name and owner until the request's last job has ended.
 DatabaseCursor DatabaseToChange(const Session& ses) {
-  const auto found = DatabaseByKey(ses.Param("plid"));
-  ShareDatabase(found->Server.AsString(), found->Name);
-  return DatabaseByKey(ses.Param("plid"));  // it may have become another's just before
+  const auto database = DatabaseByKey(ses.Param("plid"));
+  ShareDatabase(database);
+  return database;
 }
 
 Place Enter(const Session& ses, const DatabaseCursor& database) {
@@ -258,7 +258,7 @@ void ActionDbUsers::Set(Session& ses, const std::string& elid) const {
   const std::string user = joins ? Join(place, chosen) : elid.empty() ? Create(ses, place) : Change(ses, place, elid);
   driver->SetPermissions(place.name, user, rights.privileges, rights.remote, rights.hosts);
   for (const auto& account : replaced) new jDropUserPassword(driver, place.server_id, account);
-  if (!owner->Active) driver->DisableUser(place.name, user);
+  if (!IsActive(owner->Id.AsString())) driver->DisableUser(place.name, user);
 
   ses.SetIParam("db_user_name", user);
   if (!ses.conn.isInternal()) tvo_limit::CheckLimit(owner, "db_users");

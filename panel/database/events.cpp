@@ -3,6 +3,7 @@
 #include <tvodb/user.h>
 
 #include "accounts.h"
+#include "holds.h"
 #include "local_files.h"
 #include "parts.h"
 #include "repair.h"
@@ -93,8 +94,11 @@ class EventUserBase : public tvo_api::Event {
 };
 
 void Switch(const Driver& driver, const DatabaseCursor& database, bool on) {
-  NoteDatabase(database->Server.AsString(), database->Name);
-  if (!IsBeingRestored(database->Server.AsString(), database->Name)) return SwitchUsers(driver, database, on);
+  const std::string server_id = database->Server.AsString(), name = database->Name;
+  NoteDatabase(server_id, name);
+  // Whoever works on it may put back an account as it was before: "db.unfinished" switches it once more.
+  if (IsUsedByAnother(Kind::Database, server_id, name)) KeepNotes();
+  if (!IsBeingRestored(server_id, name)) return SwitchUsers(driver, database, on);
   // Its users are with the old database now, and that may come back.
   for (const auto& user : AccountsOf(database->Owner.AsString(), ServerOf(database)))
     if (driver->UserExists(user))

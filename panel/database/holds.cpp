@@ -1,6 +1,7 @@
 #include "holds.h"
 
 #include <libaxo/axojob/end.h>
+#include <tvodb/tvodb.h>
 
 #include <algorithm>
 #include <chrono>
@@ -33,10 +34,12 @@ bool IsSharedByOthers(const Name& name) {
 }  // namespace
 
 Hold HoldName(Kind kind, const std::string& server_id, const std::string& name) {
+  // Those who share it can't end while they wait for what we have locked.
+  const auto patience = tvo_db::GetCache()->GetConnection()->InTransaction() ? std::chrono::seconds(0) : Patience;
   std::unique_lock lock(mutex);
   const auto [place, free] = held.try_emplace({kind, server_id, name}, std::this_thread::get_id());
   if (!free) return place->second == std::this_thread::get_id() ? Hold::Ours : Hold::Refused;
-  if (!unshared.wait_for(lock, Patience, [&] { return !IsSharedByOthers(place->first); })) {
+  if (!unshared.wait_for(lock, patience, [&] { return !IsSharedByOthers(place->first); })) {
     held.erase(place);
     return Hold::Refused;
   }
@@ -51,8 +54,9 @@ bool ShareName(Kind kind, const std::string& server_id, const std::string& name)
   const std::lock_guard lock(mutex);
   const Name key(kind, server_id, name);
   const auto self = std::this_thread::get_id();
+  if (const auto place = shared.find(key); place != shared.end() && place->second.contains(self)) return true;
   if (const auto place = held.find(key); place != held.end() && place->second != self) return false;
-  if (!shared[key].insert(self).second) return true;
+  shared[key].insert(self);
   axo_job::AfterAllJobs([key, self] {
     const std::lock_guard again(mutex);
     const auto place = shared.find(key);
@@ -67,6 +71,12 @@ bool IsHeldByAnother(Kind kind, const std::string& server_id, const std::string&
   const std::lock_guard lock(mutex);
   const auto place = held.find({kind, server_id, name});
   return place != held.end() && place->second != std::this_thread::get_id();
+}
+
+bool IsUsedByAnother(Kind kind, const std::string& server_id, const std::string& name) {
+  if (IsHeldByAnother(kind, server_id, name)) return true;
+  const std::lock_guard lock(mutex);
+  return IsSharedByOthers({kind, server_id, name});
 }
 
 }  // namespace tvopriv_action_database

@@ -5,7 +5,8 @@
 ///
 /// A server may take its time, also because a customer has locked something there. Whoever has changed a row of the
 /// panel's tables keeps everybody else's changes waiting meanwhile. So a request first does its work on the server,
-/// under names that it holds, and then changes rows.
+/// under names that it holds, and then changes rows. What it reads of them before it holds them may be out of date:
+/// KeepDatabase and ShareDatabase (restore.h) see to that.
 namespace tvopriv_action_database {
 
 enum class Kind { Database, Account };
@@ -18,5 +19,7 @@ Hold HoldName(Kind kind, const std::string& server_id, const std::string& name);
 bool ShareName(Kind kind, const std::string& server_id, const std::string& name);
 /// Not true for one that is only shared.
 bool IsHeldByAnother(Kind kind, const std::string& server_id, const std::string& name);
+/// Held or shared.
+bool IsUsedByAnother(Kind kind, const std::string& server_id, const std::string& name);
 
 }  // namespace tvopriv_action_database

@@ -38,26 +38,33 @@ void On(const char* kind, Repair repair) {
   });
 }
 
+/// To be called before anything is read. A note can be old, and somebody be making a new one of this name: when he is
+/// done, there is a row.
+void Reserve(Kind kind, const ServerCursor& server, const StringSet& names) {
+  for (const auto& name : names)
+    if (HoldName(kind, server->Id.AsString(), name) == Hold::Refused) throw axo_err::Exists("name", name);
+}
+
 /// Null when there is none.
-DatabaseCursor Row(const ServerCursor& server, const std::string& name, bool for_update = false) {
+DatabaseCursor Row(const ServerCursor& server, const std::string& name) {
   const auto database = tvo_db::GetCache()->Get<DbAssign>();
-  return database->FindByName(name, server->Id.AsString(), for_update) ? database : nullptr;
+  return database->FindByName(name, server->Id.AsString()) ? database : nullptr;
 }
 
-bool IsRecorded(const ServerCursor& server, const std::string& user, bool for_update = false) {
-  return tvo_db::GetCache()->Get<DbUsersPasswords>()->FindByName(user, server->Id.AsString(), for_update);
+bool IsRecorded(const ServerCursor& server, const std::string& user) {
+  return tvo_db::GetCache()->Get<DbUsersPasswords>()->FindByName(user, server->Id.AsString());
 }
 
+/// His state stays as it is until this is done.
 void SwitchAsOwner(const Driver& driver, const DatabaseCursor& database) {
-  SwitchUsers(driver, database, tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString())->Active);
+  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (owner->DbFindForUpdate("id = ?", database->Owner)) SwitchUsers(driver, database, owner->Active);
 }
 
 void RepairDatabase(const ServerCursor& server, const std::string& name, StringMap& facts) {
+  Reserve(Kind::Database, server, {name});
   const auto driver = Connect(server);
-  const bool exists = driver->DatabaseExists(name);
-  // A note can be old, and somebody be making a new one of this name: he holds it, and then there is a row.
-  RefuseWhileRestored(server->Id.AsString(), name);
-  if (const auto database = Row(server, name, true)) return SwitchAsOwner(driver, database);
+  if (const auto database = Row(server, name)) return SwitchAsOwner(driver, database);
   const StringSet own = str::Split<StringSet>(facts["users"], " ");
   // Of a customer who is gone. What others let them do would keep them.
   const auto account = tvo_db::GetCache()->Get<DbUsersPasswords>();
@@ -65,7 +72,7 @@ void RepairDatabase(const ServerCursor& server, const std::string& name, StringM
     if (account->FindByName(user, server->Id.AsString()) && account->Owner.IsNull())
       driver->RevokeElsewhere(name, user);
   StringSet left;
-  if (exists) {
+  if (driver->DatabaseExists(name)) {
     driver->GetDatabaseUsers(name, left);
     driver->DropDatabaseAndUsers(name, own);
   }
@@ -90,6 +97,7 @@ void AddTriggers(const Driver& driver, const std::string& name, const StringMap&
 void RepairDatabaseRename(const ServerCursor& server, const std::string& from, StringMap& facts) {
   // The server is done before the row changes.
   const std::string to = facts["to"];
+  Reserve(Kind::Database, server, {from, to});
   if (Row(server, to) || !Row(server, from)) return;
   const auto driver = Connect(server);
   if (!driver->DatabaseExists(to)) return;
@@ -102,6 +110,7 @@ void RepairDatabaseRename(const ServerCursor& server, const std::string& from, S
 }
 
 void RepairRestore(const ServerCursor& server, const std::string& name, StringMap& facts) {
+  Reserve(Kind::Database, server, {name});
   const auto driver = Connect(server);
   const std::string aside = facts["aside"], loader = facts["loader"];
   if (!driver->DatabaseExists(aside)) return;
@@ -110,6 +119,7 @@ void RepairRestore(const ServerCursor& server, const std::string& name, StringMa
     if (driver->DatabaseExists(name)) driver->DropDatabaseAndUsers(name, {});
     driver->DropUser(name, loader);
     axo_job::Commit();  // the name has to be free now
+    Reserve(Kind::Database, server, {name});
     if (driver->UserExists(loader) || driver->DatabaseExists(name))
       throw dbms::Fail("half_renamed", name).add_param("to", aside);
   }
@@ -133,28 +143,27 @@ void RepairHandOver(const ServerCursor& server, const std::string& owner_id, Str
     std::erase_if(names, [&](const auto& name) { return !his.contains(name); });
     return names;
   };
+  Reserve(Kind::Database, server, str::Split<StringSet>(facts["databases"], "\n"));
   const StringSet databases = still_his("databases", DatabasesOf(owner_id, server->Id.AsString()));
   if (!databases.empty()) HandOver(Connect(server), databases, still_his("accounts", AccountsOf(owner_id, server)));
 }
 
 void RepairAccount(const ServerCursor& server, const std::string& user, StringMap& facts) {
+  Reserve(Kind::Account, server, {user});
   const auto driver = Connect(server);
   const std::string name = facts["db"];
-  const bool exists = driver->UserExists(user);
-  // A note can be old, and somebody be making a new account of this name: he holds the name, and then the record.
-  if (IsHeldByAnother(Kind::Account, server->Id.AsString(), user)) throw axo_err::Exists("username", user);
-  const bool recorded = IsRecorded(server, user, true);
   StringSet users;
   driver->GetDatabaseUsers(name, users);
-  if (const auto database = Row(server, name); database && users.contains(user) && recorded)
+  if (const auto database = Row(server, name); database && users.contains(user) && IsRecorded(server, user))
     return SwitchAsOwner(driver, database);
-  if (exists) driver->DropUser(name, user);
+  if (driver->UserExists(user)) driver->DropUser(name, user);
   new jDropUserPassword(driver, server->Id.AsString(), user);
 }
 
 void RepairAccountChange(const ServerCursor& server, const std::string& from, StringMap& facts) {
-  const auto driver = Connect(server);
   const std::string to = facts["to"];
+  Reserve(Kind::Account, server, {from, to});
+  const auto driver = Connect(server);
   const std::string user = IsRecorded(server, from) ? from : to;
   const auto database = Row(server, facts["db"]);
   if (!database || !IsOwnAccount(database, user)) return;

@@ -106,6 +106,13 @@ DatabaseCursor Add(const Driver& driver, const ServerCursor& server, const Owner
   return database;
 }
 
+void RefuseChanged(const DatabaseCursor& database, const std::string& name) {
+  const auto now = tvo_db::GetCache()->Get<DbAssign>();
+  if (!now->FindByName(name, database->Server.AsString()) || now->Id.AsString() != database->Id.AsString() ||
+      now->Owner.AsString() != database->Owner.AsString())
+    throw axo_err::Error("dbms", "restoring", name);
+}
+
 }  // namespace
 
 Folder DumpFolder(const OwnerCursor& owner) {
@@ -141,7 +148,7 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
   auto database = tvo_db::GetCache()->Get<DbAssign>();
   const bool known = database->FindByName(name, server_id);
   if (known && database->Owner.AsString() != owner->Id.AsString()) throw axo_err::Error("dbms", "db_exists", name);
-  KeepDatabase(server_id, name);
+  known ? KeepDatabase(database, name) : KeepDatabase(server_id, name);
   // Else the old database would come back in place of this one.
   if (AwaitsOldDatabase(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
   const auto driver = Connect(server);
@@ -154,9 +161,7 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
   } else {
     database = Add(driver, server, owner, loader);
   }
-  // Asked anew: he may have been suspended meanwhile.
-  if (tvo_db::GetCache()->Query("SELECT active FROM users WHERE id = " + owner->Id.AsString())->Str() != "on")
-    SwitchUsers(driver, database, false);
+  if (!IsActive(owner->Id.AsString())) SwitchUsers(driver, database, false);
 }
 
 bool IsBeingRestored(const std::string& server_id, const std::string& name) {
@@ -171,8 +176,15 @@ void KeepDatabase(const std::string& server_id, const std::string& name) {
   if (HoldName(Kind::Database, server_id, name) == Hold::Refused) throw axo_err::Error("dbms", "restoring", name);
 }
 
-void ShareDatabase(const std::string& server_id, const std::string& name) {
-  if (!ShareName(Kind::Database, server_id, name)) throw axo_err::Error("dbms", "restoring", name);
+void KeepDatabase(const DatabaseCursor& database, const std::string& name) {
+  KeepDatabase(database->Server.AsString(), name);
+  RefuseChanged(database, name);
+}
+
+void ShareDatabase(const DatabaseCursor& database) {
+  const std::string name = database->Name;
+  if (!ShareName(Kind::Database, database->Server.AsString(), name)) throw axo_err::Error("dbms", "restoring", name);
+  RefuseChanged(database, name);
 }
 
 }  // namespace tvopriv_action_database

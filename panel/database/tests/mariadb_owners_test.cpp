@@ -105,6 +105,23 @@ TEST_F(Owners, KeepNoRightsByAChangeThatOutlastsAHandOver) {
   EXPECT_EQ(AsRoot("SELECT User FROM mysql.db WHERE Db = 'sold'"), "sold\n");
 }
 
+TEST_F(Owners, AreSuspendedThoughAnAccountOfTheirsIsJustBeingChanged) {
+  AddUser("yan", "limit_db=9 limit_db_users=9");
+  AddDatabase("busy", "yan");
+  EXPECT_EQ(As("busy", "busy",
+               "CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN 1; CREATE VIEW v AS SELECT LEFT('a', f()) AS a;"
+               "DROP FUNCTION f; CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN SLEEP(2)")
+                .text,
+            "");
+  const std::string change = User("busy", "su=yan elid=busy username=other");
+  InPanel("(setsid sh -c \"sbin/axoctl -m panvera " + change + "; echo ended\" >/tmp/renamed 2>&1 &)");
+  ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "User sleep"));
+  Must("user.suspend elid=yan");
+  ASSERT_TRUE(Soon("cat /tmp/renamed", "ended"));
+  Must("db.unfinished");
+  EXPECT_FALSE(GetsIn("busy", "busy"));
+}
+
 TEST_F(Owners, KeepTheCapitalsInNamesThatWereMadeByHand) {
   AsRoot("CREATE DATABASE Shop; GRANT ALL ON Shop.* TO Clerk@localhost IDENTIFIED BY 'x'");
   Must("passdb sok=ok new_owner=bob elid=" + Key("Shop"));

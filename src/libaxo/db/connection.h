@@ -141,6 +141,8 @@ class Connection {
   void Rollback();
   /// Levels that are open now.
   std::uint32_t TransactionCount() const { return transactions_; }
+  /// Whether the database knows of the transaction. On SQLite all others who write wait for its end then.
+  virtual bool InTransaction() const { return transactions_ != 0; }
   /// Results of this connection that still live.
   std::uint32_t QueryCount() const { return *queries_; }
 

@@ -55,11 +55,13 @@ class Rows : public Query {
 
 /// A connection whose transactions begin late: Begin is only noted, so that it never waits.
 class LateConnection : public Connection {
+ public:
+  bool InTransaction() const override { return open_ > 0; }
+
  protected:
   /// To be called before every statement. Throws when the database gave the transaction up. For a statement that
   /// belongs in it, opens the transaction, and a savepoint for each inner level.
   void Enter(bool belongs);
-  bool InTransaction() const { return open_ > 0; }
   /// The database ended the transaction by itself: with its changes lost, nothing more may be done in it, and its
   /// Commit must fail.
   void GaveUp() { gave_up_ = true; }
