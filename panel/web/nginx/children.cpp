@@ -1,6 +1,7 @@
 // A site's error pages, redirects and protected folders in its nginx file, and what else keeps that file in step.
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <web/nginx/fronttools.h>
@@ -126,6 +127,8 @@ void MergeDetours(const Session& ses, ParserTemplate& parser) {
   std::string below = path.substr(1) + "/";
   const std::string label = str::GetWord(below, '/');
   parser.SetValue("DETOUR", NullValue(), web::DetourPattern(path));
+  parser.SetValue("INSIDE", NullValue(), "^" + web::LiteralPattern(path) + "/");
+  parser.SetValue("VISITED", NullValue(), "$visited_" + str::hex::Encode(path));
   parser.SetValue("AS_SUBDOMAIN", NullValue(),
                   "^(?!" + web::LiteralPattern(ses.Param("name")) + "/)" + web::LiteralPattern(label) +
                       "(?:[.][^/]*)?/" + web::LiteralPattern(below));

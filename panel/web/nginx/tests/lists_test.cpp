@@ -25,6 +25,19 @@ TEST_F(Lists, AProtectedFolderWhoseDeletionIsKilledLetsItsUsersInOrIsGone) {
   EXPECT_EQ(Sh(files), before);
 }
 
+// Others than the site's owner can write pages: an application keeps strangers' comments in them.
+TEST_F(Lists, OnlyPagesInsideAProtectedFolderIncludeItsFiles) {
+  Add("part.example", "secure=on");
+  for (const std::string page : {"page.html", "closed/page.html"})
+    Put("part.example", page, "[<!--#include virtual=\"/closed/a.png\" --><!--#include virtual=\"/closed/\" -->]");
+  Protect("part.example", "closed");
+  Protect("part.example", "a part.2");
+  for (const std::string site : {"http://part.example/", "https://part.example/"}) {
+    EXPECT_THAT(Get(site + "page.html", Ann), AllOf(HasSubstr("[<"), Not(HasSubstr("For members"))));
+    EXPECT_THAT(Get(site + "closed/page.html", Ann), HasSubstr("[For membersFor members]"));
+  }
+}
+
 // The first order of a certificate brings a location for all sites, and nginx takes each name once.
 TEST_F(Lists, NoProtectedFolderStandsInTheWayOfWhatTheServerAddsLater) {
   Add("early.example");
