@@ -19,7 +19,8 @@ using tvo_api::Session;
 
 constexpr char SetFunction[] = "dnssec.backup.set";
 
-/// A DS record that is left at the registrar keeps the world from a zone that isn't signed.
+/// A DS record that is left at the registrar keeps the world from a zone that isn't signed; a signed zone above that
+/// doesn't know of it does the same.
 struct ActionCheckDsRecords : tvo_api::Action {
   ActionCheckDsRecords() : Action("checkdsrecords", axo_access::AccessAdmin) {}
 
@@ -29,9 +30,10 @@ struct ActionCheckDsRecords : tvo_api::Action {
     for (auto rows = tvo_db::GetCache()->Query(
              "SELECT d.name, u.name FROM domain d LEFT JOIN users u ON d.users = u.id WHERE d.dtype='master'");
          !rows->Eof(); rows->Next()) {
-      if (!view.SelectZone(rows->AsString(0)) || view.isUsingDnssec()) continue;
+      if (!view.SelectZone(rows->AsString(0))) continue;
       AXO_DEBUG(logger, "DTest: check ds record - night");
-      view.CheckDsRecords(rows->AsString(0), rows->AsString(1));
+      view.isUsingDnssec() ? DelegateBelow(rows->AsString(0))
+                           : view.CheckDsRecords(rows->AsString(0), rows->AsString(1));
     }
   }
 };

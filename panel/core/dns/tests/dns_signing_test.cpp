@@ -33,6 +33,12 @@ TYPED_TEST(Signing, AnUnsignedZoneBelowASignedOneIsBelieved) {
   };
   this->AddZone("late.top.test", "ann");
   EXPECT_TRUE(believed("www.late.top.test", "; unsigned answer"));
+  this->Must(
+      "domain.record.delete plid=top.test 'elid=late.top.test. NS  ns1.server.example., "
+      "late.top.test. NS  ns2.server.example.'");
+  this->Must("checkdsrecords");
+  EXPECT_TRUE(this->Answers("late.top.test NS", "ns1.server.example.|ns2.server.example."));
+  EXPECT_THAT(this->Must("domain.record elid=top.test"), HasSubstr("late.top.test. NS"));
   this->Must("domain.delete elid=late.top.test");
   this->Must(this->Record("top.test", "name=late rtype=a ip=192.0.2.9"));
   EXPECT_TRUE(believed("late.top.test", "; fully validated"));
