@@ -68,6 +68,9 @@ TEST_F(MailTest, ALetterComesOnceByHoweverManyWays) {
     EXPECT_TRUE(Soon("! mailq | grep -F pair.example"));
     EXPECT_EQ(Sh(Inbox(box) + " | grep -c ^Return-Path:"), "1\n") << "neither twice, nor a complaint to the sender";
   }
+
+  Must("email.delete elid=one@pair.example");
+  for (const char* gone : {"one@pair.example", "x@pair.example"}) EXPECT_TRUE(Soon(Refusal(gone))) << gone;
 }
 
 TEST_F(MailTest, TheResponderAnswersPeopleOnceADay) {
