@@ -103,7 +103,7 @@ class ActionRestore : public tvo_api::Action {
     tvo_api::SessionConnection request(ses);
     for (const char* param : {"elid", "plid", "pos"}) request.del_param(param);
     request.set_param("sok", "ok");
-    request.set_param("backup2", "on");
+    for (const char* param : {"backup2", "disablepasswordcheck"}) request.set_param(param, "on");
     if (type_ == BoxType) Exists(ses, DomainType, str::CRGetWord(name, '@'));
     if (part.starts_with("sorter")) return RestoreRule(ses, request, name);
     if (part == "responder" || Exists(ses, type_, name)) request.set_param("elid", name);

@@ -96,7 +96,8 @@ std::string NewSecret(const Session& ses, const std::string& address, bool requi
   if (carried && IsHash(password)) {
     if (IsCheap(password)) return password;
     // Whoever moves in gets the box with its letters nevertheless.
-    if (!required || !ses.Has("disablepasswordcheck")) throw axo_err::Error("emailbox", "costly");
+    if (!ses.Has("disablepasswordcheck")) throw axo_err::Error("emailbox", "costly");
+    if (!required) return {};
     AXO_LOG(logger, WARNING, "'%s' gets a new password: its hash would take too long to check", address.c_str());
     password = str::GenerateSalt(12);
   }

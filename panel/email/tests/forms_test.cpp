@@ -140,7 +140,6 @@ TEST_F(MailTest, APasswordTravelsAsItsHash) {
         "{ARGON2ID}$argon2id$v=19$m=9999999,t=3,p=1$x$x", "{CRYPT.B64}JDYkcm91bmRzPTk5OTk5OTk5OSR4", "{OTP.B64}eA=="})
     EXPECT_TRUE(Fails("email.edit sok=ok elid=copy@hash.example hash=on su=ann 'passwd=" + std::string(endless) + "'",
                       "too long to check"));
-  Must("email.edit sok=ok name=moved plid=hash.example disablepasswordcheck=yes 'passwd={BLF-CRYPT}$2y$12$x'");
   // From a backup the box comes back nevertheless.
   Sh("echo \"<doc><elem name='email.edit'><param name='name'>slow</param><param name='domainname'>hash.example</param>"
      "<param name='passwd'>{OTP.B64}eA==</param></elem></doc>\" >tmp/slow.xml");
@@ -189,6 +188,8 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
     EXPECT_EQ(state(), before);
   }
   EXPECT_TRUE(Soon(LogsIn("all@old.example"))) << "by its hash";
+  Must("restore.email partname=metadata box=slow@old.example name=slow domainname=old.example owner=ann "
+       "'passwd={BLF-CRYPT}$2y$12$x'");
   EXPECT_TRUE(Fails("restore.email partname=metadata box=new@old.example name=new domainname=old.example passwd=" +
                         std::string(Password) + " owner=bob",
                     "takes the mail of old.example already"))
