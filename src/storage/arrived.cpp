@@ -90,9 +90,28 @@ bool Letters::Has(const std::string& path) {
   return !Find(path).empty();
 }
 
-bool Letters::HasRenamed(const std::string& path) {
+bool Letters::Refuse(const std::string& path) {
   const std::string here = Find(path);
-  return !here.empty() && !path.ends_with("/" + here);
+  return here.empty() ? SortHere(path) : !path.ends_with("/" + here);
+}
+
+/// Whether the path is one of the panel's scripts, and the box has some. Its folder tells them from what a customer has
+/// written himself.
+bool Letters::SortHere(const std::string& path) {
+  constexpr size_t most = 10'000;  // he can make a million
+  auto [box, name] = axo_file::SplitPath(path);
+  const bool is_rule = name.starts_with("panvera-rule-") && box.ends_with("/.sieve");
+  if (!is_rule && name != ".dovecot.sieve") return false;
+  if (is_rule) box = axo_file::SplitPath(box).first;
+  const auto known = sorted_.find(box);
+  if (known != sorted_.end() || sorted_.size() == most) return known != sorted_.end() && known->second;
+  bool& sorted = sorted_[box];
+  try {
+    const auto place = axo_file::safe::GetFolder(home_, box);
+    sorted = place && place.GetFolder(".sieve") && !place.Info(".dovecot.sieve").IsMissed();
+  } catch (const axo_err::Error&) {  // a link leads out of his home
+  }
+  return sorted;
 }
 
 }  // namespace backup2

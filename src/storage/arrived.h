@@ -2,6 +2,7 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 
+#include <map>
 #include <string>
 
 /// What has to be minded when a customer's files come back.
@@ -17,7 +18,7 @@ void SkipNumbers(const std::string& user, const std::string& folder, const Strin
 /// Those lists below a folder, as that user finds them; none when somebody has made a million.
 StringSet LetterLists(const std::string& user, const std::string& folder);
 
-/// Letters that are in a home. Their files get another name when they are read, answered or marked, and what brings
+/// The mailboxes in a home. Letters' files get another name when they are read, answered or marked, and what brings
 /// them again under the old one would double them.
 class Letters {
  public:
@@ -26,16 +27,20 @@ class Letters {
   /// Whether that path in the home is a letter's, and it is here by whatever name. Quick for paths of one mailbox after
   /// the other.
   bool Has(const std::string& path);
-  /// The same, when it is here by another name than that.
-  bool HasRenamed(const std::string& path);
+  /// Whether a backup's file must not come to that path. It is a letter that is here by another name, or of the scripts
+  /// that sort a box's letters. These follow the rules in the panel: one that was deleted since would go on unseen, and
+  /// perhaps throw new letters away. It has one answer for each box, whatever comes meanwhile.
+  bool Refuse(const std::string& path);
 
  private:
+  bool SortHere(const std::string& path);
   /// Its path in the mailbox; empty when it isn't here.
   std::string Find(const std::string& path);
 
   const axo_file::safe::Folder home_;
   std::string box_;
-  StringMap names_;  // of its letters, by what comes before the colon, with their folder
+  StringMap names_;                     // of its letters, by what comes before the colon, with their folder
+  std::map<std::string, bool> sorted_;  // boxes, and whether the panel sorts their letters
 };
 
 }  // namespace backup2

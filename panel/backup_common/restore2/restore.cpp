@@ -106,7 +106,7 @@ class Way {
     for (axo_file::Dir dir(axo_file::ConcatPath(place_, "data"), axo_file::IgnoreMissed); dir.Read();)
       if (job_.user != "root" && dir.HasPrefix("php-bin")) ours.Add("data/" + dir.name());
     const auto wanted = [&](std::string_view path) {
-      return !Stays(path) && !ours.Has(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
+      return !Stays(path) && !ours.Has(path) && !letters.Refuse(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] {
       Files(wanted, date_ == "custom" ? "0" : "022");
@@ -121,7 +121,7 @@ class Way {
     backup2::Letters letters(place_);
     const auto wanted = [&](std::string_view path) {
       return chosen.Has(path) && !Stays(path, chosen) &&
-             !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
+             !letters.Refuse(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] {
       Files(wanted, "022");

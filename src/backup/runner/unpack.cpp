@@ -110,17 +110,16 @@ Folder Open(const std::string& path, const std::string& owner, const std::string
   return at;
 }
 
-// Leaves out the letters that are here by another name, since they were read or answered: they would be here twice.
-void DropRenamed(const Folder& unpacked, const Folder& here, const std::string& path, backup2::Letters& letters) {
+// Leaves out what the home's mailboxes refuse.
+void DropRefused(const Folder& unpacked, const Folder& here, const std::string& path, backup2::Letters& letters) {
   StringVector names;  // first: folders can lie a thousand deep, each with what is open
   for (auto dir = unpacked.GetDir(); dir.Read();) names.push_back(dir.name());
   for (const std::string& name : names) {
     const std::string place = str::Append(path, name, "/");
-    const auto there = here.Info(name);
-    if (there.IsMissed()) {
-      if (letters.HasRenamed(place)) unpacked.Remove(name, false);
-    } else if (there.IsDir() && unpacked.Info(name).IsDir()) {
-      DropRenamed(unpacked.GetFolder(name), here.GetFolder(name), place, letters);
+    if (letters.Refuse(place)) {
+      unpacked.Remove(name, false);
+    } else if (here.Info(name).IsDir() && unpacked.Info(name).IsDir()) {
+      DropRefused(unpacked.GetFolder(name), here.GetFolder(name), place, letters);
     }
   }
 }
@@ -204,7 +203,7 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
     }
     const std::string home = axo_file::GoodPath(axo_user::GetHome(owner));
     backup2::Letters letters(home);
-    DropRenamed(all, place, str::Join(Names(axo_file::GoodPath(target).substr(home.size())), "/"), letters);
+    DropRefused(all, place, str::Join(Names(axo_file::GoodPath(target).substr(home.size())), "/"), letters);
     const StringSet lists = backup2::LetterLists("root", all.RealName());
     MoveOver(all, place, gaps.unlisted, above);
     backup2::SkipNumbers(owner, place.RealName(), lists);

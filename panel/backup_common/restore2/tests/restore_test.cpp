@@ -132,6 +132,18 @@ save nobody F 2026-01-04 home data; rm -r home/data/*)sh"),
             "3 V1798492501 later Gff\n2 :1.A\n3 :2.B\nnobody 600\ndovecot-uidlist\nnew\n");
 }
 
+/// He gets back what a wrong rule has thrown away, and has deleted that in the panel.
+TEST_F(RestoreTest, ARuleThatWasDeletedSinceSortsNoLetters) {
+  EXPECT_EQ(Run(R"sh(
+cd home/data; mkdir -p box/.sieve own
+echo discard | tee {box,own}/.dovecot.sieve box/.sieve/{panvera-rule-7,his}.sieve >/dev/null
+chown -R nobody .; cd ../..; save nobody F 2026-01-04 home data; cd home/data
+echo keep | tee {box,own}/.dovecot.sieve >/dev/null; rm box/.sieve/*)sh"),
+            "");
+  Restore("--user nobody --date 2026-01-04", {Place("home")});
+  EXPECT_EQ(Run("cd home/data; cat {box,own}/.dovecot.sieve; ls box/.sieve"), "keep\ndiscard\nhis.sieve\n");
+}
+
 /// Somebody else can have the name of the one in an archive, or he has worked here since he came.
 TEST_F(RestoreTest, WhoIsHereKeepsWhatHeHas) {
   EXPECT_EQ(Run(R"sh(
