@@ -22,10 +22,11 @@ int Follow(int folder, const char* name, int flags) {
   if (link < 0) return -1;
   struct stat own, target;
   char path[PATH_MAX];
-  const ssize_t size = fstat(link, &own) ? -1 : readlinkat(link, "", path, sizeof path);
+  const bool is_link = !fstat(link, &own) && S_ISLNK(own.st_mode);
+  const ssize_t size = is_link ? readlinkat(link, "", path, sizeof path) : -1;
   close(link);
   if (size <= 0 || size == sizeof path) {
-    errno = ELOOP;
+    errno = is_link ? ELOOP : ENOTDIR;  // nginx logs the first as critical
     return -1;
   }
   path[size] = '\0';

@@ -36,6 +36,7 @@ TEST_F(Lists, OnlyPagesInsideAProtectedFolderIncludeItsFiles) {
     EXPECT_THAT(Get(site + "page.html", Ann), AllOf(HasSubstr("[<"), Not(HasSubstr("For members"))));
     EXPECT_THAT(Get(site + "closed/page.html", Ann), HasSubstr("[For membersFor members]"));
   }
+  EXPECT_EQ(InPanel("grep crit /var/www/httpd-logs/part.example.error.log").text, "");
 }
 
 // The first order of a certificate brings a location for all sites, and nginx takes each name once.
