@@ -31,7 +31,7 @@ TEST_F(Lists, OnlyPagesInsideAProtectedFolderIncludeItsFiles) {
   for (const std::string page : {"page.html", "closed/page.html"})
     Put("part.example", page, "[<!--#include virtual=\"/closed/a.png\" --><!--#include virtual=\"/closed/\" -->]");
   Protect("part.example", "closed");
-  Protect("part.example", "a part.2");
+  Protect("part.example", "a part.2/" + std::string(100, 'x'));
   for (const std::string site : {"http://part.example/", "https://part.example/"}) {
     EXPECT_THAT(Get(site + "page.html", Ann), AllOf(HasSubstr("[<"), Not(HasSubstr("For members"))));
     EXPECT_THAT(Get(site + "closed/page.html", Ann), HasSubstr("[For membersFor members]"));
