@@ -6,7 +6,8 @@ set -eu
 . etc/features/mail.sh
 
 ours=etc/features/clamav
-# The domains without the check: as names for Exim, or as patterns for the milter. Only one of the files is there.
+# The domains without the check: as names for Exim, or as patterns for the milter. Only one of the files is there; a second
+# one is an old one, from a backup.
 names=/etc/clamav/unchecked-domains
 patterns=/etc/clamav/unchecked-patterns
 socket_unit=/etc/systemd/system/clamav-daemon.socket.d/panvera.conf
@@ -50,7 +51,7 @@ fi
 
 if is_on exim; then
   list=$names
-  [ ! -e $patterns ] || sed -n 's/^To:\.\*@//p' $patterns | sed 's/>\$$//; s/\\//g' | put - $list
+  [ -e $list ] || [ ! -e $patterns ] || sed -n 's/^To:\.\*@//p' $patterns | sed 's/>\$$//; s/\\//g' | put - $list
   put_once /dev/null $list
   rm -f $patterns
   milter_hook 10-clamav
@@ -59,7 +60,7 @@ if is_on exim; then
   exim_hook data clamav $ours/exim-data.conf
 else
   list=$patterns
-  [ ! -e $names ] || sed -nE '/^[a-z0-9.-]+$/ { s/\./\\./g; s/.*/To:.*@&>$/p }' $names | put - $list
+  [ -e $list ] || [ ! -e $names ] || sed -nE '/^[a-z0-9.-]+$/ { s/\./\\./g; s/.*/To:.*@&>$/p }' $names | put - $list
   put_once /dev/null $list
   rm -f $names
   take_over $ours/clamav-milter.conf /etc/clamav/clamav-milter.conf
