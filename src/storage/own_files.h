@@ -13,10 +13,14 @@ using OwnFiles = std::set<std::string, std::less<>>;
 /// panel makes none whose name is there: nobody else could be restored.
 inline const OwnFiles AccountFiles = {"etc/passwd", "etc/shadow", "etc/group", "etc/gshadow"};
 
-/// Where the services look for customers' log-ins, sites, mail domains and zones. Nothing else has the passwords of
-/// mailboxes, and newer customers would lose theirs. What names a site or an account that this server doesn't have
-/// keeps its service from starting. Zones of another day would lead to addresses that are lost, and with another key
-/// the name server takes no orders. What is missing here comes back.
+/// In the panel's own folder `etc`: the key to the secrets in its databases, which stay, and the list of older backups.
+/// While one of those is made it is in there as unfinished, and the next run would delete it.
+inline const OwnFiles PanelFiles = {".panvera-backup", "panvera.pem"};
+
+/// Where the services look for customers' log-ins, sites, certificates, jobs, mail domains and zones. Nothing else has
+/// the passwords of mailboxes, and newer customers would lose theirs. What names a site or an account that this server
+/// doesn't have keeps its service from starting. Zones of another day would lead to addresses that are lost, and with
+/// another key the name server takes no orders. What is missing here comes back.
 inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/apache2/vhosts-default",
                                        "etc/apache2/webdav",
@@ -46,6 +50,8 @@ inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/mail/senders.db",
                                        "etc/mail/virtusertable",
                                        "etc/mail/virtusertable.db",
+                                       "etc/nginx/conf.d/cloudflare.conf",
+                                       "etc/nginx/conf.d/panel-host.conf",
                                        "etc/nginx/conf.d/tvolimitreq.conf",
                                        "etc/nginx/vhosts",
                                        "etc/nginx/vhosts-resources",
@@ -64,6 +70,8 @@ inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/vsftpd/passwd",
                                        "etc/vsftpd/users",
                                        "etc/webanalyzer.conf.d",
-                                       "etc/webanalyzer.d"};
+                                       "etc/webanalyzer.d",
+                                       "var/spool/cron/crontabs",
+                                       "var/www/httpd-cert"};
 
 }  // namespace backup2

@@ -1,6 +1,9 @@
 // A customer with all that hosting has, saved by the older backups, deleted, and brought back on a server that knows
 // nothing but the storage.
 #include <libaxo/axoxml.h>
+#include <storage/own_files.h>
+
+#include <algorithm>
 
 #include "hosting.h"
 
@@ -128,12 +131,21 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
       Must(str::Replace(call, "@", name) + " sok=ok su=" + name);
     Sh(Sql(name) + "'CREATE TABLE t (a TEXT); INSERT INTO t VALUES (\"kept\")'");
   };
+  Sh("touch /srv/before");
   add("lea");
+  // What comes and goes with customers is a table of a service's.
+  for (const auto& path :
+       str::Split<StringList>(str::Trim(Sh("find /etc -newer /srv/before -type f -printf 'etc/%P\\n'")), "\n")) {
+    const auto covers = [&](const std::string& file) { return path.starts_with(file); };
+    EXPECT_TRUE(std::ranges::any_of(backup2::AccountFiles, covers) ||
+                std::ranges::any_of(backup2::ServiceTables, covers))
+        << path << " has to join storage/own_files.h";
+  }
   Must("webdomain.edit sok=ok su=keep name=keep.example ddosshield=on nginx_limitrequest=70 nginx_burstrequest=90");
   Must("backup.storages.edit sok=ok type=local path=/srv/kept name=disk");
   Must("backup.plan.edit sok=ok id=all name=All module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
        Storage());
-  for (const std::string path : {"/etc", "/var/lib/mysql", "$PWD/etc"})
+  for (const std::string path : {"/etc", "/var/lib/mysql", "/var/www", "/var/spool/cron", "$PWD/etc"})
     Must("backup.plan.datafilter.edit sok=ok plid=all include=on type=files filename=" + path);
   for (const std::string name : {"old", "new"})
     Must(
@@ -159,12 +171,14 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   add("max");  // gets another number than she had
   Sh(": >var/backuprun.log");
   Must("backups.restore sok=ok behavior=edit_existant elid='" + id + " 1'");
-  Until("sbin/axoctl -m panvera problems", "The data of the backup of " + id);  // it names what stays
+  // Both restores name what stays.
+  Until("sbin/axoctl -m panvera problems | grep -c 'The data of the backup of " + id + "'", "2");
   EXPECT_EQ(Sh("grep WARN var/backuprun.log || true"), "");
   Sh("systemctl restart mariadb nginx");
   for (const std::string name : {"lea", "max"}) EXPECT_TRUE(Soon(Sql(name) + "'SELECT a FROM t'", "kept")) << name;
   Restart();
   EXPECT_THAT(Must("user"), HasSubstr("max"));
+  EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan all backup; ls /srv/kept"), HasSubstr("\nbackup_" + id));
   for (const std::string name : {"lea", "max"})
     for (const auto& [door, behind] : {std::pair("dig +short @192.0.2.1 #.example", "192.0.2.1"),
                                        {"curl -sSk -m 30 -u box@#.example:#-secret imaps://192.0.2.1", "INBOX"},

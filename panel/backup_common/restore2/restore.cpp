@@ -148,6 +148,9 @@ class Way {
     // What tells this machine from others. With a lost one's the storage would count as another server's.
     if (path == "etc/machine-id" || path.ends_with("etc/panvera_backup2.server")) return true;
     for (std::string at(path); !at.empty() && !chosen.Names(at); at = axo_file::SplitPath(at).first) {
+      if (const auto [above, name] = axo_file::SplitPath(at);
+          above.ends_with("/etc") && backup2::PanelFiles.contains(name))
+        return true;
       if (backup2::AccountFiles.contains(at)) return accounts_stay_ = true;
       if (backup2::ServiceTables.contains(at) && IsHere(at)) return tables_stay_ = true;
     }

@@ -38,10 +38,10 @@ class Items {
   Items(const Record& record, const std::string& initiator)
       : caller_(initiator.empty() ? backup_system::SuperAuth() : Auth{initiator, Auth::LevelFromName("user")}) {
     auto all = record.GetAlldata(backup_system::SuperAuth());
-    // The server's own files come first: in them are tables of its services, into which all others enter what is
-    // theirs.
+    // The server's own files come last: among them are customers' certificates, jobs and the folders around their
+    // homes, which would stand in the way of who isn't here yet, and files that belong to him.
     const auto place = [](const Data& item) {
-      return std::pair(item.typeonly() != "files", str::Int(item.get("index")));
+      return std::pair(item.typeonly() == "files", str::Int(item.get("index")));
     };
     all.sort([&](const Data& a, const Data& b) { return place(a) < place(b); });
     for (const Data& data : all) {

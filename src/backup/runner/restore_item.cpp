@@ -78,8 +78,8 @@ StringVector Databases(const axo_file::safe::Folder& folder) {
 
 // What stays as it is, unless the very file or folder is chosen; `path` is what comes back. Files of databases were
 // copied while somebody wrote to them: at the next start they would take the place of all that was stored since, and of
-// what this restore brings. Nor may what tells this machine from others come with all of its files, or tasks that were
-// waiting then.
+// what this restore brings. Of the panel nothing comes with what is around it: its programs and settings have to fit
+// its databases. Nor may its own folders bring what tells this machine from others, or tasks that were waiting then.
 void LeaveOutLive(const std::string& files, const std::string& path, RestoreData& item) {
   const axo_file::safe::Folder top(files);
   const std::string own = Settings::GetAbsolutePath("etc"), var = Settings::GetAbsolutePath("var");
@@ -90,7 +90,8 @@ void LeaveOutLive(const std::string& files, const std::string& path, RestoreData
     at.Remove(name, true);
     str::inpl::Append(left, file, "\n");
   };
-  std::string accounts, tables, databases, rest;
+  std::string accounts, tables, databases, panel, rest;
+  leave(axo_file::SplitPath(own).first, panel);
   for (const std::string& file : backup2::AccountFiles) leave("/" + file, accounts);
   for (const std::string& file : backup2::ServiceTables)
     if (axo_file::Exists("/" + file)) leave("/" + file, tables);
@@ -99,9 +100,11 @@ void LeaveOutLive(const std::string& files, const std::string& path, RestoreData
       for (const std::string& name : Databases(at)) leave(axo_file::ConcatPath(folder, name), databases);
   for (const std::string& file : {std::string("/etc/machine-id"), own + "/panvera_backup2.server", var + "/run"})
     leave(file, rest);
+  for (const std::string& file : backup2::PanelFiles) leave(axo_file::ConcatPath(own, file), rest);
   if (!accounts.empty()) item.AddWarning("accounts_stay", "");
   if (!tables.empty()) item.AddWarning("tables_stay", tables);
   if (!databases.empty()) item.AddWarning("databases_stay", databases);
+  if (!panel.empty()) item.AddWarning("panel_stays", panel);
 }
 
 // False when the path has nothing to do with the part, or wasn't saved.
