@@ -1,6 +1,7 @@
 #include "archive.h"
 
 #include <backup_common/convert/unpack.h>
+#include <backup_common/kit/arrival.h>
 #include <backup_common/kit/custom.h>
 #include <backup_common/kit/import.h>
 #include <backup_common/kit/journal.h>
@@ -13,7 +14,6 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axoxml.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -24,6 +24,7 @@ namespace {
 axo_log::Module logger("main", "panvera");
 
 constexpr long LargestMemory = 2L << 30;
+constexpr char Taken[] = "account_taken";
 
 struct Outcome {
   int status;
@@ -86,20 +87,27 @@ Source Importer::Recognize(const std::string& archive) const {
   Refuse();
 }
 
-StringVector Importer::Owners(const std::string& archive) const {
-  AXO_DEBUG(logger, "Extract username from metadata");
+axo_xml::Xml Importer::Document(const std::string& archive) const {
   const std::string member = ".system/metadata.xml";
   // A small archive can hold a thousand times its size.
   const std::string limit = "--fsize=" + std::to_string(backup2::LargestDocument());
   if (Run({"prlimit", limit, "sbin/tvotar", "--extract", archive, "--root", folder_, member}).status != 0) Refuse();
   const std::string path = axo_file::ConcatPath(folder_, member);
-  const auto user = axo_xml::XmlFile(path).GetNode("/doc/elem[@name='user.edit']");
+  axo_xml::Xml document = axo_xml::XmlFile(path);
   axo_file::RemoveFile(path);
+  return document;
+}
+
+StringVector Importer::Owners(const std::string& archive) const {
+  AXO_DEBUG(logger, "Extract username from metadata");
+  const auto user = Document(archive).GetNode("/doc/elem[@name='user.edit']");
   return Names(user ? user.GetProp("elid") : "");
 }
 
 void Importer::Store(const Source& source, const std::string& archive, const std::string& user,
-                     const std::string& owner) const {
+                     const std::string& owner, bool same_domain) const {
+  if (same_domain && source.program.empty() && backup2::IsStrangers(Document(archive), user))
+    throw axo_err::Error(Taken, "", user);
   const backup2::Settings settings("panvera", user, "");
   const axo_xml::XmlNode storage = settings.params().GetNode("/doc/storage");
   if (!storage) throw axo_err::Missed("storage", user);
@@ -118,7 +126,10 @@ void Importer::Store(const Source& source, const std::string& archive, const std
     const bool single = !owner.empty() && source.panel == "Plesk";
     StringVector line{source.program, "--put", "--archive", archive, "--user", single ? owner : user};
     if (single) line.insert(line.end(), {"--admin", "--single"});
-    Check(RunConverter(line), CantConvert);
+    if (same_domain) line.emplace_back("--same-domain");
+    const Outcome outcome = RunConverter(line);
+    if (same_domain && outcome.said.find(Taken) != std::string::npos) throw axo_err::Error(Taken, "", user);
+    Check(outcome, CantConvert);
   }
   journal.RemoveItem();
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
 
 #include <functional>
 #include <string>
@@ -33,15 +34,17 @@ class Importer {
 
   /// The archive takes the place of the user's last custom backup, which goes when all of the new one has been read.
   /// All accounts in it become his, or only that of `owner`, as the other panel writes his name. Two imports of one
-  /// user wait for each other.
-  void Store(const Source& source, const std::string& archive, const std::string& user,
-             const std::string& owner = {}) const;
+  /// user wait for each other. With `same_domain` he is here, and the error "account_taken" tells that he has none of
+  /// the archive's domains: then he keeps what he has.
+  void Store(const Source& source, const std::string& archive, const std::string& user, const std::string& owner = {},
+             bool same_domain = false) const;
 
   std::string folder() const { return folder_; }
   std::string date() const { return date_; }
   [[noreturn]] void Refuse() const;
 
  private:
+  axo_xml::Xml Document(const std::string& archive) const;
   void Split(const backup2::Settings& settings, const std::string& archive, const std::string& user) const;
 
   const std::string folder_, unreadable_, date_;

@@ -1,5 +1,6 @@
 #include <backup_common/convert/converter.h>
 #include <backup_common/convert/objects.h>
+#include <backup_common/kit/arrival.h>
 #include <backup_common/kit/custom.h>
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/settings.h>
@@ -54,6 +55,7 @@ Order ReadOrder(const std::string& panel, int argc, const char* const* argv) {
   if (plesk) user.AddSuboption("single", 'S', "Allow creation only one archive");
   args.AddOption("get-username", 'g', "Get " + panel + " archive username to stdout");
   args.AddOption("put", 'p', "Create and put archive with isolated and info files");
+  args.AddOption("same-domain", 'd', "Fail when it has domains, and none that the user has here");
   if (plesk) args.AddOption("admin", 'A', "Import from admin");
   auto& isolated = args.AddOption("isolated", 'i', "Path to create isolated archive").SetParam();
   isolated.AddSuboption("info", 'I', "Folder for info and isolated files").SetParam();
@@ -78,6 +80,7 @@ Order ReadOrder(const std::string& panel, int argc, const char* const* argv) {
   order.info = path("info");
   order.get_username = args->Has("get-username");
   order.put = args->Has("put");
+  order.same_domain = args->Has("same-domain");
   order.single = plesk && args->Has("single");
   order.admin = plesk && args->Has("admin");
   return order;
@@ -171,6 +174,7 @@ void Converter::Pack(const std::string& archive, const StringVector& options, co
 }
 
 void Converter::Put(const std::string& name, const std::string& date) const {
+  if (order_.same_domain && backup2::IsStrangers(metadata_, name)) throw axo_err::Error("account_taken", "", name);
   AXO_LOG(logger, INFO, "Put backup in storage");
   const backup2::Settings settings(Manager, name, "");
   const auto server = ReachStorage(settings, date);

@@ -21,6 +21,7 @@ struct Order {
   std::string node, slice;
   std::string isolated, info;  // where the listing is expected, and a folder that gets a copy of it
   bool get_username = false, put = false;
+  bool same_domain = false;            // not for one who is here and has none of the backup's domains
   bool single = false, admin = false;  // only for Plesk
 };
 

@@ -1,5 +1,6 @@
 #include <backup_common/kit/arrival.h>
 #include <fcntl.h>
+#include <libaxo/axoclient.h>
 #include <libaxo/axocrypto.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axoerr.h>
@@ -29,6 +30,36 @@ bool IsFree(const std::string& certificate) {
   } catch (const axo_err::Error&) {  // the panel refuses it too
     return false;
   }
+}
+
+StringSet NamesOf(const std::string& user, const std::string& list, const char* owner) {
+  axo_client::Local panel("panvera", "backup2");
+  panel.WaitLocked(true);
+  StringSet names;
+  try {
+    for (const auto& row : panel.Query("func=" + list + "&filter=off").elems()) {
+      if (row.Text(owner) != user) continue;
+      const auto name = row.FindNode("name");
+      names.insert({name.Str(), name.GetProp("orig")});
+    }
+  } catch (const axo_err::Error& error) {
+    if (error.object() != "function") throw;
+  }
+  return names;
+}
+
+bool IsStrangers(const axo_xml::Xml& document, const std::string& user) {
+  const std::pair<const char*, const char*> lists[] = {
+      {"domain", "user"}, {"webdomain", "owner"}, {"emaildomain", "owner"}};
+  bool any = false;
+  for (const auto& [list, owner] : lists) {
+    const StringSet his = NamesOf(user, list, owner);
+    for (const auto& name : document.GetNodes("/doc/list[@name='" + std::string(list) + "']/elem/@elid")) {
+      if (his.contains(name.Str())) return false;
+      any = true;
+    }
+  }
+  return any;
 }
 
 void RemoveLeft(const std::string& user, const std::string& folder, StringSet cut, const std::string& last,

@@ -1,6 +1,7 @@
 #pragma once
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
 #include <storage/arrived.h>
 
 #include <ctime>
@@ -20,6 +21,12 @@ bool IsFree(const std::string& certificate);
 /// somebody else's here must not cost the whole site. At most so many are tried.
 bool DropAlias(std::string& aliases, const std::string& name);
 constexpr int MostDropped = 20;
+
+/// What a user has in a list of the panel, whose column `owner` names him. Nothing when this server has no such list.
+StringSet NamesOf(const std::string& user, const std::string& list, const char* owner);
+
+/// Whether a backup's document has domains, and none that the user has who is here: he may be somebody else.
+bool IsStrangers(const axo_xml::Xml& document, const std::string& user);
 
 /// Seconds between the last sign of life of a tar that was killed and what it has written: with `--checkpoint=100` it
 /// gives one with each megabyte.

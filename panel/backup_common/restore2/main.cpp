@@ -20,7 +20,6 @@ extern "C" int tvomain(int argc, char** argv) {
   args.AddOption("report-type", ' ', "restore or import").SetDefault("restore");
   args.AddOption("save-old", ' ', "keep the files that are replaced");
   args.AddOption("present", ' ', "who is here already is replaced, completed or left").SetDefault("replaced");
-  args.AddOption("same-domain", ' ', "but he is left when the backup has domains, and none of his");
   if (args.Parse(argc, argv) != 0) args.Usage("");
   const axo_args::Result& given = *args.GetResult();
   const std::string name = given.Param("restore-as");
@@ -32,7 +31,7 @@ extern "C" int tvomain(int argc, char** argv) {
   umask(077);
   std::signal(SIGPIPE, SIG_IGN);  // a tar that has ended tells why itself
   restore2::Restore({given["user"], given.Param("date"), given.Param("files"), name.empty() ? given["user"] : name,
-                     !name.empty(), given["report-owner"], given["report-type"], given.Has("save-old"), present->second,
-                     given.Has("same-domain")});
+                     !name.empty(), given["report-owner"], given["report-type"], given.Has("save-old"),
+                     present->second});
   return 0;
 }

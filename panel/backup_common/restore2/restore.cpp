@@ -57,11 +57,6 @@ axo_client::Result Ask(const std::string& query, const StringMap& params) {
     }
 }
 
-/// The backup may be that of somebody else who has his name.
-struct Stranger : std::runtime_error {
-  using std::runtime_error::runtime_error;
-};
-
 /// One backup on its way back.
 class Way {
  public:
@@ -92,10 +87,6 @@ class Way {
         backup2::SaveFileReport(job_.user, job_.owner,
                                 std::string("The panel's data and the databases: ") + error.what(), 1);
       }
-      if (job_.same_domain && Place() && IsStrangers())
-        throw Stranger("The account " + job_.name +
-                       " here has none of the backup's domains and may be somebody else's: it stays as it is. If it is "
-                       "the same customer's, please import this backup alone");
       FindStanding();
       if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata(Deleted()); });
     }
@@ -120,8 +111,7 @@ class Way {
     FindPlace();
     backup2::Letters letters(place_);
     const auto wanted = [&](std::string_view path) {
-      return chosen.Has(path) && !Stays(path, chosen) &&
-             !letters.Refuse(backup2::DecodeFileName(std::string(path)));
+      return chosen.Has(path) && !Stays(path, chosen) && !letters.Refuse(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] {
       Files(wanted, "022");
@@ -191,38 +181,6 @@ class Way {
     }
   }
 
-  /// What the user who is here has in a list of the panel.
-  StringSet His(const std::string& list, const char* owner) const {
-    StringSet names;
-    try {
-      for (const auto& row : Ask("func=" + list + "&filter=off", {}).elems()) {
-        if (row.Text(owner) != job_.name) continue;
-        const auto name = row.FindNode("name");
-        names.insert({name.Str(), name.GetProp("orig")});
-      }
-    } catch (const axo_err::Error& error) {
-      if (error.object() != "function") throw;  // else this server has none
-    }
-    return names;
-  }
-
-  /// Whether the backup has domains, and none that the user has who is here.
-  bool IsStrangers() const {
-    if (!axo_file::Exists(InSystem(Metadata))) return false;
-    const axo_xml::XmlFile document(Document());
-    const std::pair<const char*, const char*> lists[] = {
-        {"domain", "user"}, {"webdomain", "owner"}, {"emaildomain", "owner"}};
-    bool any = false;
-    for (const auto& [list, owner] : lists) {
-      const StringSet his = His(list, owner);
-      for (const auto& name : document.GetNodes("/doc/list[@name='" + std::string(list) + "']/elem/@elid")) {
-        if (his.contains(name.Str())) return false;
-        any = true;
-      }
-    }
-    return any;
-  }
-
   /// Why the archive of that day may replace nothing that is here; empty when it is whole. Where nothing is or nothing
   /// is replaced, nobody reads it twice.
   std::string Damage(const std::string& date) {
@@ -240,7 +198,7 @@ class Way {
     bool any = false;
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) any |= dir.HasPrefix("db.");
     // Dumps come first: with seals nobody must read a hundred gigabytes of files to know that they are whole.
-    if (any && !backup_.HasSeals() && !Damage(date_).empty()) standing_ = His("db", "owner");
+    if (any && !backup_.HasSeals() && !Damage(date_).empty()) standing_ = backup2::NamesOf(job_.name, "db", "owner");
   }
 
   std::string InSystem(const std::string& name) const { return axo_file::ConcatPath(backup_.folder(), System, name); }
@@ -518,12 +476,7 @@ void RestoreAll(const Job& job) {
   std::string date = job.date;
   if (!backup2::CheckDate(date)) throw axo_err::Value("date", date);
   if (job.type == "import") backup2::CheckOwner(settings.local_dir(), job.user, date);  // a customer can ask for it
-  try {
-    Way(job, settings.local_dir(), date).All();
-  } catch (const Stranger&) {
-    backup2::DelBackupOnError(settings.local_dir(), job.user, date);  // he would see it in his list
-    throw;
-  }
+  Way(job, settings.local_dir(), date).All();
   // Nobody brings the same archive twice: it stays when something is missing.
   const axo_xml::Xml report = backup2::GetBackupReport(backup2::GetReportFile(job.owner), false);
   if (job.type == "import" && settings.params().GetNode("/doc/disabled") && !report.GetNode("/doc/elem[not(@restore)]"))

@@ -20,7 +20,6 @@ struct Job {
   std::string owner, type;  // of the report
   bool save_old = false;    // keeps what is replaced
   Present present = Present::Replaced;
-  bool same_domain = false;  // else he is left, unless the backup has no domains
 };
 
 /// What can't be brought back stands in the owner's report, and the rest comes back.

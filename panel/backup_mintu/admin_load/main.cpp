@@ -76,7 +76,7 @@ class AdminImport : public backup_import::Import {
       if (!whole && !known.contains(name)) archives.push_back(chosen);
       for (axo_file::Dir dir(path); whole && dir.Read();)
         if (!known.contains(dir.name()) && IsVisibleFile(dir)) archives.push_back(dir.FullName());
-      if (!infos.empty() && !archives.empty()) reply_["several"] = "on";
+      several_ = !infos.empty() && !archives.empty();
       if (archives.empty()) backup2::FinalizeReport(cgi_.auth().name, "import");  // else the restore ends it
     } else {
       archives.push_back(path);
@@ -120,15 +120,15 @@ class AdminImport : public backup_import::Import {
     if (owners.empty()) importer_->Refuse();
     Each(owners, [&](const std::string& owner) {
       std::string user = backup2::TruncateName(owner);
-      CheckUser(user);
-      importer_->Store(source, archive, user, owner);
+      const bool is_here = CheckUser(user);
+      importer_->Store(source, archive, user, owner, is_here && several_);
       str::inpl::Append(reply_["restore_user"], user, ",");
     });
   }
 
   /// Of several, one that fails doesn't stop the others: the report tells of it.
   void Each(const StringVector& items, const Step& step) {
-    if (items.size() > 1) reply_["several"] = "on";  // also when only one of them can be taken
+    several_ |= items.size() > 1;
     size_t failed = 0;
     for (const std::string& item : items) try {
         step(item);
@@ -149,18 +149,19 @@ class AdminImport : public backup_import::Import {
   }
 
   /// An archive can name anybody as its owner, also root. He may be nobody yet, or a hosting user whom the caller has
-  /// chosen to take for the same one.
-  void CheckUser(std::string& name) {
+  /// chosen to take for the same one: then it is true.
+  bool CheckUser(std::string& name) {
     if (!test::UnixUserName(name)) importer_->Refuse();
     if (axo_task::IsRuning("sbin/restore2", name, "restore2")) throw axo_err::Error("account_busy", "", name);
     // Somebody of that name was in an archive before this one, and isn't made yet.
     if (!taken_.insert(name).second) throw axo_err::Error("account_taken", "", name);
     if (Opens("user.edit", name)) {
-      if (AreSame()) return;
+      if (AreSame()) return true;
       throw axo_err::Error("account_taken", "", name);
     }
     if (axo_user::Exists(name) || Opens("admin.edit", name) || Opens("reseller.edit", name))
       throw axo_err::Exists("user", name);
+    return false;
   }
   bool Opens(const std::string& form, const std::string& name) const {
     try {
@@ -171,7 +172,8 @@ class AdminImport : public backup_import::Import {
     }
   }
 
-  StringSet taken_;  // by archives of this import
+  StringSet taken_;       // by archives of this import
+  bool several_ = false;  // then one answer can't say of each who he is
 };
 
 }  // namespace

@@ -177,20 +177,27 @@ TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
       "rm /var/www/ann/data/a.txt; cd /srv/in; cp /srv/ann.tgz .; mkdir .system; cat >.system/metadata.xml <<<"
       "'<doc><elem name=\"user.edit\" elid=\"bob\"><param name=\"name\">bob</param></elem><list name=\"webdomain\">"
       "<elem name=\"webdomain.edit\" elid=\"far.example\"/></list></doc>'; tar czf bob.tgz .system; rm -r .system");
+  // Strangers with their names keep what they have imported before.
+  AddUser("acct");
+  InPanel("sh " + testkit::SourceDir() + "/panel/backup_common/cpanel/tests/account.sh /srv/in/cpanel.tgz");
+  Load("acct", "-F type=type_file -F file=@/srv/ann.tgz");
+  Load("bob", "-F type=type_file -F file=@/srv/ann.tgz");
+  ASSERT_TRUE(Soon("cat var/backup2_restore_report.bob.xml", "finalized"));
+  const std::string stored = "cat var/backup/panvera/{acct,bob}/custom/*.info; ls -l --full-time /srv/all/{acct,bob}/*",
+                    before = InPanel(stored).text;
+  EXPECT_THAT(before, HasSubstr("finished"));
   EXPECT_THAT(Load("root", from_folder + known + "replace"), HasSubstr("<h1"));
   EXPECT_TRUE(Soon("cat /var/www/ann/data/a.txt", "hers"));
   EXPECT_TRUE(Soon("cat var/backup2_restore_report.root.xml", "finalized"));
-  EXPECT_THAT(InPanel("cat var/backup2_restore_report.root.xml").text,
-              AllOf(HasSubstr("eve"), HasSubstr("root"), HasSubstr("bob here has none of the backup's domains")));
-  EXPECT_EQ(InPanel("ls /srv/in").text, "ann.tgz\nbob.tgz\ncarl.tgz\neve.tgz\nroot.tgz\n");
-
-  EXPECT_THAT(Must("backup2.list su=bob"), Not(HasSubstr("\n        custom")));  // nor does he see it
-  EXPECT_NE(InPanel("ls /srv/all/bob/custom/*").code, 0);
+  EXPECT_THAT(Must("backup2.report"), AllOf(HasSubstr("eve"), HasSubstr("root"), HasSubstr("an account acct already"),
+                                            HasSubstr("an account bob already")));
+  EXPECT_EQ(InPanel("ls /srv/in").text, "ann.tgz\nbob.tgz\ncarl.tgz\ncpanel.tgz\neve.tgz\nroot.tgz\n");
 
   // The same when none of the others can be taken.
   InPanel("rm /srv/in/ann.tgz /srv/in/carl.tgz var/backup2_restore_report.root.xml");
-  EXPECT_THAT(Load("root", from_folder + known + "replace"), HasSubstr("<h1"));
-  EXPECT_TRUE(Soon("cat var/backup2_restore_report.root.xml", "bob here has none of the backup's domains"));
+  const std::string page = Load("root", from_folder + known + "replace");
+  EXPECT_THAT(page + Must("backup2.report"), HasSubstr("an account bob already"));
+  EXPECT_EQ(InPanel(stored).text, before);
   EXPECT_EQ(Left(), "");
 }
 

@@ -37,9 +37,7 @@ void ImportCustom(const Session& ses, std::string user, const StringVector& pres
 void ImportAll(const Session& ses, std::string users) {
   const StringMap ways = {{"append", "completed"}, {"replace", "replaced"}};
   const auto chosen = ways.find(ses.Param("overwrite_mode"));
-  StringVector present = {"--present", chosen == ways.end() ? "left" : chosen->second};
-  // One answer for many can't say of each who he is.
-  if (ses.Checked("several") || users.find(',') != std::string::npos) present.emplace_back("--same-domain");
+  const StringVector present = {"--present", chosen == ways.end() ? "left" : chosen->second};
   StringVector busy;
   bool started = false;
   while (!users.empty()) {
