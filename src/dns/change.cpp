@@ -50,24 +50,19 @@ void RemoveSlaveFiles(const ZoneId& id) {
   for (const auto& path : {id.SlaveFile(), id.SlaveFile() + ".jnl"}) axo_file::RemoveFile(path);
 }
 
-std::shared_ptr<ZoneTextTable> TextRow(const ZoneId& id) {
-  const auto row = Database().Get<ZoneTextTable>();
-  if (row->DbFind("name=?", id.Key())) return row;
-  row->New();
-  row->Name = id.Key();
-  return row;
+/// The highest serial number that a zone had when it was deleted. Made anew on the same day, it must not begin below
+/// what its slaves have.
+constexpr char LastSerial[] = "var/dns.serial";
+
+std::uint32_t KeptSerial() {
+  return static_cast<std::uint32_t>(str::Int64(axo_file::ReadE(LastSerial)));
 }
 
-/// Made anew on the same day, the zone must not begin below the serial number that its slaves have. PowerDNS adds up to
-/// 2 for a signed one.
-void KeepSerial(const ZoneId& id, std::uint32_t serial) {
-  const long long least = NextSerial(0);  // of any new zone
-  Database().Get<ZoneTextTable>()->DbDelete("name=? OR (digest='' AND serial<?)", id.Key(), std::to_string(least));
-  if (serial + 2 < least) return;
-  const auto row = TextRow(id);
-  row->Digest = "";
-  row->Serial = serial + 2;
-  row->Post();
+void KeepSerial(std::uint32_t serial) {
+  constexpr std::uint32_t Most = 1000;  // changes in a day; numbers of another kind don't become everybody's
+  serial += 2;                          // which PowerDNS may have added
+  if (serial > KeptSerial() && serial - NextSerial(0) < Most)
+    axo_file::Replace(LastSerial, str::Str(static_cast<long>(serial)));
 }
 
 /// Turns a statement that names one of the zone's own two files; false when there was nothing to do.
@@ -193,7 +188,11 @@ void Change::Stage(Entry& entry) {
     if (!entry.resign) entry.resign.emplace();
   }
 
-  const auto row = TextRow(id);
+  const auto row = Database().Get<ZoneTextTable>();
+  if (!row->DbFind("name=?", id.Key())) {
+    row->New();
+    row->Name = id.Key();
+  }
   row->Digest = Digest(text);
   row->Post();
 
@@ -240,8 +239,7 @@ void Change::CreateMaster(const ZoneId& id, const Record& soa) {
   copy.records.clear();
   copy.accepted.emplace();
   copy.slave = copy.foreign = false;
-  if (const auto row = Database().Get<ZoneTextTable>(); row->DbFind("name=?", id.Key()))
-    copy.serial = static_cast<std::uint32_t>(static_cast<long long>(row->Serial));
+  copy.serial = KeptSerial();
   copy.Add(soa);
 }
 
@@ -269,10 +267,10 @@ void Change::Delete(const ZoneId& id) {
     Note(id, {{"deleted", "on"}, {"statement", statement->RawRead()}});
     if (statement->IsSlave()) Note(id, {{"slave", "on"}});
   }
-  std::uint32_t serial = 0;
-  if (statement->IsMaster()) Attempt("read the serial number of '" + id.name + "'", [&] { serial = Open(id)->serial; });
-  KeepSerial(id, serial);
+  if (statement->IsMaster())
+    Attempt("read the serial number of '" + id.name + "'", [&] { KeepSerial(Open(id)->serial); });
   statement->Delete();
+  Database().Get<ZoneTextTable>()->DbDelete("name=?", id.Key());
   axo_file::RemoveFile(id.WaitingFile());
   if (entry.copy) entry.copy->content.clear();
   entry = {.id = id, .restated = true, .deleted_slave = entry.deleted_slave};

@@ -18,7 +18,7 @@ axo_db::JobCache& Database() {
   return *database;
 }
 
-ZoneTextTable::ZoneTextTable() : Table("core_dns_zone", 320), Digest(this, "digest", 64), Serial(this, "serial") {}
+ZoneTextTable::ZoneTextTable() : Table("core_dns_zone", 320), Digest(this, "digest", 64) {}
 
 DnssecDomainTable::DnssecDomainTable()
     : IdTable("core_dnssec_domain"),

@@ -11,8 +11,7 @@ axo_db::JobCache& Database();
 class ZoneTextTable : public axo_db::Table {
  public:
   ZoneTextTable();
-  axo_db::StringField Digest;  // empty for a zone that was deleted
-  axo_db::LongField Serial;    // such a zone's last one: its slaves may still have it
+  axo_db::StringField Digest;
 };
 
 /// A zone that is signed, or is about to be.
