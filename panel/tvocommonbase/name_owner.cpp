@@ -46,11 +46,8 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
       claims.push_back({row->AsString(0), row->IsNull(1) ? "" : row->AsString(1), kind == "master" || kind == "slave",
                         kind == "slave"});
     }
-  const std::string servers = axo_cf::GetParam("NameServers") + ' ' + axo_cf::GetParam("MailServers");
-  for (std::string server : str::Split<StringVector>(axo_net::GetHostName() + ' ' + servers, " ")) {
-    if (server.ends_with('.')) server.pop_back();
-    if (std::ranges::count(names, str::Lower(server))) claims.push_back({str::Lower(server), "", false, false});
-  }
+  for (const std::string& server : GetServersNames())
+    if (std::ranges::count(names, server)) claims.push_back({server, "", false, false});
   return claims;
 }
 

@@ -100,6 +100,14 @@ bool IsServersName(const std::string& name) {
   return name == host || (name.starts_with("*.") && host.ends_with(name.substr(1)));
 }
 
+StringVector GetServersNames() {
+  const std::string servers = axo_cf::GetParam("NameServers") + ' ' + axo_cf::GetParam("MailServers");
+  auto names = str::Split<StringVector>(str::Lower(axo_net::GetHostName() + ' ' + servers), " ");
+  for (std::string& name : names)
+    if (name.ends_with('.')) name.pop_back();
+  return names;
+}
+
 bool IsPublicSuffix(const std::string& name) {
   const std::string domain = name.starts_with("*.") ? name.substr(2) : name;
   // A network wider than /24, or /48 of IPv6, is a provider's.

@@ -18,6 +18,10 @@ std::string GetNsForDomain(const std::string& domain);
 /// those everybody reaches phpMyAdmin, so only an administrator gives them away. `name` is in lower-case ASCII form.
 bool IsServersName(const std::string& name);
 
+/// The names by which everybody finds the server's domains and mail: its own, and those of the name servers and mail
+/// servers of all domains. In the same form.
+StringVector GetServersNames();
+
 /// Whether people get names right below it, as below "co.uk", "*.ck" or "192.in-addr.arpa". Whoever had a site, a zone
 /// or the mail of it here would keep all other users from theirs, so only an administrator gives it away. `name` is in
 /// the same form.

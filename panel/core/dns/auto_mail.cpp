@@ -304,8 +304,7 @@ void DeleteAutoMailRecords_s(Session& ses) {
   const std::string domain = MailDomain(ses);
   if (std::string address = ses.Param("email_ips"); test::Ip(address)) DropFromSpf(records, domain, address);
   // His MX may name one that he has led to another server.
-  for (const std::string& host : UsualHosts(domain, true))
-    records.Delete(records.LeadingHere(host, ses.Param("email_ips")));
+  for (const std::string& host : UsualHosts(domain, true)) records.DeleteLeadingHere(host, ses.Param("email_ips"));
   DropLostExchanger(records, domain);
   DropTexts(ses, records);
 }

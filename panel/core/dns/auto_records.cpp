@@ -92,6 +92,10 @@ void ZoneRecords::Delete(const Rows& rows) {
   if (!keys.empty()) Call("domain.record.delete", {{"elid", keys}});
 }
 
+void ZoneRecords::DeleteLeadingHere(const std::string& name, const std::string& addresses) {
+  if (!std::ranges::count(tvo_api::GetServersNames(), tvo_dns::DropLastDot(name))) Delete(LeadingHere(name, addresses));
+}
+
 void ZoneRecords::Call(const std::string& func, StringMap params) {
   params["plid"] = zone_;
   if (!owner_.empty()) params["su"] = owner_;
@@ -189,7 +193,7 @@ void MoveAutoRecords_s(Session& ses) {
 void DeleteAutoRecords_s(Session& ses) {
   ZoneRecords records(ses);
   const std::string name = ses.Param("web_record");
-  if (name != records.zone()) records.Delete(records.LeadingHere(name + '.', ses.Param("web_ips")));
+  if (name != records.zone()) records.DeleteLeadingHere(name + '.', ses.Param("web_ips"));
 }
 
 }  // namespace tvopriv_event_dns

@@ -74,8 +74,10 @@ bool CreateZone(const std::string& owner, const std::string& zone, const std::st
   return true;
 }
 
-/// Whether a site or a mail domain of another name has its records in the zone.
+/// Whether a site or a mail domain of another name has its records in the zone, or everybody finds this server by it.
 bool ServesOthers(const std::string& zone) {
+  for (const std::string& server : tvo_api::GetServersNames())
+    if (tvo_dns::IsSubDomainOf(server, zone)) return true;
   const std::string others = Sql("base=? AND name<>? AND (name NOT LIKE '%.-%' OR name LIKE '%.-emailauto')", zone,
                                  EmailAutoRecordsName(zone));
   const auto has_any = [](const std::string& rows) { return !GetCache()->Query("SELECT 1 FROM " + rows)->Eof(); };

@@ -117,6 +117,8 @@ class ZoneRecords {
   void Add(const std::string& name, const std::string& type, const std::string& value, int priority = 10);
   void Change(const Row& row, const std::string& value);
   void Delete(const Rows& rows);
+  /// Deletes those that LeadingHere finds, unless everybody finds this server by that name.
+  void DeleteLeadingHere(const std::string& name, const std::string& addresses);
 
  private:
   void Call(const std::string& func, StringMap params);

@@ -101,6 +101,17 @@ TEST_F(Automatic, AnAutomaticZoneStaysForMailThatIsElsewhere) {
   EXPECT_TRUE(Answers("gone.example MX", "10 mail.gone.example.|10 mx.elsewhere.example.|20 mail.gone.example."));
 }
 
+TEST_F(Automatic, TheHostersOwnDomainKeepsWhatAllOthersNeed) {
+  Must("dnsparam sok=ok mx=mail.hosting.example.");
+  Must(Site("su=ann name=hosting.example ipaddrs=192.0.2.1"));
+  Must(Mail("su=ann name=hosting.example ipsrc=192.0.2.1"));
+  Must("emaildomain.delete su=ann elid=hosting.example");
+  EXPECT_TRUE(Answers("pop.hosting.example A", ""));
+  Must("webdomain.delete su=ann elid=hosting.example");
+  EXPECT_TRUE(Answers("mail.hosting.example A", "192.0.2.1"));
+  Must("dnsparam sok=ok 'mx=mail mail'");
+}
+
 TEST_F(Automatic, AnAutomaticZoneStaysForTheNamesBelowIt) {
   Must(Site("su=ann name=www.roof.example aliases=roof.example ipaddrs=192.0.2.1"));
   Must(Site("su=ann elid=www.roof.example aliases= ipaddrs=192.0.2.7"));
