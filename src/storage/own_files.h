@@ -10,17 +10,18 @@ namespace backup2 {
 using OwnFiles = std::set<std::string, std::less<>>;
 
 /// Those of another day or machine would take the numbers of its programs and the accounts of newer customers, and the
-/// panel makes none whose name is there: nobody else could be restored.
-inline const OwnFiles AccountFiles = {"etc/passwd", "etc/shadow", "etc/group", "etc/gshadow"};
+/// panel makes none whose name is there: nobody else could be restored. So it is with certificates, which come with
+/// their owners.
+inline const OwnFiles AccountFiles = {"etc/passwd", "etc/shadow", "etc/group", "etc/gshadow", "var/www/httpd-cert"};
 
 /// In the panel's own folder `etc`: the key to the secrets in its databases, which stay, and the list of older backups.
 /// While one of those is made it is in there as unfinished, and the next run would delete it.
 inline const OwnFiles PanelFiles = {".panvera-backup", "panvera.pem"};
 
-/// Where the services look for customers' log-ins, sites, certificates, jobs, mail domains and zones. Nothing else has
-/// the passwords of mailboxes, and newer customers would lose theirs. What names a site or an account that this server
-/// doesn't have keeps its service from starting. Zones of another day would lead to addresses that are lost, and with
-/// another key the name server takes no orders. What is missing here comes back.
+/// Where the services look for customers' log-ins, sites, jobs, mail domains and zones. Nothing else has the passwords
+/// of mailboxes, and newer customers would lose theirs. What names a site or an account that this server doesn't have
+/// keeps its service from starting. Zones of another day would lead to addresses that are lost, and with another key
+/// the name server takes no orders. What is missing here comes back.
 inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/apache2/vhosts-default",
                                        "etc/apache2/webdav",
@@ -71,7 +72,6 @@ inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/vsftpd/users",
                                        "etc/webanalyzer.conf.d",
                                        "etc/webanalyzer.d",
-                                       "var/spool/cron/crontabs",
-                                       "var/www/httpd-cert"};
+                                       "var/spool/cron/crontabs"};
 
 }  // namespace backup2
