@@ -9,7 +9,9 @@
 /// KeepDatabase and ShareDatabase (restore.h) see to that.
 namespace tvopriv_action_database {
 
-enum class Kind { Database, Account };
+/// Of an owner, named by his id, it is all that he has on the server. Whoever changes one of his databases, or who may
+/// use it, shares that, and whoever gives something of his to others holds it: accounts belong to several databases.
+enum class Kind { Database, Account, Owner };
 enum class Hold { New, Ours, Refused };
 
 /// Refused while another request has it; Ours when this one had it before. Waits a while for those that share it.

@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "accounts.h"
+#include "holds.h"
 #include "parts.h"
 #include "repair.h"
 #include "restore.h"
@@ -155,11 +156,13 @@ class ActionPassDb : public tvo_api::FormAction {
 
   void Set(Session& ses, const std::string& key) const override {
     std::string server = key;
-    StringSet passed = {str::GetWord(server, "->")};
+    const std::string first = str::GetWord(server, "->");
+    StringSet passed = {first};
     str::Split(ses.Param("dbadd"), " ", passed);
     passed.erase("");
     const std::string server_id = ServerByName(server)->Id.AsString();
     for (const auto& name : passed) KeepDatabase(server_id, name);
+    KeepOwner(server_id, first);
     Survey survey(key);  // only now do their owners and accounts stay as they are
     for (const auto& name : passed)
       if (survey.OwnerOf(name) != survey.OwnerOf(survey.name)) throw axo_err::Value("dbadd", name);
@@ -185,6 +188,14 @@ class ActionPassDb : public tvo_api::FormAction {
   }
 
  private:
+  /// One who has several databases keeps the accounts that they share, and they don't show while one is being restored.
+  static void KeepOwner(const std::string& server_id, const std::string& name) {
+    const auto database = tvo_db::GetCache()->Get<DbAssign>();
+    if (database->FindByName(name, server_id) &&
+        HoldName(Kind::Owner, server_id, database->Owner.AsString()) == Hold::Refused)
+      throw axo_err::Error("dbms", "owner_busy", name);
+  }
+
   static void Refuse(const char* reason) { throw axo_err::Error("passdb", "check_conditions", reason); }
 
   static void ShowLinked(Session& ses, const StringSet& linked, const StringMap& owners) {

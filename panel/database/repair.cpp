@@ -166,7 +166,9 @@ void RepairAccountChange(const ServerCursor& server, const std::string& from, St
   const auto driver = Connect(server);
   const std::string user = IsRecorded(server, from) ? from : to;
   const auto database = Row(server, facts["db"]);
-  if (!database || !IsOwnAccount(database, user)) return;
+  if (!database) return;
+  ShareDatabase(database);
+  if (!IsOwnAccount(database, user)) return;
   if (user != to && !IsRecorded(server, to) && driver->UserExists(to)) driver->RenameUser(to, user);
   if (!driver->UserExists(user)) return DropUserPassword(server->Id.AsString(), user);
 

@@ -106,10 +106,11 @@ DatabaseCursor Add(const Driver& driver, const ServerCursor& server, const Owner
   return database;
 }
 
-void RefuseChanged(const DatabaseCursor& database, const std::string& name) {
+void ShareOwner(const DatabaseCursor& database, const std::string& name) {
+  const std::string server_id = database->Server.AsString(), owner_id = database->Owner.AsString();
   const auto now = tvo_db::GetCache()->Get<DbAssign>();
-  if (!now->FindByName(name, database->Server.AsString()) || now->Id.AsString() != database->Id.AsString() ||
-      now->Owner.AsString() != database->Owner.AsString())
+  if (!ShareName(Kind::Owner, server_id, owner_id) || !now->FindByName(name, server_id) ||
+      now->Id.AsString() != database->Id.AsString() || now->Owner.AsString() != owner_id)
     throw axo_err::Error("dbms", "restoring", name);
 }
 
@@ -178,13 +179,13 @@ void KeepDatabase(const std::string& server_id, const std::string& name) {
 
 void KeepDatabase(const DatabaseCursor& database, const std::string& name) {
   KeepDatabase(database->Server.AsString(), name);
-  RefuseChanged(database, name);
+  ShareOwner(database, name);
 }
 
 void ShareDatabase(const DatabaseCursor& database) {
   const std::string name = database->Name;
   if (!ShareName(Kind::Database, database->Server.AsString(), name)) throw axo_err::Error("dbms", "restoring", name);
-  RefuseChanged(database, name);
+  ShareOwner(database, name);
 }
 
 }  // namespace tvopriv_action_database

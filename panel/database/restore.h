@@ -29,8 +29,8 @@ void RefuseWhileRestored(const std::string& server_id, const std::string& name);
 /// The same, and keeps all other requests away until this one's last job has ended. Only what is read of the database
 /// after this stays true.
 void KeepDatabase(const std::string& server_id, const std::string& name);
-/// For a row that was read, and checked, before: also throws when it has got another name or owner since. `name` is the
-/// one with which it was read.
+/// For a row that was read, and checked, before: also throws when it has got another name or owner since, or when
+/// something of its owner's is just being handed over. `name` is the one with which it was read.
 void KeepDatabase(const DatabaseCursor& database, const std::string& name);
 /// For a change of its accounts: only keeps others from restoring, renaming, handing over or dropping it meanwhile.
 void ShareDatabase(const DatabaseCursor& database);

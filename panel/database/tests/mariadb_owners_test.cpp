@@ -105,6 +105,21 @@ TEST_F(Owners, KeepNoRightsByAChangeThatOutlastsAHandOver) {
   EXPECT_EQ(AsRoot("SELECT User FROM mysql.db WHERE Db = 'sold'"), "sold\n");
 }
 
+TEST_F(Owners, PassNoAccountWhoseOtherDatabaseIsJustBeingRestored) {
+  for (const char* name : {"kept", "sent"}) AddDatabase(name, "ann");
+  Must(User("sent", "su=ann name=kept"));
+  const std::string file = "/var/www/ann/data/slow.sql";
+  InPanel("echo 'SELECT SLEEP(3);' >" + file);
+  const std::string restore = "db.restore type=db su=ann server=MySQL name=kept path=" + file;
+  InPanel("(setsid sh -c 'sbin/axoctl -m panvera " + restore + "; echo ended' >/tmp/restored 2>&1 &)");
+  ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "User sleep"));
+  Must("passdb sok=ok new_owner=bob elid=" + Key("sent"));
+  ASSERT_TRUE(Soon("cat /tmp/restored", "ended"));
+  EXPECT_TRUE(GetsIn("kept", "kept"));
+  EXPECT_FALSE(GetsIn("kept", "sent"));
+  EXPECT_THAT(Must("get_dbuser_passwd su=bob db_user=kept server=MySQL"), Not(HasSubstr("kept-secret")));
+}
+
 TEST_F(Owners, AreSuspendedThoughAnAccountOfTheirsIsJustBeingChanged) {
   AddUser("yan", "limit_db=9 limit_db_users=9");
   AddDatabase("busy", "yan");
