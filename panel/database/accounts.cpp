@@ -2,6 +2,8 @@
 
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
+
 #include "holds.h"
 #include "repair.h"
 #include "restore.h"
@@ -182,9 +184,11 @@ void EndHandOver(const Driver& driver, const DatabaseCursor& database, const std
 }
 
 void LeaveOthers(const Driver& driver, const DatabaseCursor& database, const StringSet& users) {
-  const std::string owner_id = database->Owner.AsString();
-  StringSet others = DatabasesOf(owner_id, database->Server.AsString());
+  const std::string owner_id = database->Owner.AsString(), server_id = database->Server.AsString();
+  StringSet others = DatabasesOf(owner_id, server_id);
   others.erase(database->Name);
+  // Its accounts don't show on one that is being restored, and it needs them.
+  if (std::ranges::any_of(others, [&](const auto& name) { return IsBeingRestored(server_id, name); })) return;
   const StringSet staying = others.empty() ? StringSet() : OwnUsers(driver, ServerOf(database), owner_id, others);
   for (const auto& user : users)
     if (!staying.contains(user)) driver->RevokeElsewhere(database->Name, user);
