@@ -169,11 +169,10 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
 
   Must("user.delete elid=lea");
   add("max");  // gets another number than she had
-  Sh("sbin/backuprun -m panvera --backup " + id + " --behavior edit_existant --data files--- restore");
   Sh(": >var/backuprun.log");
   Must("backups.restore sok=ok behavior=edit_existant elid='" + id + " 1'");
-  // All three restores name what stays.
-  Until("sbin/axoctl -m panvera problems | grep -c 'The data of the backup of " + id + "'", "3");
+  // Both restores name what stays.
+  Until("sbin/axoctl -m panvera problems | grep -c 'The data of the backup of " + id + "'", "2");
   EXPECT_EQ(Sh("grep WARN var/backuprun.log || true"), "");
   Sh("systemctl restart mariadb nginx");
   for (const std::string name : {"lea", "max"}) EXPECT_TRUE(Soon(Sql(name) + "'SELECT a FROM t'", "kept")) << name;

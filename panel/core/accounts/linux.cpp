@@ -25,7 +25,6 @@
 #include <tvocommonbase/act_as.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <ctime>
@@ -358,11 +357,8 @@ void LinuxInterface::Create(const User& user) const {
   const int uid = user->Uid.IsNull() ? uids_.Take() : int(user->Uid);
   const int gid = user->Gid.IsNull() ? gids_.Take() : int(user->Gid);
   if (user->Home.AsString().empty()) user->Home = DefaultHome(user->Name);
-  const bool is_usual = user->Home == DefaultHome(user->Name);
-  const std::string top = is_usual ? HomeFolder(user->Name) : user->Home;
-  // After the loss of a server its own files can be back already, with the folders around homes.
-  if (is_usual) rmdir(top.c_str());
   // What stands there belongs to somebody else.
+  const std::string top = user->Home == DefaultHome(user->Name) ? HomeFolder(user->Name) : user->Home;
   if (axo_file::Exists(top)) throw axo_err::Error("user", "home_exists", top).add_param("user", user->Name);
   user->Shell = NoShell;  // Set gives a better one to those who may have it
   MakeAccount(user, uid, gid, top);
