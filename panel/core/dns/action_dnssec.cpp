@@ -142,7 +142,10 @@ struct ActionDnssecBackupResign : BackupAction {
     auto view = Open(ses, name);
     const auto zone = view.GetZone(name);
     if (zone.Eof()) return;
-    if (view.isUsingDnssec()) view.Resign(view.Name(), zone.GetCurentRecord());
+    if (view.isUsingDnssec()) {
+      DelegateBelow(name);
+      view.Resign(view.Name(), zone.GetCurentRecord());
+    }
     ses.NewNode("ok");
   }
 };

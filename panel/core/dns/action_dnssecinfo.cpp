@@ -161,7 +161,7 @@ class DnsseInfoAction : public tvo_api::FormAction {
 
     for (parent.First(); !parent.Eof();)
       parent.Current().Type() == "DS" && parent.Current().Name() == child.Name() ? parent.Delete() : parent.Next();
-    Delegate(parent, child);
+    Delegate(parent, name);
     for (const auto& ds : info.ds_records) {
       parent.New("DS")
           .SetName(child.Name())

@@ -174,7 +174,7 @@ void DomainManagement::Del(Session& ses, const std::string& name) const {
     AXO_DEBUG(logger, "check ds after delete");
     view.CheckDsRecords(name, owner);
   }
-  if (view.ZoneType() == "master") EndDelegation(name);
+  EndDelegation(name);
   view.Delete();
   view.Commit();
 }

@@ -225,7 +225,7 @@ void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
     domain->IsSlave() ? view.SetMasterIP(RequireMaster(ses)) : ChangeAddresses(ses, view, domain->Name);
   }
   view.Commit();
-  if (is_new && !domain->IsSlave()) DelegateFromAbove(domain->Name);
+  if (is_new) DelegateFromAbove(domain->Name);
   if (!domain->IsSlave()) SwitchDnssec(ses, view, domain, is_new);
 }
 

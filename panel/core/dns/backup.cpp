@@ -16,6 +16,7 @@
 
 #include "action_domain.h"
 #include "action_record.h"
+#include "delegation.h"
 
 namespace tvopriv_action_dns {
 namespace {
@@ -140,11 +141,13 @@ class ActionDomainRestore : public tvo_api::Action {
     // Records of kinds that the panel can't write stay if the backup had them.
     StringSet kept = {"SOA"};
     for (const auto& key : dump.GetNodes("/doc/record[custom]/rkey")) kept.insert(key.Str());
-    auto zone = OpenView().GetZone(name);
+    auto view = OpenView();
+    auto zone = view.GetZone(name);
     while (!zone.Eof()) kept.contains(zone.Current().Key()) ? zone.Next() : zone.Delete();
     const StringMap moved = MovedAddresses(dump);
     for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, moved, zone);
     zone.Commit();
+    if (view.isUsingDnssec()) DelegateBelow(name);
   }
 
   /// Whether that user, or for an empty name the administrators, has such a master zone.

@@ -2,6 +2,8 @@
 
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
+
 #include "dns_common.h"
 
 namespace tvopriv_action_dns {
@@ -15,63 +17,71 @@ std::string ZoneAbove(std::string name) {
   return {};
 }
 
-/// Changes the records that the parent has for the child's name. That can't be done where a CNAME stands there, or the
-/// parent has a fault; the child is none the worse for most resolvers.
+/// A fault that the zone has already keeps nobody from the zones below it.
 template <class Step>
-void ChangeParent(const std::string& parent_name, const std::string& child_name, Step step) try {
-  auto view = OpenView();
-  auto parent = view.GetZone(parent_name), child = view.GetZone(child_name);
-  step(parent, child);
-  parent.Commit();
+void ChangeZone(const std::string& name, Step step) try {
+  auto zone = OpenView().GetZone(name);
+  step(zone);
+  zone.Commit();
 } catch (const axo_err::Error& error) {
-  AXO_LOG(logger, WARNING, "'%s' keeps its records for '%s': %s", parent_name.c_str(), child_name.c_str(),
-          error.what());
+  AXO_LOG(logger, WARNING, "'%s' keeps its records of names below it: %s", name.c_str(), error.what());
+}
+
+StringSet Values(tvo_dns::Zone& zone, const std::string& name, const std::string& type) {
+  StringSet values;
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (zone.Current().Name() == name && zone.Current().Type() == type) values.insert(zone.Current().Addr());
+  return values;
+}
+
+void Undelegate(tvo_dns::Zone& zone, const std::string& name) {
+  const std::string lower = tvo_dns::AppendLastDot(name);
+  if (!std::ranges::includes(Values(zone, zone.Name(), "NS"), Values(zone, lower, "NS"))) return;
+  for (zone.First(); !zone.Eof();) {
+    const std::string type = zone.Current().Name() == lower ? zone.Current().Type() : "";
+    type == "NS" || type == "DS" ? zone.Delete() : zone.Next();
+  }
 }
 
 }  // namespace
 
-void Delegate(tvo_dns::Zone& parent, tvo_dns::Zone& child) {
-  for (parent.First(); !parent.Eof(); parent.Next())
-    if (parent.Current().Type() == "NS" && parent.Current().Name() == child.Name()) return;
-  const auto copy = [&](const tvo_dns::RecordSmartPtr& record) {
-    if (parent.Find(record.Key())) return;
-    parent.New(record.Type()).SetName(record.Name()).SetTTL(record.TTL()).SetAddr(record.Addr());
-    parent.Post();
-  };
-  StringSet servers;
-  for (child.First(); !child.Eof(); child.Next()) {
-    if (child.Current().Type() != "NS" || child.Current().Name() != child.Name()) continue;
-    copy(child.Current());
-    servers.insert(child.Current().Addr());
+void Delegate(tvo_dns::Zone& zone, const std::string& name) {
+  const std::string lower = tvo_dns::AppendLastDot(name);
+  if (!Values(zone, lower, "NS").empty()) return;
+  for (const std::string& target : Values(zone, lower, "CNAME")) {
+    AXO_LOG(logger, WARNING, "The zone '%s' takes the place of an alias of '%s'", name.c_str(), target.c_str());
+    if (zone.Find(lower + " CNAME  " + target)) zone.Delete();
   }
-  // Those that lie in the child can only be found by the addresses that the parent has of them.
-  for (child.First(); !child.Eof(); child.Next())
-    if (const auto record = child.Current(); servers.contains(record.Name()) && IsAddress(record)) copy(record);
+  for (const std::string& server : Values(zone, zone.Name(), "NS")) zone.Append(lower, "NS", server);
 }
 
 void DelegateFromAbove(const std::string& name) {
   const std::string above = ZoneAbove(name);
   if (auto view = OpenView(); !above.empty() && view.SelectZone(above) && view.isUsingDnssec())
-    ChangeParent(above, name, Delegate);
+    ChangeZone(above, [&](tvo_dns::Zone& zone) { Delegate(zone, name); });
 }
 
 void DelegateBelow(const std::string& name) {
-  for (auto rows =
-           tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype='master' AND name LIKE ?", "%." + name);
-       !rows->Eof(); rows->Next())
-    if (ZoneAbove(rows->AsString(0)) == name) ChangeParent(name, rows->AsString(0), Delegate);
+  ChangeZone(name, [&](tvo_dns::Zone& zone) {
+    for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE name LIKE ?", "%." + name); !rows->Eof();
+         rows->Next())
+      if (ZoneAbove(rows->AsString(0)) == name) Delegate(zone, rows->AsString(0));
+  });
 }
 
 void EndDelegation(const std::string& name) {
   const std::string above = ZoneAbove(name);
   if (above.empty()) return;
-  ChangeParent(above, name, [](tvo_dns::Zone& parent, tvo_dns::Zone& child) {
-    // With DS records it is the owner's own: he is told of them, and a zone that comes back with its keys needs them.
-    for (parent.First(); !parent.Eof(); parent.Next())
-      if (parent.Current().Type() == "DS" && parent.Current().Name() == child.Name()) return;
-    for (child.First(); !child.Eof(); child.Next())
-      if (const auto record = child.Current(); record.Type() == "NS" && record.Name() == child.Name())
-        if (parent.Find(record.Key())) parent.Delete();
+  ChangeZone(above, [&](tvo_dns::Zone& zone) {
+    if (Values(zone, tvo_dns::AppendLastDot(name), "DS").empty()) Undelegate(zone, name);
+  });
+}
+
+void TakeBack(const std::string& zone_name, std::string name) {
+  const auto lower = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  ChangeZone(zone_name, [&](tvo_dns::Zone& zone) {
+    for (; tvo_dns::IsSubDomainOf(name, zone_name) && !lower->FindByName(name); str::GetWord(name, '.'))
+      Undelegate(zone, name);
   });
 }
 

@@ -4,17 +4,21 @@
 #include <string>
 
 /// The name server answers for a zone that lies below another of its zones. Resolvers that check signatures believe it
-/// only when a signed zone above has NS records for that name.
+/// only when a signed zone above delegates that name. To whom doesn't matter: nobody is ever sent there. So the upper
+/// zone names its own servers, which tells such names from those that it gives to other servers.
 namespace tvopriv_action_dns {
 
-/// Copies the child's name servers into the parent, unless that has some for the name. The caller commits.
-void Delegate(tvo_dns::Zone& parent, tvo_dns::Zone& child);
+/// Does nothing if the name is delegated already. An alias gives way: nobody saw it any more. The caller commits.
+void Delegate(tvo_dns::Zone& zone, const std::string& name);
 
-/// For a new master zone.
+/// For a new zone.
 void DelegateFromAbove(const std::string& name);
 /// For a zone that is about to be signed, and those that it has below it.
 void DelegateBelow(const std::string& name);
-/// For a zone that is about to be deleted: the one above answers for its name again.
+/// For a zone that is about to be deleted: the one above answers for its name again, unless it has DS records of it. The
+/// owner is told of these, and a zone that comes back with its keys needs them.
 void EndDelegation(const std::string& name);
+/// For a name that gets records in the zone: those of a zone that is gone would hide them.
+void TakeBack(const std::string& zone, std::string name);
 
 }  // namespace tvopriv_action_dns

@@ -11,6 +11,8 @@
 #include <ranges>
 #include <set>
 
+#include "delegation.h"
+
 namespace tvopriv_event_dns {
 namespace {
 
@@ -194,6 +196,9 @@ struct EventAutoRecords : Event {
     for (const char* func : {"domain.record", "domain.record.edit", "domain.record.delete"})
       if (!tvo_api::GetAction(func).Authorize(ses.auth)) throw axo_err::Access("function", ses.action.name());
     tvopriv_action_dns::LockZones();
+    if (create && !ses.Has("old_ips"))
+      for (const char* name : {"web_record", "email_record"})
+        tvopriv_action_dns::TakeBack(ses.Param("elid"), ses.Param(name));
     if (ses.Checked("web")) {
       if (!create) {
         DeleteAutoRecords_s(ses);

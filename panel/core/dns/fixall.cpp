@@ -3,6 +3,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
+#include <tvodb/tvodb.h>
 
 #include <algorithm>
 
@@ -95,7 +96,8 @@ void GiveAddresses(Zone& zone, const std::string& server, const std::string& pre
   }
 }
 
-/// Names that the zone delegates keep their servers, and a server that is still named keeps its addresses.
+/// Names that the zone delegates keep their servers, unless their zones are here too. A server that is still named
+/// keeps its addresses.
 void FixNameServers(Zone& zone, const StringVector& wanted) {
   StringVector going = NameServers(zone, false), coming;
   for (const std::string& name : wanted)
@@ -103,10 +105,18 @@ void FixNameServers(Zone& zone, const StringVector& wanted) {
       coming.push_back(server);
   std::erase_if(going, [&](const std::string& server) { return std::erase(coming, server) > 0; });
 
-  // The new ones first, for they take the old ones' TTL.
-  for (const std::string& server : coming) zone.Append("@", "NS", server);
-  for (const std::string& server : going)
-    if (zone.Find(zone.Name() + " NS  " + server)) zone.Delete();
+  StringSet names = {zone.Name()};
+  const auto lower = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (const auto record = zone.Current(); record.Type() == "NS" && std::ranges::count(going, record.Addr()) &&
+                                            lower->FindByName(tvo_dns::DropLastDot(record.Name())))
+      names.insert(record.Name());
+  for (const std::string& name : names) {
+    // The new ones first, for they take the old ones' TTL.
+    for (const std::string& server : coming) zone.Append(name, "NS", server);
+    for (const std::string& server : going)
+      if (zone.Find(name + " NS  " + server)) zone.Delete();
+  }
 
   const StringVector named = NameServers(zone, true);
   for (std::string& server : going)

@@ -31,14 +31,16 @@ TYPED_TEST(Signing, AnUnsignedZoneBelowASignedOneIsBelieved) {
   const auto believed = [this](const std::string& host, const std::string& how) {
     return this->Soon(this->Delv("top.test", host), how);
   };
+  this->Must(this->Record("top.test", "name=late rtype=cname domain=elsewhere.example."));
   this->AddZone("late.top.test", "ann");
   EXPECT_TRUE(believed("www.late.top.test", "; unsigned answer"));
   this->Must(
-      "domain.record.delete plid=top.test 'elid=late.top.test. NS  ns1.server.example., "
-      "late.top.test. NS  ns2.server.example.'");
+      "domain.record.delete plid=top.test 'elid=late.top.test. NS  ns1.top.test., late.top.test. NS  ns2.top.test.'");
   this->Must("checkdsrecords");
   EXPECT_TRUE(this->Answers("late.top.test NS", "ns1.server.example.|ns2.server.example."));
   EXPECT_THAT(this->Must("domain.record elid=top.test"), HasSubstr("late.top.test. NS"));
+  this->Must("dnsparam.fixall domains=top.test ns=ns1.server.example.");
+  EXPECT_THAT(this->Must("domain.record elid=top.test"), HasSubstr("late.top.test. NS  ns1.server.example."));
   this->Must("domain.delete elid=late.top.test");
   this->Must(this->Record("top.test", "name=late rtype=a ip=192.0.2.9"));
   EXPECT_TRUE(believed("late.top.test", "; fully validated"));
@@ -85,6 +87,12 @@ TYPED_TEST(Signing, AZoneThatIsUnsignedOrDeletedLeavesNoKeys) {
   EXPECT_THAT(this->Must("-o xml domain su=bob"), Not(HasSubstr("top.test")));
   this->Must("dismiss id=dnssec_banner_has_ds_records su=ann");
   EXPECT_THAT(this->Must("-o xml domain su=ann"), Not(HasSubstr("id=\"dnssec_banner_has_ds_records\"")));
+
+  // They don't hide a site that has the name next.
+  this->Must("domain.delete elid=sub.top.test");
+  this->Must(
+      "domain.autorecords su=ann elid=top.test type=create web=on web_record=www.sub.top.test web_ips=192.0.2.9");
+  EXPECT_TRUE(this->Validates("top.test", "www.sub.top.test"));
 
   // Who makes a zone of that name later gets no keys with it.
   this->Must("domain.delete elid=top.test");
