@@ -156,9 +156,10 @@ std::string Change(const Session& ses, const Place& place, const std::string& ol
   const std::string sent = ses.Has("username") ? ses.Param("username") : old_name;
   // An account that was made by hand keeps its capitals until it gets another name.
   const std::string user = sent == old_name ? old_name : dbms::NameInAllowedCase(sent);
-  // Whoever took the old name before the last job would get the renamed account's record.
-  if (user != old_name && HoldName(Kind::Account, place.server_id, old_name) == Hold::Refused)
-    throw axo_err::Exists("username", old_name);
+  // Of two changes at once the record would tell one's, and the server the other's. And whoever took the old name before
+  // the last job would get the renamed account's record.
+  if (HoldName(Kind::Account, place.server_id, old_name) == Hold::Refused)
+    throw axo_err::Error("dbms", "restoring", place.name);
   if (!place.Users().contains(old_name)) throw axo_err::Missed("elid", old_name);
   if (!IsOwnAccount(place.database, old_name)) throw axo_err::Error("dbms", "foreign_user", old_name);
   if (user != old_name) place.TakeName(user);
