@@ -96,6 +96,19 @@ void PanelTest::ReachCore() {
                                             "tmp");
 }
 
+void PanelTest::LockAll(const std::string& user) {
+  Succeeded("the locks", InPanel("runuser -u " + user + R"sh( -- python3 -c "
+import fcntl, subprocess, time
+find = 'find /run /etc /var/lib /var/spool -type f -readable -newer /proc/1 -print0 2>/dev/null'
+held = [open(path, 'rb') for path in subprocess.run(find, shell=True, capture_output=True).stdout.split(b'\0') if path]
+for file in held:
+    for lock, kind in (fcntl.lockf, fcntl.LOCK_SH), (fcntl.flock, fcntl.LOCK_EX):
+        try: lock(file, kind | fcntl.LOCK_NB)
+        except OSError: pass
+time.sleep(20)
+" >/dev/null 2>&1 & sleep 2)sh"));
+}
+
 std::string PanelTest::Complaints() {
   return InPanel("grep -E '^[^]]*] [^ ]+ [^ ]*(WARNING|ERROR|FATAL) ' var/panvera.log").text;
 }

@@ -61,6 +61,9 @@ class PanelTest : public SystemTest {
   /// Lets this program ask the core itself, by axo_client, without a process for each request.
   static void ReachCore();
 
+  /// For twenty seconds a user locks what he can read of all that the daemons have written.
+  static void LockAll(const std::string& user);
+
   /// The lines of the core's log that are warnings or worse.
   static std::string Complaints();
 

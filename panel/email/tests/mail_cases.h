@@ -189,6 +189,16 @@ TEST_F(MailTest, NoFileOfAUsersRunsAProgram) {
   EXPECT_NE(InPanel("cat /tmp/ran").code, 0);
 }
 
+TEST_F(MailTest, NoUsersLocksHoldUpTheOthersMail) {
+  AddDomain("locks.example");
+  AddBox("ann@locks.example");
+  ASSERT_TRUE(Settled());
+  Sh("service $(cd /etc/init.d; ls | grep -xE 'exim4|postfix|sendmail') restart; sleep 2");
+  LockAll("bob");
+  const auto sent = InPanel(Swaks("ann@locks.example", "free", "--timeout 8"));
+  EXPECT_EQ(sent.code, 0) << sent.text;
+}
+
 TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
   AddDomain("out.example");
   AddBox("ann@out.example");

@@ -65,6 +65,13 @@ time.sleep(15)
   EXPECT_EQ(got.code, 0) << got.text;
 }
 
+TEST_F(FtpServer, NoUsersLocksHoldUpTheOthers) {
+  Add("free");
+  LockAll("ann");
+  const auto got = Curl("free:secret1", "-m 10");
+  EXPECT_EQ(got.code, 0) << got.text;
+}
+
 TEST_F(FtpServer, EveryChangeShowsAtTheNextLogIn) {
   for (const char* name : {"old", "changed", "paused", "back", "gone", "cleared"}) Add(name);
   Must("ftp.user.edit sok=ok su=bob elid=old name=new");

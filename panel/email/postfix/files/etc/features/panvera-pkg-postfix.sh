@@ -33,6 +33,8 @@ etc/features/mail/map.sh /etc/mail/access 'postmap "$table"
     postmap -i "$table"' >&2
 etc/features/postfix/senders.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/senders >&2
 for table in /etc/mail/aliases /etc/aliases; do etc/features/mail/map.sh $table 'postalias "$table"' >&2; done
+# Whoever can read a map can lock it, and Postfix would wait for him with everybody's mail.
+chmod 640 /etc/aliases.db
 
 host=$(hostname)
 case $host in *.*) ;; *) host=$(hostname -f) || host=$(hostname) ;; esac
