@@ -189,6 +189,17 @@ TEST_F(MailTest, NoFileOfAUsersRunsAProgram) {
   EXPECT_NE(InPanel("cat /tmp/ran").code, 0);
 }
 
+TEST_F(MailTest, NoUserLearnsWhereOthersMailIsForwarded) {
+  AddDomain("led.example");
+  AddBox("ann@led.example", "forward=private@far.example");
+  ASSERT_TRUE(Settled());
+  Sh(R"(runuser -u bob -- sh -c 'cd; for way in -bv -bt -v "-N success"; do
+      echo | timeout 10 sendmail $way ann@led.example; done;
+      printf "MAIL FROM:<>\nRCPT TO:<ann@led.example>\nDATA\n.\nQUIT\n" | timeout 10 sendmail -v -bs' \
+      >/tmp/told 2>&1 || true; sleep 3)");
+  EXPECT_THAT(Sh("touch /var/mail/bob; cat /tmp/told /var/mail/bob"), Not(HasSubstr("private@")));
+}
+
 TEST_F(MailTest, NoUsersLocksHoldUpTheOthersMail) {
   AddDomain("locks.example");
   AddBox("ann@locks.example");
