@@ -191,13 +191,15 @@ TEST_F(MailTest, NoFileOfAUsersRunsAProgram) {
 
 TEST_F(MailTest, NoUserLearnsWhereOthersMailIsForwarded) {
   AddDomain("led.example");
-  AddBox("ann@led.example", "forward=private@far.example");
+  for (const char* box : {"private@led.example", "ann@led.example"}) AddBox(box);
+  Must("email.edit sok=ok elid=ann@led.example forward=private@led.example");
   ASSERT_TRUE(Settled());
   Sh(R"(runuser -u bob -- sh -c 'cd; for way in -bv -bt -v "-N success"; do
       echo | timeout 10 sendmail $way ann@led.example; done;
       printf "MAIL FROM:<>\nRCPT TO:<ann@led.example>\nDATA\n.\nQUIT\n" | timeout 10 sendmail -v -bs' \
       >/tmp/told 2>&1 || true; sleep 3)");
-  EXPECT_THAT(Sh("touch /var/mail/bob; cat /tmp/told /var/mail/bob"), Not(HasSubstr("private@")));
+  EXPECT_THAT(Sh("touch /var/mail/bob; cat /tmp/told /var/mail/bob"), Not(HasSubstr("private")));
+  Sh("timeout 20 sendmail -q");  // other cases look at the queue
 }
 
 TEST_F(MailTest, NoUsersLocksHoldUpTheOthersMail) {

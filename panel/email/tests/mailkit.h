@@ -71,6 +71,22 @@ class MailTest : public testkit::PanelTest {
          " passwd=" + Password + " " + fields);
   }
 
+  /// Makes a domain to whose boxes no mail can be delivered, and sends ten letters to each. Whoever opens a file has to
+  /// wait for those who hold a lease on it, for up to 45 seconds.
+  static void HoldUpMail(const std::string& owner, const std::string& domain, int boxes) {
+    AddDomain(domain, "", owner);
+    for (int box = 0; box < boxes; ++box) AddBox("m" + std::to_string(box) + "@" + domain);
+    ASSERT_TRUE(Settled());
+    const std::string folder = "$(echo ~" + owner + ")/email/" + domain;
+    Sh("cd " + folder + " && runuser -u " + owner +
+       " -- sh -c 'touch log; for box in m*; do ln log $box/.maildir/dovecot.index.log; done'");
+    Sh("systemd-run -q --uid=" + owner + " --working-directory=" + folder +
+       " python3 -c \"import fcntl, signal, time; signal.signal(signal.SIGIO, signal.SIG_IGN); log = open('log', 'r+'); "
+       "fcntl.fcntl(log, fcntl.F_SETLEASE, fcntl.F_WRLCK); time.sleep(60)\"; sleep 1");
+    Sh("for letter in $(seq 10); do for box in $(seq 0 " + std::to_string(boxes - 1) +
+       "); do echo | sendmail m$box@" + domain + "; done; done");
+  }
+
   // -- Lines of shell for the other host. Servers read their tables a moment after a change: give them to Soon.
 
   /// Sends a message from the stranger; later options of swaks replace earlier ones.

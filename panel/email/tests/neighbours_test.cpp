@@ -112,20 +112,11 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
             "");
 }
 
-// Whoever opens a file has to wait for those who hold a lease on it, for up to 45 seconds.
 TEST_F(Neighbours, DeliveriesThatAnOwnerHoldsUpLeaveTheOthersPlaces) {
   AddUser("holder", Limits);
-  AddDomain("held.example", "", "holder");
   AddDomain("free.example");
   AddBox("ann@free.example");
-  for (int box = 0; box < 11; ++box) AddBox("m" + std::to_string(box) + "@held.example");
-  ASSERT_TRUE(Settled());
-  Sh("cd ~holder/email/held.example && runuser -u holder -- sh -c 'touch log; for box in m*; do "
-     "ln log $box/.maildir/dovecot.index.log; done'");
-  Sh("systemd-run -q --uid=holder --working-directory=$(echo ~holder)/email/held.example python3 -c \"import fcntl, "
-     "signal, time; signal.signal(signal.SIGIO, signal.SIG_IGN); log = open('log', 'r+'); "
-     "fcntl.fcntl(log, fcntl.F_SETLEASE, fcntl.F_WRLCK); time.sleep(60)\"; sleep 1");
-  Sh("for letter in $(seq 10); do for box in $(seq 0 10); do echo | sendmail m$box@held.example; done; done");
+  HoldUpMail("holder", "held.example", 11);
   EXPECT_TRUE(Soon("ps -C lmtp -o euser= | grep -c holder", "100"));
   EXPECT_TRUE(Arrives("ann@free.example", "ann@free.example", "free"));
 }

@@ -16,6 +16,16 @@ TEST_F(MailTest, MailForABoxThatDovecotDoesNotKnowYetIsKept) {
   EXPECT_TRUE(Holds("ann@fresh.example", "Subject: welcome"));
 }
 
+TEST_F(MailTest, DeliveriesThatAnOwnerHoldsUpLeaveTheOthersPlaces) {
+  AddDomain("free.example");
+  AddBox("ann@free.example");
+  HoldUpMail("bob", "held.example", 6);
+  const auto sent = std::time(nullptr);
+  EXPECT_TRUE(Arrives("ann@free.example", "ann@free.example", "free"));
+  EXPECT_LT(std::time(nullptr) - sent, 25);
+  Sh("postsuper -d ALL");
+}
+
 TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {
   const std::string longest = std::string(60, 'a') + "." + std::string(60, 'b') + ".example";
   Sh(R"(ip addr add 198.51.100.7/24 dev eth0
