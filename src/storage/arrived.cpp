@@ -54,17 +54,18 @@ void SkipNumbers(const std::string& user, const std::string& folder, const Strin
   constexpr char script[] = R"(umask 077
 least=$(($(date +%s) - 1577836800))
 for list; do
+  place=${list%.came}
   [ -f "$list" ] && awk -v least=$least 'NR == 1 && $1 == 3 {
     for (i = 2; i <= NF; i++) if ($i ~ /^N[0-9]+$/ && substr($i, 2) + 0 < least) $i = "N" least
-  } 1' <"$list" >"$list.new" && mv -f "$list.new" "$list" || rm -f "$list.new"
+  } 1' <"$list" >"$list.new" && mv -f "$list.new" "$place" || rm -f "$list.new"
+  [ "$list" = "$place" ] || rm -f "$list"
 done)";
   RunOn({"sh", "-c", script, "sh"}, user, folder, lists);
 }
 
-StringSet LetterLists(const std::string& user, const std::string& folder) {
+StringSet LetterLists(const std::string& user, const std::string& folder, const std::string& name) {
   constexpr size_t most = 16 << 20;
-  axo_proc::Execute find({"find", folder, "-type", "f", "-name", "dovecot-uidlist", "-printf", "%P\\n"},
-                         axo_proc::Execute::OutPipe);
+  axo_proc::Execute find({"find", folder, "-type", "f", "-name", name, "-printf", "%P\\n"}, axo_proc::Execute::OutPipe);
   const auto lists = axo_stream::ReadAtMost(find.SetUser(user).Out(), most);
   if (!lists) find.Terminate();
   return str::Split<StringSet>(lists.value_or(""), "\n");

@@ -16,7 +16,11 @@ void RemoveCut(const std::string& user, const std::string& folder, const StringS
 /// came since that was made. Mail programs know those, and would show the old letter in the place of a new one.
 void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists);
 /// Those lists below a folder, as that user finds them; none when somebody has made a million.
-StringSet LetterLists(const std::string& user, const std::string& folder);
+StringSet LetterLists(const std::string& user, const std::string& folder, const std::string& name = "dovecot-uidlist");
+
+/// What such a list is called while more comes. Dovecot would give its numbers to letters meanwhile; SkipNumbers puts
+/// it in place.
+constexpr char WaitingList[] = "dovecot-uidlist.came";
 
 /// The mailboxes in a home. Letters' files get another name when they are read, answered or marked, and what brings
 /// them again under the old one would double them.

@@ -263,14 +263,12 @@ class Way {
           "now, or somebody has changed it in the storage. Download the files, look at them, and put in place what is "
           "good");
     constexpr std::size_t most = 10'000;  // he can make a million
-    StringSet links, numbers;
+    StringSet links;
     const StringVector dates = backup_.DatesOf([&](std::string_view line) {
       const std::string_view path = StoredBackup::PathOf(line);
       if (!wanted(path)) return false;
       if (links.size() < most && StoredBackup::TypeOf(line) == "dir" && IsLink(path))
         links.insert(backup2::DecodeFileName(std::string(path)));
-      if (numbers.size() < most && path.ends_with("/dovecot-uidlist"))
-        numbers.insert(backup2::DecodeFileName(std::string(path)));
       return true;
     });
     // A folder takes the place of a link: what lies behind that is something else, and stays as it is.
@@ -278,7 +276,6 @@ class Way {
       backup2::RemoveCut(job_.name, place_, links);
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
-    if (job_.user != "root" && !keeps_) backup2::SkipNumbers(job_.name, place_, numbers);
   }
 
   /// Whether a link stands there now. That of a home itself stays, and so do the server's: an undo brings back what was
@@ -292,8 +289,12 @@ class Way {
   void FilesOf(const std::string& date, const Wanted& wanted, const std::string& umask) {
     std::string trouble = Damage(date);
     const bool keep = keeps_ || !trouble.empty();
+    bool has_lists = false;  // of letters
     const auto chosen = [&](std::string_view line) {
-      return StoredBackup::DateOf(line) == date && wanted(StoredBackup::PathOf(line));
+      const std::string_view path = StoredBackup::PathOf(line);
+      if (StoredBackup::DateOf(line) != date || !wanted(path)) return false;
+      has_lists |= path.ends_with("/dovecot-uidlist");
+      return true;
     };
     Unpacker tar(job_.name, place_, date_ == "custom" ? Unpacker::Foreign : Unpacker::Ours, backup_.Size(), umask,
                  keep);
@@ -309,6 +310,9 @@ class Way {
     if (const std::string failed = tar.Finish(ended); !failed.empty())
       backup2::SaveFileReport(job_.user, job_.owner, failed, 0);
     tar.CleanUp(job_.type == "import" || keep);
+    const std::string home = place_ + "/data/";  // it may be a link
+    if (has_lists && job_.user != "root")
+      backup2::SkipNumbers(job_.name, home, backup2::LetterLists(job_.name, home, backup2::WaitingList));
     if (trouble.empty()) return;
     TellMissing(chosen);
     throw std::runtime_error(trouble + ". What came out of the archive of " + date + " may be wrong");

@@ -139,7 +139,12 @@ Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust tru
                     "-"};
   if (trust == Ours) line.push_back("-p");
   if (trust == Foreign) line.insert(line.end(), {"--no-same-owner", "--no-same-permissions"});
-  if (keep) line.push_back("--skip-old-files");
+  if (keep) {
+    line.push_back("--skip-old-files");
+  } else if (user != "root") {
+    const std::string later = std::string("flags=r;s|/dovecot-uidlist$|/") + backup2::WaitingList + "|";
+    line.insert(line.end(), {"--transform=" + later, "--show-transformed-names"});
+  }
   axo_proc::Pipe pipe;
   tar_ = axo_proc::Execute(line, 0);
   if (user != "root") tar_.SetUser(user);
