@@ -28,7 +28,7 @@ struct Child : Base {
 };
 
 OwnerCursor OwnerIn(const Session& ses) {
-  return tvo_db::UserByName(ses.auth.level() <= axo_access::User ? ses.auth.name() : ses.Param("owner"));
+  return ses.auth.level() <= axo_access::User ? tvo_db::UserByName(ses.auth.name()) : tvo_api::ChosenUser(ses, "owner");
 }
 
 /// What both forms show. Returns the database's owner.
@@ -67,7 +67,8 @@ class ActionDatabase::Dump : public Child<tvo_api::Action> {
     const std::string folder = ses.Param("backuptmpdir");
     const auto owner = tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString());
     // Elsewhere on the server its text could be read as a configuration.
-    if (folder.empty() || (ses.auth.level() < axo_access::Super && !IsInHome(owner->Home, folder)))
+    const bool is_his = owner->Level == axo_access::User && IsInHome(owner->Home, folder);
+    if (folder.empty() || (ses.auth.level() < axo_access::Super && !is_his))
       throw axo_err::Missed("path", folder);
     const std::string path = axo_file::ConcatPath(folder, name + ".sql");
     DumpInto(database, path);

@@ -81,7 +81,7 @@ void AddFirstUser(const Session& ses, const std::string& key) {
 void Create(const Session& ses, const Driver& driver, const ServerCursor& server, const DatabaseCursor& database) {
   const std::string name = database->Name;
   TakeName(driver, server->Id.AsString(), name);
-  const auto owner = tvo_db::UserByName(IsHostingUser(ses) ? ses.auth.name() : ses.Param("owner"));
+  const auto owner = IsHostingUser(ses) ? tvo_db::UserByName(ses.auth.name()) : tvo_api::ChosenUser(ses, "owner");
   const std::string chosen = ses.Param("user"), username = dbms::NameInAllowedCase(ses.Param("username"));
   if (!username.empty() && (chosen.empty() || chosen == "*"))
     TakeUserName(driver, server->Id.AsString(), owner->Id.AsString(), username);

@@ -175,7 +175,7 @@ class ActionPassDb : public tvo_api::FormAction {
     const StringSet accounts = AccountsToPass(survey, passed);
     if (ses.Checked("root_used") || HasAdministrator(survey, reached, accounts)) Refuse("root_used");
 
-    const auto owner = tvo_db::UserByName(ses.Param("new_owner"));
+    const auto owner = tvo_api::ChosenUser(ses, "new_owner");
     const std::string owner_id = owner->Id.AsString();
     if (survey.OwnerOf(survey.name) != owner->Name.AsString()) {
       NoteHandOver(survey.server_id, owner_id, passed, accounts);

@@ -98,6 +98,14 @@ std::string IsSeenUser(const Session& ses, const std::string& column) {
   return seen ? tvo_db::Sql("(" + column + " IS NULL OR " + column + " IN (?))", *seen) : "1=1";
 }
 
+std::shared_ptr<tvo_db::User> ChosenUser(const Session& ses, const std::string& param) {
+  const std::string name = ses.Param(param);
+  const auto user = tvo_db::UserByName(name);
+  const bool reachable = user->Level == axo_access::User || ses.auth.level() >= axo_access::Super;
+  if (!reachable || HiddenUsers(ses).Has(name, axo_access::User)) throw axo_err::Missed("users", name);
+  return user;
+}
+
 void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id) {
   std::string query = "SELECT DISTINCT id, name FROM users WHERE level=16 AND " + IsSeenUser(ses, "name");
   if (ses.auth.level() == axo_access::Reseller) query += tvo_db::Sql(" AND users=?", ses.auth.ext("id"));

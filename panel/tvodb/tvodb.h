@@ -3,6 +3,7 @@
 #include <libaxo/db/cache.h>
 #include <libaxo/db/crypted.h>
 
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -13,6 +14,8 @@ class Session;
 /// The panel's own database: its users, presets and settings. Modules that use it name "tvodb" among their
 /// dependencies; before that module is made all of this is an assertion.
 namespace tvo_db {
+
+class User;
 
 axo_db::JobCache* GetCache();
 /// How to reach it with a connection of one's own.
@@ -88,6 +91,9 @@ namespace tvo_api {
 /// A condition for queries: that the column names nobody who is hidden from the caller. For lists of which a page is
 /// chosen by the query itself.
 std::string IsSeenUser(const Session& ses, const std::string& column);
+/// The user whom an administrator's request names in a parameter. Throws axo_err::Missed for one who is hidden from him,
+/// and for a fellow administrator unless he is a super administrator: root would read and write in its own home for him.
+std::shared_ptr<tvo_db::User> ChosenUser(const Session& ses, const std::string& param);
 /// The users that the caller may choose in a list's filter, by id or by name.
 void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id);
 /// Makes a first user for an administrator who creates something that needs an owner, and returns its name. When that

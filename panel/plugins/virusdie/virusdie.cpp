@@ -74,9 +74,7 @@ UserCursor Subject(const Session& ses, const std::string& param) {
   const int level = ses.auth.level();
   if (level == axo_access::User) return GetCache()->Get<tvo_db::User>(ses.auth.ext("id"));
   if (level < axo_access::Admin) throw axo_err::Access("function", ses.action.name());
-  const std::string name = ses.Param(param);
-  if (tvo_api::HiddenUsers(ses).Has(name, axo_access::User)) throw axo_err::Missed("users", name);
-  return tvo_db::UserByName(name);
+  return tvo_api::ChosenUser(ses, param);
 }
 
 class Virusdie::Filter : public tvo_api::DbFilterAction {

@@ -59,10 +59,7 @@ UserCursor OwnRow(const tvo_api::Authen& who) {
 }
 
 UserCursor WhoseLogs(const Session& ses) {
-  if (!IsAdmin(ses)) return OwnRow(ses.auth);
-  const std::string name = ses.Param("plid");
-  if (tvo_api::HiddenUsers(ses).Has(name, axo_access::User)) throw axo_err::Missed("users", name);
-  return tvo_db::UserByName(name);
+  return IsAdmin(ses) ? tvo_api::ChosenUser(ses, "plid") : OwnRow(ses.auth);
 }
 
 Folder OpenLogs(const tvo_db::User& user) {
