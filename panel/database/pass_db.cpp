@@ -116,7 +116,7 @@ bool HasAdministrator(const Survey& survey, const StringSet& reached, const Stri
 void Pass(const Survey& survey, const std::string& name, const tvo_limit::UserCursor& owner) {
   const auto database = tvo_db::GetCache()->Get<DbAssign>();
   const bool known = database->FindByName(name, survey.server_id);
-  const bool was_active = !known || tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString())->Active;
+  const bool was_active = !known || IsActive(database->Owner.AsString());
   if (!known) {
     database->New();
     database->Name = name;
@@ -124,9 +124,10 @@ void Pass(const Survey& survey, const std::string& name, const tvo_limit::UserCu
   }
   database->Owner = owner->Id;
   database->Post();
-  if (was_active == bool(owner->Active)) return;
+  const bool active = IsActive(owner->Id.AsString());
+  if (was_active == active) return;
   if (known) NoteDatabase(survey.server_id, name);  // without a row the repair would drop it
-  SwitchUsers(survey.driver, database, owner->Active);
+  SwitchUsers(survey.driver, database, active);
 }
 
 class ActionPassDb : public tvo_api::FormAction {
