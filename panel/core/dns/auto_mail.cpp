@@ -229,7 +229,8 @@ void CreateAutoAMailRecords_s(Session& ses) {
   const std::string type = AddressType(address);
   for (const std::string& host : MailHosts(records, domain)) {
     if (!records.Find(host, {"CNAME"}).empty()) continue;  // its owner has led it elsewhere
-    if (ses.Checked("backup2") && !records.Find(host, {"A", "AAAA"}).empty()) continue;
+    const bool stays = ses.Checked("backup2") || IsCommonHost(host);
+    if (stays && !records.Find(host, {"A", "AAAA"}).empty()) continue;
     const auto present = records.Find(host, {type});
     if (present.empty()) {
       records.Add(host, type, address);

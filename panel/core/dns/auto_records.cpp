@@ -37,6 +37,10 @@ void Move(ZoneRecords& records, const std::string& name, const StringSet& before
 
 }  // namespace
 
+bool IsCommonHost(const std::string& name) {
+  return std::ranges::count(tvo_api::GetServersNames(), tvo_dns::DropLastDot(name)) > 0;
+}
+
 std::string NormalAddress(std::string address) {
   if (const std::string asked = address; !test::Ip(address)) throw axo_err::Value("ip", asked);
   return address;
@@ -93,7 +97,7 @@ void ZoneRecords::Delete(const Rows& rows) {
 }
 
 void ZoneRecords::DeleteLeadingHere(const std::string& name, const std::string& addresses) {
-  if (!std::ranges::count(tvo_api::GetServersNames(), tvo_dns::DropLastDot(name))) Delete(LeadingHere(name, addresses));
+  if (!IsCommonHost(name)) Delete(LeadingHere(name, addresses));
 }
 
 void ZoneRecords::Call(const std::string& func, StringMap params) {

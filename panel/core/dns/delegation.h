@@ -15,8 +15,8 @@ void Delegate(tvo_dns::Zone& zone, const std::string& name);
 void DelegateFromAbove(const std::string& name);
 /// For a zone that is about to be signed, and those that it has below it.
 void DelegateBelow(const std::string& name);
-/// For a zone that is about to be deleted: the one above answers for its name again, unless it has DS records of it. The
-/// owner is told of these, and a zone that comes back with its keys needs them.
+/// For a zone that is about to be deleted: the one above answers for its name again. What goes with DS records stays,
+/// for their owner is told of them, and a zone that comes back with its keys needs them.
 void EndDelegation(const std::string& name);
 /// For a name that gets records in the zone: those of a zone that is gone would hide them.
 void TakeBack(const std::string& zone, std::string name);

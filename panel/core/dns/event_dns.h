@@ -117,7 +117,7 @@ class ZoneRecords {
   void Add(const std::string& name, const std::string& type, const std::string& value, int priority = 10);
   void Change(const Row& row, const std::string& value);
   void Delete(const Rows& rows);
-  /// Deletes those that LeadingHere finds, unless everybody finds this server by that name.
+  /// Deletes those that LeadingHere finds, unless all need them.
   void DeleteLeadingHere(const std::string& name, const std::string& addresses);
 
  private:
@@ -127,6 +127,9 @@ class ZoneRecords {
   std::string zone_, owner_;
   Rows rows_;  // empty until they are read, and after a change
 };
+
+/// Whether everybody finds this server by that name, or those that take all mail.
+bool IsCommonHost(const std::string& name);
 
 /// In the form that records have. Throws axo_err::Value("ip").
 std::string NormalAddress(std::string address);

@@ -102,13 +102,15 @@ TEST_F(Automatic, AnAutomaticZoneStaysForMailThatIsElsewhere) {
 }
 
 TEST_F(Automatic, TheHostersOwnDomainKeepsWhatAllOthersNeed) {
-  Must("dnsparam sok=ok mx=mail.hosting.example.");
+  Must("dnsparam sok=ok 'mx=mail.hosting.example. gate.hosting.example.'");
   Must(Site("su=ann name=hosting.example ipaddrs=192.0.2.1"));
+  Must(Record("hosting.example", "name=gate rtype=a ip=198.51.100.5"));
   Must(Mail("su=ann name=hosting.example ipsrc=192.0.2.1"));
   Must("emaildomain.delete su=ann elid=hosting.example");
   EXPECT_TRUE(Answers("pop.hosting.example A", ""));
   Must("webdomain.delete su=ann elid=hosting.example");
   EXPECT_TRUE(Answers("mail.hosting.example A", "192.0.2.1"));
+  EXPECT_TRUE(Answers("gate.hosting.example A", "198.51.100.5"));
   Must("dnsparam sok=ok 'mx=mail mail'");
 }
 
