@@ -128,7 +128,7 @@ void MergeDetours(const Session& ses, ParserTemplate& parser) {
   std::string below = path.substr(1) + "/";
   const std::string label = str::GetWord(below, '/');
   parser.SetValue("DETOUR", NullValue(), web::DetourPattern(path));
-  parser.SetValue("INSIDE", NullValue(), "^" + web::LiteralPattern(path) + "/");
+  parser.SetValue("INSIDE", NullValue(), web::LiteralPattern(path) + "/");
   // Each request has room for all variables of all sites, so there are at most 4096 of these.
   const std::string digest = str::hex::Encode(axo_hash::Hash(axo_hash::htSha256).Update(path));
   parser.SetValue("VISITED", NullValue(), "$visited_" + digest.substr(0, 3));

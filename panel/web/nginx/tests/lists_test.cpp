@@ -29,11 +29,13 @@ TEST_F(Lists, AProtectedFolderWhoseDeletionIsKilledLetsItsUsersInOrIsGone) {
 TEST_F(Lists, OnlyPagesInsideAProtectedFolderIncludeItsFiles) {
   Add("part.example", "secure=on");
   for (const std::string page : {"page.html", "closed/page.html"})
-    Put("part.example", page, "[<!--#include virtual=\"/closed/a.png\" --><!--#include virtual=\"/closed/\" -->]");
+    Put("part.example", page, "[<!--#include virtual=\"/closed/a.png\" --><!--#include virtual=\"/closed/\" -->]"
+        "<!--#include virtual=\"/open.txt\" -->");
+  Put("part.example", "open.txt", "For everybody");
   Protect("part.example", "closed");
   Protect("part.example", "a part.2/" + std::string(100, 'x'));
   for (const std::string site : {"http://part.example/", "https://part.example/"}) {
-    EXPECT_THAT(Get(site + "page.html", Ann), AllOf(HasSubstr("[<"), Not(HasSubstr("For members"))));
+    EXPECT_THAT(Get(site + "page.html", Ann), AllOf(HasSubstr("]For everybody"), Not(HasSubstr("For members"))));
     EXPECT_THAT(Get(site + "closed/page.html", Ann), HasSubstr("[For membersFor members]"));
   }
   EXPECT_EQ(InPanel("grep crit /var/www/httpd-logs/part.example.error.log").text, "");
