@@ -72,6 +72,13 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   EXPECT_THAT(Get("http://php.example/spill.php"), HasSubstr("Spilt, by a pipe"));
   EXPECT_THAT(Sh("cat /var/log/apache2/error.log"), Not(HasSubstr("spilt-by-bob")));
 
+  // So applications close their folder of uploads.
+  Put("php.example", "files/.htaccess", "Options -Indexes -ExecCGI -Includes -MultiViews\nphp_flag engine off\n");
+  Put("php.example", "files/a.gif", "Picture");
+  Put("php.example", "files/strangers.php", "<?php echo 6 * 7;");
+  EXPECT_THAT(Get("http://php.example/files/a.gif"), HasSubstr("Picture"));
+  EXPECT_THAT(Get("http://php.example/files/strangers.php"), HasSubstr("6 * 7"));
+
   Put("php.example", ".htaccess",
       "php_flag engine on\n<Files index.php>\nSetHandler application/x-httpd-php\n</Files>\n");
   Edit("php.example", "php=off");

@@ -56,6 +56,12 @@ mkdir -p $root/vhosts $root/vhosts-default $root/webdav
 put_once $from/sites.conf $root/conf-available/panvera.conf
 sed -i 's/^\(\sAllowOverride .* Options=Indexes,MultiViews,SymLinksIfOwnerMatch\)$/\1,FollowSymLinks/' \
   $root/conf-available/panvera.conf
+# With ITK a .htaccess may switch PHP's module off. Without, the module runs as the server's own account, for phpMyAdmin.
+flag=php_admin_flag
+! is_on httpd-itk || flag=php_flag
+sed -i "s/^\([[:blank:]]*\)php_[a-z_]*flag engine off$/\1$flag engine off/" $root/conf-available/panvera.conf
+# Earlier versions made the sites' files so that it couldn't.
+grep -rlZ 'php_admin_flag engine on' $root/vhosts | xargs -0r sed -i 's/php_admin_flag engine on/php_flag engine on/'
 a2enconf -q panvera >&2
 put $from/includes.conf $root/conf-enabled/panvera-includes.conf
 grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
