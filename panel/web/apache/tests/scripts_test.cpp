@@ -23,6 +23,14 @@ TEST_F(ApacheItk, CgiRunsAsTheOwner) {
   EXPECT_THAT(Sh("cat /var/www/httpd-logs/cgi.example.error.log"), Not(HasSubstr(":error]")));
 }
 
+TEST_F(ApacheItk, AScriptMayAskForPasswordsAndItsHtaccessAllowWhatTheSiteHas) {
+  AddSite("login.example", "cgi=on");
+  PutScript("login.example", "app/login.cgi");
+  As("bob", "echo 'echo \"Came with $HTTP_AUTHORIZATION\"' >>" + Root("login.example") + "/app/login.cgi");
+  Put("login.example", "app/.htaccess", "Options All -Indexes\n");
+  EXPECT_TRUE(Answers("http://login.example/app/login.cgi", "Came with Basic YW5uOmE=", "-u ann:a"));
+}
+
 TEST_F(ApacheItk, IncludesRunProgramsOnlyWithCgi) {
   AddSite("ssi.example", "cgi=on");
   Put("ssi.example", "part.txt", "Included");
