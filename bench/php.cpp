@@ -1,5 +1,5 @@
 // PHP. The list of settings: at most 3 times one "php-cgi -i". A value of the server for 1,000 users: at most 3 times
-// cp of as many php.ini. And 2,000 pools start and answer.
+// cp of as many php.ini. And 1,000 customers have pools.
 #include <benchmark/benchmark.h>
 #include <kit/panel.h>
 #include <web/php/tests/php.h>
@@ -65,13 +65,14 @@ TEST_F(PhpBench, Speed) {
   benchmark::RunSpecifiedBenchmarks(&reporter, "Change");
   EXPECT_EQ(Sh("grep -l '^max_input_vars' /var/www/php-bin/u*/php.ini | wc -l"), "1000\n");
 
-  // Bob's site is served by the last of them.
-  Put("bob.example", "index.php", "<?php echo 'Pool ', getenv('POOL');");
-  Sh("cd /etc/php/8.2/fpm/pool.d && pool=$(cat bob.conf) && rm bob.conf && for n in $(seq 2000); do "
-     "own=${pool/\\[bob]/[p$n]}; [ $n = 2000 ] || own=${own/bob.sock/p$n.sock}; "
-     "printf '%s\\nenv[POOL] = %s\\n' \"$own\" $n >p$n.conf; done && systemctl restart php8.2-fpm");
-  EXPECT_TRUE(Answers("http://bob.example/index.php", "Pool 2000"));
-  EXPECT_EQ(Sh("ls /var/www/php-fpm | wc -l"), "2000\n");
+  Put("bob.example", "index.php", "<?php echo 'Run by ', get_current_user();");
+  Sh("cd /etc/php/8.2/fpm/pool.d && "
+     "for n in $(seq 0 999); do sed \"/^group/!s/\\bbob\\b/u$n/g\" bob.conf >u$n.conf; done");
+  Add("Pools/Begin", "systemctl reload php8.2-fpm", 1);
+  Add("Pools/Change", "echo '; $n' >>/etc/php/8.2/fpm/pool.d/bob.conf; systemctl reload php8.2-fpm", 3);
+  benchmark::RunSpecifiedBenchmarks(&reporter, "Pools");
+  EXPECT_TRUE(Answers("http://bob.example/index.php", "Run by bob"));
+  EXPECT_EQ(Sh("ls /var/www/php-fpm | wc -l"), "1001\n");
 }
 
 }  // namespace

@@ -104,13 +104,14 @@ class SiteTest : public testkit::PanelTest {
     return Soon(Curl(url, options, address), text);
   }
 
-  /// A script can load a library, and then reads and writes whatever memory its process shares with others.
-  static void ExpectNotInSharedMemory(const std::string& text) {
-    const std::string search =
+  /// Whose processes of PHP or Apache have that text in memory that they share with others: a script can load a
+  /// library, and then reads and writes all of it.
+  static std::string ShareInMemory(const std::string& text) {
+    return Sh(
+        "for process in $(pgrep 'php-fpm|apache2'); do "
         "perl -ne 'next unless /^(\\w+)-(\\w+) rw-s/; ($from, $to) = (hex $1, hex $2); "
         "open M, $ARGV =~ s/maps/mem/r; sysseek M, $from, 0; sysread M, $_, $to - $from; print $ARGV if /" +
-        text + "/'";
-    EXPECT_EQ(Sh(search + " $(printf '/proc/%s/maps ' $(pgrep 'php-fpm|apache2'))"), "");
+        text + "/' /proc/$process/maps 2>/dev/null | grep -q . && ps -o user= $process; done | sort -u");
   }
 
   /// He may have halted it while it had the lock of what all sites' PHP shares, such as APCu's store.

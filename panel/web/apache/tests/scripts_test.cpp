@@ -65,7 +65,7 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   Put("spy.example", "index.php", "<?php @include '" + config + "'; echo 'Found [', $password ?? '', ']';", "eve");
   ASSERT_TRUE(Answers("http://php.example/", "Run by bob at home, cache on"));
   EXPECT_TRUE(Answers("http://spy.example/", "Found []"));
-  ExpectNotInSharedMemory("bob-database");
+  EXPECT_EQ(ShareInMemory("bob-database"), "");
   Put("php.example", "nap.php", "<?php sleep(5);");
   const std::string files =
       Sh(Curl("http://php.example/nap.php") + " >/dev/null & sleep 2; ls -l /proc/$(pgrep -u bob apache2)/fd");

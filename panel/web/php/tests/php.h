@@ -87,7 +87,8 @@ class PhpTest : public SiteTest {
             "echo 'Got [', ob_get_clean(), join(preg_grep('/bob/', $cached)), ']';",
         "eve");
     EXPECT_TRUE(Answers("http://" + eves + "/thief.php", "Got []"));
-    ExpectNotInSharedMemory("The password");
+    // Only with PHP-FPM are his compiled scripts kept there, for himself.
+    EXPECT_EQ(ShareInMemory("The password"), sapi == "fpm-fcgi" ? "bob\n" : "");
 
     Edit(bobs, "php=off");
     EXPECT_TRUE(Soon(Curl("http://" + bobs + "/who.php") + " | grep -E '^HTTP.* 40[34] '"));

@@ -22,7 +22,6 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   ExpectSitesApart("apart", "fpm-fcgi");
   // Through his socket he could set any value, also the one that guards the cache.
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/eve.sock").code, 0);
-  ExpectHaltedScriptsEnd("eve.apart", "eve");
   for (const std::string site : {"eve.apart", "eve.example"})  // one process runs both
     EXPECT_TRUE(MailsAsItself(site));
 }
@@ -69,17 +68,47 @@ TEST_F(Pools, NoValueOfAUserStopsPhpOrChangesHisPool) {
   EXPECT_TRUE(Answers("http://bob.example/who.php", "Run by bob"));
 }
 
-TEST_F(Pools, ARunningRequestSurvivesAReload) {
-  Put("bob.example", "slow.php",
-      "<?php touch('begun'); for ($i = 0; $i < 2400 && !file_exists('go'); ++$i) usleep(50000); echo 'Finished';");
-  // It may end as soon as the reload has begun, which has only so much patience.
-  Sh("exec >/tmp/slow 2>&1; log=/var/log/php8.2-fpm.log; seen=$(wc -c <$log); "
-     "timeout 120 tail -c +$((seen + 1)) -f $log | { grep -q 'Reloading in progress' && touch " +
-     Root("bob.example") + "/go; } & " + Curl("http://bob.example/slow.php", "-m 120") + " & true");
-  ASSERT_TRUE(Soon("test -e " + Root("bob.example") + "/begun"));
-  Must("directive user=eve name=memory_limit value=55M");
-  EXPECT_TRUE(Soon("cat /tmp/slow", "Finished"));
-  EXPECT_TRUE(Has("eve.example", "memory_limit", "55M"));
+TEST_F(Pools, ARunningRequestSurvivesAReloadAndAnUpgrade) {
+  Put("bob.example", "slow.php", "<?php touch('begun'); sleep(5); echo 'Finished';");
+  for (const std::string change :
+       {"sbin/axoctl -m panvera directive user=bob name=memory_limit value=55M", "systemctl restart php8.2-fpm"}) {
+    Settle();
+    Sh("rm -f " + Root("bob.example") + "/begun; " + Curl("http://bob.example/slow.php") + " >/tmp/slow 2>&1 & true");
+    ASSERT_TRUE(Soon("test -e " + Root("bob.example") + "/begun"));
+    Sh(change);
+    EXPECT_TRUE(Soon("cat /tmp/slow", "Finished")) << change;
+    EXPECT_TRUE(Has("bob.example", "memory_limit", "55M"));
+  }
+}
+
+TEST_F(Pools, ServersWithOneServiceForAllGetAMasterForEachWithoutAPause) {
+  const std::string master = "ps -o args= $(pgrep -u root php-fpm)";
+  Sh("units=/etc/systemd/system; systemctl stop 'panvera-php@*.socket'; rm $units/panvera-php@* "
+     "$units/php8.2-fpm.service.d/panvera.conf; systemctl daemon-reload; systemctl restart php8.2-fpm");
+  ASSERT_THAT(Sh(master), HasSubstr("/etc/php"));
+  ASSERT_TRUE(Answers("http://bob.example/who.php", "Run by bob"));
+  Sh("while [ ! -e /tmp/enough ]; do " + Curl("http://bob.example/who.php", "-o /dev/null -w '%{http_code}\\n'") +
+     "; done >/tmp/codes 2>&1 & true");
+  Software("+phpfpm");
+  EXPECT_THAT(Sh(master), Not(HasSubstr("/etc/php")));
+  Sh("touch /tmp/enough");
+  EXPECT_EQ(Sh("sort -u /tmp/codes"), "200\n") << Sh("tail -n 5 /var/www/httpd-logs/*error.log");
+}
+
+TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
+  const std::string page = "http://eve.example/who.php";
+  ASSERT_TRUE(Answers(page, "Run by eve"));
+  Must("user.suspend elid=eve");
+  EXPECT_TRUE(Soon("! pgrep -u eve"));
+  Must("user.resume elid=eve");
+  ASSERT_TRUE(Answers(page, "Run by eve"));
+  const std::string tidy = "$(crontab -l | grep phpmasters | cut -f2)";
+  EXPECT_TRUE(Soon(tidy + "; ! pgrep -u eve"));
+  ASSERT_TRUE(Answers(page, "Run by eve"));
+
+  // Whoever ends his own again and again has to wait for a moment.
+  Sh("for n in $(seq 30); do " + Curl(page) + " >/dev/null; pkill -KILL -u eve; done; true");
+  EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
 }
 
 TEST_F(Pools, TheFormsOfUsersOfferWhatIsAllowed) {

@@ -4,14 +4,14 @@ set -eu
 . etc/features/php/common.sh
 service=php$version-fpm
 [ "$1" = on ] || {
+  ! has_systemd || systemctl stop 'panvera-php@*.socket' >&2
+  rm -rf /run/panvera-php
   service_stop "$service"
   exit
 }
 
 from=etc/features/php
 root=/etc/php/$version/fpm
-limits=/etc/systemd/system/$service.service.d/panvera.conf
-customers=${limits%.conf}-customers.conf
 defaults=/etc/default/php-fpm$version
 
 # The system's pool www.conf stays: without any pool the daemon doesn't start.
@@ -26,17 +26,31 @@ own_caches fpm
 take_uploads fpm
 share_extensions fpm
 
-# These hold only from the next start. The last line is the same limit for the init script.
-[ -e "$limits" ] && [ -e "$customers" ] && start=service_reload || start=service_restart
-put_once $from/limits.conf "$limits"
-bound_customers "$service"
 grep -qs '^ulimit ' "$defaults" || {
   keep_copy "$defaults"
-  echo "ulimit -n 65536 2>/dev/null || ulimit -n \$(ulimit -Hn)" >>"$defaults"
+  echo "ulimit -n 65536 2>/dev/null || ulimit -n \$(ulimit -Hn)" >>"$defaults" # each pool has a socket
 }
 
 "php-fpm$version" -t >&2
-$start "$service"
+if has_systemd; then
+  units=/etc/systemd/system
+  sockets=/var/www/php-fpm
+  for file in panvera-php@.socket panvera-php@.service "$service.service.d/panvera.conf"; do
+    sed "s|@PANEL@|$PWD|; s/@VERSION@/$version/g" "$from/master.${file##*.}" | put - "$units/$file"
+  done
+  bound_customers "$service"
+  mkdir -p $sockets
+  chown "root:$(id -g "$(nginx_user)")" $sockets
+  chmod 2711 $sockets
+  if grep -qs '(/etc/php/' "/proc/$(systemctl show -P MainPID "$service")/cmdline"; then
+    # It serves all customers. Their own masters take that over, and it may not remove their sockets as it ends.
+    sbin/phpmasters.sh "$version"
+    await sh -c '! ss -Hlx | grep -q "LISTEN *[1-9].*/var/www/php-fpm/"' || true # requests that it hasn't taken yet
+    systemctl kill --kill-who=main --signal=KILL "$service"
+    systemctl start "$service"
+  fi
+fi >&2
+service_reload "$service"
 
 cat <<END
 path php_fpm_ini $root/php.ini
