@@ -10,11 +10,12 @@ namespace {
 TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
   Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
   AddSite("shop.example", "cgi=on");
-  for (const std::string file : {"open/a.png", "a part/a.png", "a part/below/a.zip"})
+  for (const std::string file : {"open/a.png", "a part/a.png", "a part/2026/12/a.png", "a part/1/2/3/4/5/6/a.png"})
     Put("shop.example", file, "Content");
   Put("shop.example", "a part/.htaccess", "Require all denied");
+  Put("shop.example", ".htaccess", "# As nearly all applications have one");
   EXPECT_THAT(Get("http://shop.example/open/a.png"), testing::HasSubstr("Content"));
-  for (const std::string file : {"a%20part/a.png", "a%20part/below/a.zip"})
+  for (const std::string file : {"a%20part/a.png", "a%20part/2026/12/a.png", "a%20part/1/2/3/4/5/6/a.png"})
     EXPECT_THAT(Get("http://shop.example/" + file), testing::HasSubstr(" 403 ")) << file;
   // Nor does it follow includes where Apache doesn't: strangers' comments can hold some.
   for (const std::string page : {"page.html", "page.shtml"})
