@@ -77,12 +77,9 @@ void EndDelegation(const std::string& name) {
   });
 }
 
-void TakeBack(const std::string& zone_name, std::string name) {
-  const auto lower = tvo_db::GetCache()->Get<dns_db::DomainTable>();
-  ChangeZone(zone_name, [&](tvo_dns::Zone& zone) {
-    for (; tvo_dns::IsSubDomainOf(name, zone_name) && !lower->FindByName(name); str::GetWord(name, '.'))
-      Undelegate(zone, name);
-  });
+void TakeBack(const std::string& above, const std::string& name) {
+  if (!tvo_db::GetCache()->Get<dns_db::DomainTable>()->FindByName(name))
+    ChangeZone(above, [&](tvo_dns::Zone& zone) { Undelegate(zone, name); });
 }
 
 }  // namespace tvopriv_action_dns

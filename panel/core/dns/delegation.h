@@ -18,7 +18,7 @@ void DelegateBelow(const std::string& name);
 /// For a zone that is about to be deleted: the one above answers for its name again. What goes with DS records stays,
 /// for their owner is told of them, and a zone that comes back with its keys needs them.
 void EndDelegation(const std::string& name);
-/// For a name that gets records in the zone: those of a zone that is gone would hide them.
-void TakeBack(const std::string& zone, std::string name);
+/// For a site or mail domain that gets its records in the zone above: what a zone of its name has left would hide them.
+void TakeBack(const std::string& above, const std::string& name);
 
 }  // namespace tvopriv_action_dns

@@ -197,8 +197,7 @@ struct EventAutoRecords : Event {
       if (!tvo_api::GetAction(func).Authorize(ses.auth)) throw axo_err::Access("function", ses.action.name());
     tvopriv_action_dns::LockZones();
     if (create && !ses.Has("old_ips"))
-      for (const char* name : {"web_record", "email_record"})
-        tvopriv_action_dns::TakeBack(ses.Param("elid"), ses.Param(name));
+      tvopriv_action_dns::TakeBack(ses.Param("elid"), ses.Param(ses.Checked("web") ? "web_record" : "email_record"));
     if (ses.Checked("web")) {
       if (!create) {
         DeleteAutoRecords_s(ses);

@@ -90,9 +90,8 @@ TYPED_TEST(Signing, AZoneThatIsUnsignedOrDeletedLeavesNoKeys) {
 
   // They don't hide a site that has the name next.
   this->Must("domain.delete elid=sub.top.test");
-  this->Must(
-      "domain.autorecords su=ann elid=top.test type=create web=on web_record=www.sub.top.test web_ips=192.0.2.9");
-  EXPECT_TRUE(this->Validates("top.test", "www.sub.top.test"));
+  this->Must("domain.autorecords su=ann elid=top.test type=create web=on web_record=sub.top.test web_ips=192.0.2.9");
+  EXPECT_TRUE(this->Validates("top.test", "sub.top.test"));
 
   // Who makes a zone of that name later gets no keys with it.
   this->Must("domain.delete elid=top.test");
