@@ -1,6 +1,7 @@
 // The records of a mail domain: the addresses of its hosts, SPF, DKIM and DMARC.
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
+#include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
@@ -194,6 +195,20 @@ StringSet UsualHosts(const std::string& domain, bool ever) {
   return hosts;
 }
 
+bool IsMailHost(std::string name) {
+  const std::string host = name + '.';
+  for (str::GetWord(name, '.'); tvo_api::HasAction("emaildomain") && !name.empty(); str::GetWord(name, '.'))
+    if (UsualHosts(name + '.', false).contains(host) &&
+        !tvo_db::GetCache()->Query("SELECT 1 FROM emaildomain WHERE name=?", name)->Eof())
+      return true;
+  return false;
+}
+
+bool HasSite(const std::string& name) {
+  return tvo_api::HasAction("webdomain") &&
+         !tvo_db::GetCache()->Query("SELECT 1 FROM webdomain_alias WHERE name=?", tvo_dns::DropLastDot(name))->Eof();
+}
+
 void CreateAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain, std::string ip,
                            Session& ses, const std::string& old_ip) {
   AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s', record = '%s', ips = '%s'", __func__, owner.c_str(),
@@ -305,7 +320,8 @@ void DeleteAutoMailRecords_s(Session& ses) {
   const std::string domain = MailDomain(ses);
   if (std::string address = ses.Param("email_ips"); test::Ip(address)) DropFromSpf(records, domain, address);
   // His MX may name one that he has led to another server.
-  for (const std::string& host : UsualHosts(domain, true)) records.DeleteLeadingHere(host, ses.Param("email_ips"));
+  for (const std::string& host : UsualHosts(domain, true))
+    if (!HasSite(host)) records.DeleteLeadingHere(host, ses.Param("email_ips"));
   DropLostExchanger(records, domain);
   DropTexts(ses, records);
 }

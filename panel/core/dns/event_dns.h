@@ -30,6 +30,10 @@ class AutoDomain : public axo_db::CustomTable {
 std::string EmailAutoRecordsName(const std::string& domain);
 /// The hosts that each mail domain has, or can have by an earlier setting. All these names have their final dot.
 StringSet UsualHosts(const std::string& domain, bool ever);
+/// Whether a mail domain has that host: it needs the address also when a site of that name goes.
+bool IsMailHost(std::string name);
+/// The other way round. The name may have its final dot.
+bool HasSite(const std::string& name);
 
 /// Runs a function as that user, or as the caller if there is none. Who may not use it gets an empty document.
 axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);

@@ -101,6 +101,18 @@ TEST_F(Automatic, AnAutomaticZoneStaysForMailThatIsElsewhere) {
   EXPECT_TRUE(Answers("gone.example MX", "10 mail.gone.example.|10 mx.elsewhere.example.|20 mail.gone.example."));
 }
 
+TEST_F(Automatic, ASiteAndAMailServerLeaveEachOtherTheirName) {
+  Must(Mail("su=ann name=both.example ipsrc=192.0.2.1"));
+  for (const std::string goes :
+       {"webdomain.delete su=ann elid=mail.both.example", "emaildomain.delete elid=both.example"}) {
+    Must(Site("su=ann name=mail.both.example ipaddrs=192.0.2.1"));
+    Must(goes);
+    EXPECT_TRUE(Answers("mail.both.example A", "192.0.2.1"));
+  }
+  Must("webdomain.delete su=ann elid=mail.both.example");
+  EXPECT_TRUE(Answers("mail.both.example A", ""));
+}
+
 TEST_F(Automatic, TheHostersOwnDomainKeepsWhatAllOthersNeed) {
   Must("dnsparam sok=ok 'mx=mail.hosting.example. gate.hosting.example.'");
   Must(Site("su=ann name=hosting.example ipaddrs=192.0.2.1"));
