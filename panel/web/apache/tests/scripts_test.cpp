@@ -61,9 +61,10 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   As("bob", "touch -d yesterday " + config);  // a fresh file isn't cached
   Put("php.example", "index.php",
       "<?php require 'config.php'; session_start(); echo 'Run by ', trim(shell_exec('id -un 2>&1')), "
-      "@file_get_contents('/etc/passwd') ? ' anywhere' : ' at home', ini_get('opcache.enable') ? ', cache on' : '';");
+      "@file_get_contents('/etc/passwd') ? ' anywhere' : ' at home', ini_get('opcache.enable') ? ', cache on' : '', "
+      "is_writable(sys_get_temp_dir()) ? ', temporary files' : '';");
   Put("spy.example", "index.php", "<?php @include '" + config + "'; echo 'Found [', $password ?? '', ']';", "eve");
-  ASSERT_TRUE(Answers("http://php.example/", "Run by bob at home, cache on"));
+  ASSERT_TRUE(Answers("http://php.example/", "Run by bob at home, cache on, temporary files"));
   EXPECT_TRUE(Answers("http://spy.example/", "Found []"));
   EXPECT_EQ(ShareInMemory("bob-database"), "");
   Put("php.example", "nap.php", "<?php sleep(5);");
