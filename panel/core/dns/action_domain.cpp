@@ -174,7 +174,7 @@ void DomainManagement::Del(Session& ses, const std::string& name) const {
     AXO_DEBUG(logger, "check ds after delete");
     view.CheckDsRecords(name, owner);
   }
-  EndDelegation(name);
+  if (view.ZoneType() == "master") EndDelegation(name);  // a master deletes its copy and sends it again
   view.Delete();
   view.Commit();
 }
