@@ -5,9 +5,14 @@
 #include <libaxo/axostream_misc.h>
 #include <storage/arrived.h>
 #include <storage/patience.h>
+#include <unistd.h>
+
+#include <ctime>
 
 namespace backup2 {
 namespace {
+
+const std::time_t Began = std::time(nullptr);
 
 std::string Lasting(const std::string& name) {
   return str::CGetWord(name, ':');
@@ -22,6 +27,16 @@ StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
       for (auto dir = letters.GetDir(); dir.Read();)
         names[Lasting(dir.name())] = axo_file::ConcatPath(state, dir.name());
   return names;
+}
+
+/// Whether Dovecot knew the mailbox before this program began. Its list starts with "3 V1798492501", the time at which
+/// that was made. Who looks at a box that is just coming back gets a new one.
+bool IsInUse(const axo_file::safe::Folder& box) {
+  const auto list = box.Info("dovecot-uidlist").IsMissed() ? axo_file::safe::File() : box.GetFile("dovecot-uidlist");
+  std::string line(64, '\0');
+  if (!list || pread(list.fd(), line.data(), line.size(), 0) <= 0) return false;
+  str::GetWord(line, " V");
+  return str::Int64(str::GetWord(line)) < Began;
 }
 
 /// Runs a command on files, as their owner. He can put a pipe in a file's place, on which it waits for ever, and the
@@ -93,26 +108,28 @@ bool Letters::Has(const std::string& path) {
 
 bool Letters::Refuse(const std::string& path) {
   const std::string here = Find(path);
-  return here.empty() ? SortHere(path) : !path.ends_with("/" + here);
+  return here.empty() ? Stays(path) : !path.ends_with("/" + here);
 }
 
 /// Whether the path is one of the panel's scripts, and the box has some. Its folder tells them from what a customer has
-/// written himself.
-bool Letters::SortHere(const std::string& path) {
+/// written himself. The same for what Dovecot keeps about a mailbox, and for the times of its folders: by them it sees
+/// that letters have come.
+bool Letters::Stays(const std::string& path) {
   constexpr size_t most = 10'000;  // he can make a million
   auto [box, name] = axo_file::SplitPath(path);
   const bool is_rule = name.starts_with("panvera-rule-") && box.ends_with("/.sieve");
-  if (!is_rule && name != ".dovecot.sieve") return false;
+  if (!is_rule && name != ".dovecot.sieve" && !name.starts_with("dovecot") && name != "cur" && name != "new")
+    return false;
   if (is_rule) box = axo_file::SplitPath(box).first;
-  const auto known = sorted_.find(box);
-  if (known != sorted_.end() || sorted_.size() == most) return known != sorted_.end() && known->second;
-  bool& sorted = sorted_[box];
+  const auto known = kept_.find(box);
+  if (known != kept_.end() || kept_.size() == most) return known != kept_.end() && known->second;
+  bool& kept = kept_[box];
   try {
-    const auto place = axo_file::safe::GetFolder(home_, box);
-    sorted = place && place.GetFolder(".sieve") && !place.Info(".dovecot.sieve").IsMissed();
+    if (const auto place = axo_file::safe::GetFolder(home_, box))
+      kept = IsInUse(place) || (place.GetFolder(".sieve") && !place.Info(".dovecot.sieve").IsMissed());
   } catch (const axo_err::Error&) {  // a link leads out of his home
   }
-  return sorted;
+  return kept;
 }
 
 }  // namespace backup2

@@ -33,18 +33,19 @@ class Letters {
   bool Has(const std::string& path);
   /// Whether a backup's file must not come to that path. It is a letter that is here by another name, or of the scripts
   /// that sort a box's letters. These follow the rules in the panel: one that was deleted since would go on unseen, and
-  /// perhaps throw new letters away. It has one answer for each box, whatever comes meanwhile.
+  /// perhaps throw new letters away. Or Dovecot has it for a mailbox in use: with older lists it would hide letters
+  /// from whoever is reading. It has one answer for each box, whatever comes meanwhile.
   bool Refuse(const std::string& path);
 
  private:
-  bool SortHere(const std::string& path);
+  bool Stays(const std::string& path);
   /// Its path in the mailbox; empty when it isn't here.
   std::string Find(const std::string& path);
 
   const axo_file::safe::Folder home_;
   std::string box_;
-  StringMap names_;                     // of its letters, by what comes before the colon, with their folder
-  std::map<std::string, bool> sorted_;  // boxes, and whether the panel sorts their letters
+  StringMap names_;                   // of its letters, by what comes before the colon, with their folder
+  std::map<std::string, bool> kept_;  // boxes, and whether what is about their letters stays
 };
 
 }  // namespace backup2

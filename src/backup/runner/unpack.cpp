@@ -116,10 +116,10 @@ void DropRefused(const Folder& unpacked, const Folder& here, const std::string& 
   for (auto dir = unpacked.GetDir(); dir.Read();) names.push_back(dir.name());
   for (const std::string& name : names) {
     const std::string place = str::Append(path, name, "/");
-    if (letters.Refuse(place)) {
+    if (unpacked.Info(name).IsDir()) {
+      if (here.Info(name).IsDir()) DropRefused(unpacked.GetFolder(name), here.GetFolder(name), place, letters);
+    } else if (letters.Refuse(place)) {
       unpacked.Remove(name, false);
-    } else if (here.Info(name).IsDir() && unpacked.Info(name).IsDir()) {
-      DropRefused(unpacked.GetFolder(name), here.GetFolder(name), place, letters);
     }
   }
 }

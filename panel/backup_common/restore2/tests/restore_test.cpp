@@ -132,6 +132,11 @@ save nobody F 2026-01-04 home data; rm -r home/data/*)sh"),
   Restore("--user nobody --date 2026-01-04", {Place("home")});
   EXPECT_EQ(Run("cd home/data/a*; sed -E 's/N[2-9].{8} /later /' dovecot-uidlist; stat -c '%U %a' *list; ls"),
             "3 V1798492501 later Gff\n2 :1.A\n3 :2.B\nnobody 600\ndovecot-uidlist\nnew\n");
+
+  // Somebody reads his mail: Dovecot goes on with its own lists, and looks for new letters where the time is another.
+  Run("cd home/data/a*; echo 3 V1798492501 N9 Gff >dovecot-uidlist; touch -d 2026-01-05 new");
+  Restore("--user nobody --date 2026-01-04", {Place("home")});
+  EXPECT_EQ(Run("cd home/data/a*; cat dovecot-uidlist; date -r new +%F"), "3 V1798492501 N9 Gff\n2026-01-05\n");
 }
 
 /// He gets back what a wrong rule has thrown away, and has deleted that in the panel.
