@@ -81,7 +81,7 @@ done)";
 StringSet LetterLists(const std::string& user, const std::string& folder, const std::string& name) {
   constexpr size_t most = 16 << 20;
   axo_proc::Execute find({"find", folder, "-type", "f", "-name", name, "-printf", "%P\\n"}, axo_proc::Execute::OutPipe);
-  const auto lists = axo_stream::ReadAtMost(find.SetUser(user).Out(), most);
+  const auto lists = axo_stream::ReadAtMost(find.SetTimeout(Patience()).SetUser(user).Out(), most);
   if (!lists) find.Terminate();
   return str::Split<StringSet>(lists.value_or(""), "\n");
 }
