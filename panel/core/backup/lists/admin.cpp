@@ -80,7 +80,7 @@ class ActionUsers : public tvo_api::ListAction {
       const bool readable = !NeedsPassword(info, hash) || !decryptor.IsEncrypted(info_file);
       if (!IsShown(info_file)) continue;
       const std::string user = backup2::GetUserName(axo_file::Name(info_file));
-      if (hidden.Has(user, axo_access::User)) continue;
+      if (hidden.Has(user, axo_access::User) || IsForSuper(ses, user)) continue;
       AddUserElem(ses, info, user, hash, false);
       if (!readable) ses.AddChildNode("enc_index", "on");
       AddKey(ses, user, user);
@@ -188,8 +188,9 @@ class ActionBackupSuperDelete : public tvo_api::GroupAction {
     StringVector info_files;
     backup2::GetInfoFiles(info_files, AdminData, false, "", date);
     tvo_api::HiddenUsers hidden(ses);
-    std::erase_if(info_files, [&hidden](const std::string& info_file) {
-      return hidden.Has(backup2::GetUserName(axo_file::Name(info_file)), axo_access::User);
+    std::erase_if(info_files, [&](const std::string& info_file) {
+      const std::string user = backup2::GetUserName(axo_file::Name(info_file));
+      return hidden.Has(user, axo_access::User) || IsForSuper(ses, user);
     });
     if (!DeleteUserBackups(PanelToken(), info_files)) TellUndeleted(ses, date);
   }

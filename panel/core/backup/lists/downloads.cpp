@@ -55,8 +55,6 @@ struct ActionBackupSuperlistDownload : FormAction {
 
   void Get(Session& ses, const std::string& elid) const override {
     const Chosen backup(ses, elid);
-    // The server's own holds the passwords of all.
-    if (backup.user == "root" && ses.auth.level() < axo_access::Super) throw axo_err::Access("backup", "root");
     const StringMap info = backup2::GetInfo(backup.InfoFile());
     if (NeedsPassword(info, backup2::BackupToken(axo_cf::GetParam("BackupToken")).Hash())) return;
     Lead(ses, "backup2_fetch", backup.user, backup.date);

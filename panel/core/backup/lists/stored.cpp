@@ -66,11 +66,16 @@ backup2::BackupToken GetStorageToken(const tvo_api::Authen& caller) {
   return backup2::BackupToken(axo_cf::GetParam("BackupToken"));
 }
 
+bool IsForSuper(const tvo_api::Session& ses, const std::string& user) {
+  return user == "root" && ses.auth.level() < axo_access::Super;
+}
+
 Chosen::Chosen(const tvo_api::Session& ses, const std::string& elid) : user(elid), date(ses.Param("plid")) {
   if (elid.find('/') != std::string::npos) date = str::GetWord(user, '/');
   if (!backup2::IsSafeName(user)) throw axo_err::Value("elid", elid);
   if (!backup2::CheckDate(date)) throw axo_err::Value("plid", date);
   if (tvo_api::HiddenUsers(ses).Has(user, axo_access::User)) throw axo_err::Missed("elid", elid);
+  if (IsForSuper(ses, user)) throw axo_err::Access("backup", user);
 }
 
 std::string Chosen::InfoFile() const {

@@ -17,9 +17,12 @@ std::string GetOwner(const tvo_api::Authen& caller);
 /// The storage in which they lie.
 backup2::BackupToken GetStorageToken(const tvo_api::Authen& caller);
 
+/// Whether that user's backup is closed to the caller: the server's own holds the passwords of all accounts.
+bool IsForSuper(const tvo_api::Session& ses, const std::string& user);
+
 /// A row of an administrator's list of users: its key is a user, or an earlier date, "/" and the user.
 struct Chosen {
-  /// Refuses what names no backup, or that of a user whom the caller doesn't see.
+  /// Refuses what names no backup, one of a user whom the caller doesn't see, and one that is for super administrators.
   Chosen(const tvo_api::Session& ses, const std::string& elid);
 
   std::string InfoFile() const;

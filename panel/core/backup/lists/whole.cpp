@@ -23,13 +23,6 @@ backup2::BackupToken PanelToken(const std::string& password = {}) {
   return backup2::BackupToken(axo_cf::GetParam("BackupToken")).SetParam("arch_password", str::base64::Encode(password));
 }
 
-/// The server's own backup holds the passwords of all accounts.
-Chosen Choose(const Session& ses, const std::string& elid) {
-  const Chosen backup(ses, elid);
-  if (backup.user == "root" && ses.auth.level() < axo_access::Super) throw axo_err::Access("backup", "root");
-  return backup;
-}
-
 /// Under his own name. One who was deleted gets his old backups back too, as soon as he is there.
 void RestoreUser(const Session& ses, const Chosen& backup, const std::string& password = {}) {
   const StringVector more = backup.user == "root" ? StringVector{"--save-old"} : StringVector{};
@@ -63,12 +56,12 @@ class ActionRestoreUsers : public tvo_api::GroupAction {
   bool CheckAccess(const tvo_api::Authen&) const override { return backup2::HasBackup(); }
 
   void ProcessOne(Session& ses, const std::string& elid) const override {
-    const Chosen backup = Choose(ses, elid);
+    const Chosen backup(ses, elid);
     if (IsPassedOver(ses, backup, ses.Param("elids")) || IsSomebodyElse(ses, backup)) tvo_api::SkipOne();
     if (NeedsPassword(backup2::GetInfo(backup.InfoFile()), PanelToken().Hash())) {
       StringSet passwords;
       for (const std::string& each : SplitUsers(ses.Param("elids")))
-        if (StringMap other = backup2::GetInfo(Choose(ses, each).InfoFile()); other.contains("key_hash"))
+        if (StringMap other = backup2::GetInfo(Chosen(ses, each).InfoFile()); other.contains("key_hash"))
           passwords.insert(other["key_hash"]);
       tvo_api::NeedExtraConfirm(
           std::string("backup2.superlist.users.") + (passwords.size() == 1 ? "password" : "single"), "");
@@ -82,7 +75,7 @@ class ActionRestoreAs : public tvo_api::FormAction {
   ActionRestoreAs() : FormAction("backup2.superlist.users.restoreas", axo_access::AccessAdmin) {}
 
   void Get(Session& ses, const std::string& elid) const override {
-    const Chosen backup = Choose(ses, elid);
+    const Chosen backup(ses, elid);
     ses.NewSelect("namesource");
     for (const auto& name : tvo_api::InternalCall(ses, "user", "p_disable=on&filter=off").GetNodes("/doc/elem/name"))
       ses.AddChildNode("val", name.Str());
@@ -94,7 +87,7 @@ class ActionRestoreAs : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string& elid) const override {
-    const Chosen backup = Choose(ses, elid);
+    const Chosen backup(ses, elid);
     if (backup.user == "root") throw axo_err::Value("elid", "root");  // the server can't become a customer
     const std::string target = GetTarget(ses), typed = ses.Param("password");
     const backup2::BackupToken token = PanelToken(typed);
@@ -128,7 +121,7 @@ class ActionBackupRestorePassword : public tvo_api::FormAction {
     if (typed.empty()) return;
     const backup2::BackupToken token = PanelToken(typed);
     for (const std::string& each : SplitUsers(elid)) {
-      const Chosen backup = Choose(ses, each);
+      const Chosen backup(ses, each);
       if (IsPassedOver(ses, backup, elid) || IsSomebodyElse(ses, backup)) continue;
       backup2::CheckPassword(token, backup.user, backup.date, false);
       RestoreUser(ses, backup, token.GetParam("arch_password"));

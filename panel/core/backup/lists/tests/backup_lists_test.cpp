@@ -232,6 +232,15 @@ TEST_F(BackupListsTest, ARestoreOfTheServersFilesCanBeUndone) {
   EXPECT_EQ(Sh("find /etc var/backup/panvera/undo -name '*panvera*' -newer etc/panvera.conf -name '*tmp*'"), "");
 }
 
+TEST_F(BackupListsTest, OnlySuperAdministratorsDeleteTheServersOwn) {
+  Backup("2026-01-19", {"bob", "root"});
+  EXPECT_THAT(Rows("backup2.superlist.users su=boss elid=2026-01-19"), Not(HasSubstr("name=root")));
+  ExpectRefused("backup2.superlist.users.delete su=boss plid=2026-01-19 elid=root", "access");
+  Must("backup2.superlist.delete su=boss elid=2026-01-19");
+  EXPECT_EQ(Sh("ls -d /srv/all/*/2026-01-19"), "/srv/all/root/2026-01-19");
+  Must("backup2.superlist.delete elid=2026-01-19");
+}
+
 TEST_F(BackupListsTest, DeletedBackupsLeaveTheStorage) {
   Backup("2026-01-18", {"ann", "bob", "root"});
   Must("tvostat");
