@@ -21,8 +21,11 @@ inline const OwnFiles PanelFiles = {".panvera-backup", "panvera.pem"};
 /// Where the services look for customers' log-ins, sites, jobs, mail domains and zones. Nothing else has the passwords
 /// of mailboxes, and newer customers would lose theirs. What names a site or an account that this server doesn't have
 /// keeps its service from starting. Zones of another day would lead to addresses that are lost, and with another key
-/// the name server takes no orders. What is missing here comes back.
-inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
+/// the name server takes no orders. Letters that waited then have been delivered since. After the loss of a server
+/// another one has other disks and addresses, and wouldn't start again. What is missing here comes back.
+inline const OwnFiles ServiceTables = {"boot",
+                                       "etc/NetworkManager/system-connections",
+                                       "etc/apache2/vhosts",
                                        "etc/apache2/vhosts-default",
                                        "etc/apache2/webdav",
                                        "etc/bind/named.conf.local",
@@ -30,6 +33,9 @@ inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/bind/zones",
                                        "etc/clamav/unchecked-domains",
                                        "etc/clamav/unchecked-patterns",
+                                       "etc/crypttab",
+                                       "etc/default/grub",
+                                       "etc/default/grub.d",
                                        "etc/dovecot/certs",
                                        "etc/dovecot/dovecot.passwd",
                                        "etc/dovecot/ssl",
@@ -39,6 +45,7 @@ inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/exim4/owners",
                                        "etc/exim4/passwd",
                                        "etc/exim4/ssl",
+                                       "etc/fstab",
                                        "etc/logrotate.d/web",
                                        "etc/mail/access",
                                        "etc/mail/access.db",
@@ -51,6 +58,9 @@ inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/mail/senders.db",
                                        "etc/mail/virtusertable",
                                        "etc/mail/virtusertable.db",
+                                       "etc/netplan",
+                                       "etc/network/interfaces",
+                                       "etc/network/interfaces.d",
                                        "etc/nginx/conf.d/cloudflare.conf",
                                        "etc/nginx/conf.d/panel-host.conf",
                                        "etc/nginx/conf.d/tvolimitreq.conf",
@@ -68,10 +78,12 @@ inline const OwnFiles ServiceTables = {"etc/apache2/vhosts",
                                        "etc/proftpd/ftpd.passwd",
                                        "etc/pure-ftpd/pureftpd.passwd",
                                        "etc/pure-ftpd/pureftpd.pdb",
+                                       "etc/resolv.conf",
+                                       "etc/systemd/network",
                                        "etc/vsftpd/passwd",
                                        "etc/vsftpd/users",
                                        "etc/webanalyzer.conf.d",
                                        "etc/webanalyzer.d",
-                                       "var/spool/cron/crontabs"};
+                                       "var/spool"};
 
 }  // namespace backup2

@@ -162,10 +162,11 @@ class Way {
           "/etc/passwd, shadow, group and gshadow",
           1);
     if (tables_stay_)
-      backup2::SaveFileReport(job_.user, job_.owner,
-                              "This server's log-ins, sites, mail domains and zones stay as they are. Such a file "
-                              "below /etc only comes back when it is chosen itself",
-                              1);
+      backup2::SaveFileReport(
+          job_.user, job_.owner,
+          "This server's log-ins, sites, mail domains and zones stay as they are, and so do letters "
+          "on their way, disks and network. Such a file only comes back when it is chosen itself",
+          1);
   }
 
   using Wanted = std::function<bool(std::string_view path)>;
