@@ -110,7 +110,7 @@ void RestoreFile(Session& ses, const backup_pages::ChosenFile& file) {
   const std::string path = helper::NoBackSlashed(file.path);
   if ((path + "/").find("/../") != std::string::npos) throw axo_err::Value("elid", path);
   const backup_runner::Archives archives(file.backup);
-  StringList restored;
+  StringList restored, standing;
   for (const Data& item : Backup(file.backup, false).GetAlldata(backup_pages::MakeAuth(ses.auth))) {
     if (item.Id() != file.item) continue;
     const std::string base = BaseOf(item, path), target = path.size() < base.size() ? base : path;
@@ -118,9 +118,12 @@ void RestoreFile(Session& ses, const backup_pages::ChosenFile& file) {
     const axo_file::TmpDir folder(InTmp("extract"));
     // An unchanged file lies in an earlier archive.
     const auto gaps = backup_runner::Unpack(archives.Of(item), folder.path + "/files");
-    if (backup_runner::PutBack(folder.path + "/files", gaps, target, target, owner)) restored.push_back(target);
+    if (backup_runner::PutBack(folder.path + "/files", gaps, target, target, owner, standing))
+      restored.push_back(target);
   }
   if (restored.empty()) throw EBackup("no_archive", path);
+  // All others are back.
+  if (!standing.empty()) throw axo_err::Exists("file", str::Join(standing, ", "));
   const std::string what = restored.size() > 1 ? "files" : file.is_dir ? "dir" : "file";
   ses.NewBanner(what + "_restored", Session::Banner::Info).SetParam("file", str::Join(restored, ", "));
 }

@@ -53,9 +53,10 @@ std::string KeyOf(const Archive& archive);
 /// Moves a file, or all in a folder, from where archives were unpacked to its place. False when nothing of it was
 /// saved. The archives may hold links, which lead nowhere here. Whatever belongs to a customer gets no further than his
 /// home, where he may have laid links too; on the way to the server's own files only root's links are followed.
-/// Folders that stand keep their rights when the backup has none for them.
+/// Folders that stand keep their rights when the backup has none for them. Those that would have to make way for a file
+/// or a link stay, and join `standing`.
 bool PutBack(const std::string& unpacked, const backup_engine::backup_extract::Gaps& gaps, const std::string& path,
-             const std::string& target, const std::string& owner);
+             const std::string& target, const std::string& owner, StringList& standing);
 
 /// Whom an item's files belong to; empty for the server's own.
 std::string OwnerOf(const backup_engine::backup_system::Data& item);

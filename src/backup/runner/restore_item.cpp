@@ -109,7 +109,7 @@ void LeaveOutLive(const std::string& files, const std::string& path, RestoreData
 
 // False when the path has nothing to do with the part, or wasn't saved.
 bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const std::string& files,
-                 const backup_extract::Gaps& gaps, std::string file) {
+                 const backup_extract::Gaps& gaps, std::string file, StringList& standing) {
   const std::string base = helper::NoBackSlashed(part.get("basepath"));
   // The pages show the folder around a part before what is in it, and it stands for the part.
   if (!base.empty() && helper::BackSlashed(file) == helper::BackSlashed(axo_file::SplitPath(base).first)) file = base;
@@ -120,7 +120,7 @@ bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const
   const std::string target = Settings::GetAbsolutePath(path);
   return PutBack(files, gaps, file,
                  file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)),
-                 OwnerOf(part));
+                 OwnerOf(part), standing);
 }
 
 std::string WorkDirOf(const std::string& listing) {
@@ -150,6 +150,7 @@ class ItemRestore {
         throw std::runtime_error("Error while restoring");
     }
     if (!gaps_.strangers.empty()) listing_.data.AddWarning("unknown_owner", str::Join(gaps_.strangers, "\n"));
+    if (!standing_.empty()) listing_.data.AddWarning("folders_stay", str::Join(standing_, "\n"));
     SetState("restored");
     new axo_job::RemoveFile(dir_);
   }
@@ -181,6 +182,7 @@ class ItemRestore {
   std::string files_;
   std::vector<Archive> archives_;
   backup_extract::Gaps gaps_;
+  StringList standing_;
 };
 
 StringMap ItemRestore::Params(const RestoreData& part) const {
@@ -219,7 +221,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
   if (part.typeonly() == "files") LeaveOutLive(files_, "/", listing_.data);
   RequireFile(files_, part);
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
-  PutBack(files_, gaps_, base, target, OwnerOf(part));
+  PutBack(files_, gaps_, base, target, OwnerOf(part), standing_);
   return finished;
 }
 
@@ -259,7 +261,9 @@ void RestoreFiles(const Run& run) {
       const std::string files = dir + "/files";
       const auto gaps = Unpack(archives.Of(item), files);
       if (item.type() == "files") LeaveOutLive(files, axo_file::GoodPath(file), listing.data);
-      for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, gaps, file);
+      StringList standing;
+      for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, gaps, file, standing);
+      if (!standing.empty()) listing.data.AddWarning("folders_stay", str::Join(standing, "\n"));
       if (!found) throw EBackup("no_data_found", file);
       listing.data.set("state", "done");
       listing.Save();

@@ -110,19 +110,48 @@ Folder Open(const std::string& path, const std::string& owner, const std::string
   return at;
 }
 
-// Leaves out what the home's mailboxes refuse.
-void DropRefused(const Folder& unpacked, const Folder& here, const std::string& path, backup2::Letters& letters) {
-  StringVector names;  // first: folders can lie a thousand deep, each with what is open
-  for (auto dir = unpacked.GetDir(); dir.Read();) names.push_back(dir.name());
-  for (const std::string& name : names) {
-    const std::string place = str::Append(path, name, "/");
-    if (unpacked.Info(name).IsDir()) {
-      if (here.Info(name).IsDir()) DropRefused(unpacked.GetFolder(name), here.GetFolder(name), place, letters);
-    } else if (letters.Refuse(place)) {
-      unpacked.Remove(name, false);
+bool HoldsAnything(const Folder& folder, const std::string& name) {
+  return folder.Info(name).IsDir() && folder.GetFolder(name).GetDir().Read();
+}
+
+// A folder on its way over one that stands.
+struct Arrival {
+  const StringSet& unlisted;
+  StringList& standing;
+  backup2::Letters* letters;  // those of a customer's home
+
+  // Leaves out what the home's mailboxes refuse, and what isn't a folder and would take the place of one: all that is
+  // in there by now would go.
+  void Fit(const Folder& unpacked, const Folder& here, const std::string& path) const {
+    StringVector names;  // first: folders can lie a thousand deep, each with what is open
+    for (auto dir = unpacked.GetDir(); dir.Read();) names.push_back(dir.name());
+    for (const std::string& name : names) {
+      const std::string place = str::Append(path, name, "/");
+      if (unpacked.Info(name).IsDir()) {
+        if (here.Info(name).IsDir()) Fit(unpacked.GetFolder(name), here.GetFolder(name), place);
+        if (!letters) FollowLink(unpacked, here, name, place);
+      } else if (letters && letters->Refuse(place)) {
+        unpacked.Remove(name, false);
+      } else if (HoldsAnything(here, name)) {
+        standing.push_back(axo_file::ConcatPath(here.RealName(), name));
+        unpacked.Remove(name, false);
+      }
     }
   }
-}
+
+  // An administrator has moved the server's folder to another disk, and customers' homes with it.
+  void FollowLink(const Folder& unpacked, const Folder& here, const std::string& name, const std::string& path) const {
+    const std::string place = axo_file::ConcatPath(here.RealName(), name);
+    const auto link = here.Info(name);
+    // In a folder of his own a customer could have given a link of root's another name.
+    if (link.IsMissed() || !link.IsLink() || link.Owner() != 0 || here.Info().Owner() != 0) return;
+    if (!axo_file::Info(place, axo_file::IgnoreMissed).IsDir()) return;
+    const Folder from = unpacked.GetFolder(name), behind = OpenAnywhere(place, from.RealName());
+    Fit(from, behind, path);
+    MoveOver(from, behind, unlisted, path);
+    unpacked.Remove(name, true);
+  }
+};
 
 }  // namespace
 
@@ -191,19 +220,21 @@ std::string KeyOf(const Archive& archive) {
 }
 
 bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, const std::string& path,
-             const std::string& target, const std::string& owner) {
+             const std::string& target, const std::string& owner, StringList& standing) {
   const Folder top(unpacked);
   const std::string source = axo_file::ConcatPath(unpacked, path);
   if (const Folder all = FolderBelow(top, path)) {
     const Folder place = Open(target, owner, source);
     const std::string above = axo_file::GoodPath("/" + path).substr(1);
     if (owner.empty()) {
+      Arrival{gaps.unlisted, standing, nullptr}.Fit(all, place, above);
       MoveOver(all, place, gaps.unlisted, above);
       return true;
     }
     const std::string home = axo_file::GoodPath(axo_user::GetHome(owner));
     backup2::Letters letters(home);
-    DropRefused(all, place, str::Join(Names(axo_file::GoodPath(target).substr(home.size())), "/"), letters);
+    Arrival{gaps.unlisted, standing, &letters}.Fit(
+        all, place, str::Join(Names(axo_file::GoodPath(target).substr(home.size())), "/"));
     const StringSet lists = backup2::LetterLists("root", all.RealName());
     MoveOver(all, place, gaps.unlisted, above);
     backup2::SkipNumbers(owner, place.RealName(), lists);

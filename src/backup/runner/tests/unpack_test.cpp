@@ -23,14 +23,27 @@ TEST(PutBack, GoesAmongTheServersFilesThroughNoCustomersLink) {
   } cases[] = {{"x", "/home/x", false},         {"x/passwd", "/home/x/passwd", false},
                {"x", "/home/in/up/new", false}, {"x/passwd", "/home/in/up/new/passwd", false},
                {"x", "/far/new/x", true},       {"x/passwd", "/home/in/passwd", true}};
+  StringList standing;
   for (const auto& c : cases) {
     Shell("rm -rf copy && cp -a unpacked copy");
     const std::string said =
-        testkit::Caught([&] { backup_runner::PutBack(here + "/copy", {}, c.path, here + c.target, ""); });
+        testkit::Caught([&] { backup_runner::PutBack(here + "/copy", {}, c.path, here + c.target, "", standing); });
     EXPECT_EQ(said == "nothing", c.good) << c.target << ": " << said;
   }
   EXPECT_EQ(Shell("ls system; cat system/passwd big/new/x/in/passwd home/in/passwd; stat -c %U system big/new/x").text,
             "passwd\nours\nhis\nhis\nroot\ndaemon\n");
+}
+
+// Between the backup and now, an administrator has moved folders to another disk, or back.
+TEST(PutBack, LeavesWhatLiesBehindTheServersLinksAndInItsFolders) {
+  const std::string here = testkit::WorkDir();
+  Shell(
+      "mkdir -p saved/srv/www/html srv/big/ann srv/home/new && echo back >saved/srv/www/html/a && "
+      "ln -s /big saved/srv/home && echo his | tee srv/big/ann/b srv/home/new/b && ln -s big srv/www");
+  StringList standing;
+  EXPECT_TRUE(backup_runner::PutBack(here + "/saved", {}, "srv", here + "/srv", "", standing));
+  EXPECT_EQ(Shell("cd srv; cat www/ann/b www/html/a home/new/b; readlink www").text, "his\nback\nhis\nbig\n");
+  EXPECT_THAT(standing, testing::ElementsAre(here + "/srv/home"));
 }
 
 }  // namespace
