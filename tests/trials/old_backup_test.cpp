@@ -169,10 +169,12 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
 
   Must("user.delete elid=lea");
   add("max");  // gets another number than she had
+  // The server's own files before she is back, and once more with all.
+  Sh("sbin/backuprun -m panvera --backup " + id + " --behavior edit_existant --data files--- restore");
   Sh(": >var/backuprun.log");
   Must("backups.restore sok=ok behavior=edit_existant elid='" + id + " 1'");
-  // Both restores name what stays.
-  Until("sbin/axoctl -m panvera problems | grep -c 'The data of the backup of " + id + "'", "2");
+  // All three restores name what stays.
+  Until("sbin/axoctl -m panvera problems | grep -c 'The data of the backup of " + id + "'", "3");
   EXPECT_EQ(Sh("grep WARN var/backuprun.log || true"), "");
   Sh("systemctl restart mariadb nginx");
   for (const std::string name : {"lea", "max"}) EXPECT_TRUE(Soon(Sql(name) + "'SELECT a FROM t'", "kept")) << name;

@@ -80,7 +80,9 @@ StringVector Databases(const axo_file::safe::Folder& folder) {
 // copied while somebody wrote to them: at the next start they would take the place of all that was stored since, and of
 // what this restore brings. Of the panel nothing comes with what is around it: its programs and settings have to fit
 // its databases. Nor may its own folders bring what tells this machine from others, or tasks that were waiting then.
-void LeaveOutLive(const std::string& files, const std::string& path, RestoreData& item) {
+// The folder around the home of a customer who isn't here yet would stand in his way.
+void LeaveOutLive(const std::string& files, const backup_extract::Gaps& gaps, const std::string& path,
+                  RestoreData& item) {
   const axo_file::safe::Folder top(files);
   const std::string own = Settings::GetAbsolutePath("etc"), var = Settings::GetAbsolutePath("var");
   const auto leave = [&](const std::string& file, std::string& left) {
@@ -101,6 +103,8 @@ void LeaveOutLive(const std::string& files, const std::string& path, RestoreData
   for (const std::string& file : {std::string("/etc/machine-id"), own + "/panvera_backup2.server", var + "/run"})
     leave(file, rest);
   for (const std::string& file : backup2::PanelFiles) leave(axo_file::ConcatPath(own, file), rest);
+  for (const std::string& file : gaps.strangers)
+    if (const auto at = FolderBelow(top, file); at && !at.GetDir().Read()) leave(file, rest);
   if (!accounts.empty()) item.AddWarning("accounts_stay", "");
   if (!tables.empty()) item.AddWarning("tables_stay", tables);
   if (!databases.empty()) item.AddWarning("databases_stay", databases);
@@ -218,7 +222,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
   const std::string base = part.get("basepath");
   if (base.empty() || target.empty() || run_.build.machines) return finished;
   GiveFiles();
-  if (part.typeonly() == "files") LeaveOutLive(files_, "/", listing_.data);
+  if (part.typeonly() == "files") LeaveOutLive(files_, gaps_, "/", listing_.data);
   RequireFile(files_, part);
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
   PutBack(files_, gaps_, base, target, OwnerOf(part), standing_);
@@ -260,7 +264,7 @@ void RestoreFiles(const Run& run) {
       const auto now = GetBackupListXml(!run.build.machines, OwnerOf(item));
       const std::string files = dir + "/files";
       const auto gaps = Unpack(archives.Of(item), files);
-      if (item.type() == "files") LeaveOutLive(files, axo_file::GoodPath(file), listing.data);
+      if (item.type() == "files") LeaveOutLive(files, gaps, axo_file::GoodPath(file), listing.data);
       StringList standing;
       for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, gaps, file, standing);
       if (!standing.empty()) listing.data.AddWarning("folders_stay", str::Join(standing, "\n"));
