@@ -275,6 +275,8 @@ void MoveAutoAMailRecords_s(Session& ses) {
     const auto present = records.Find(host, {"A", "AAAA"});
     const auto old = std::ranges::find(present, before, &ZoneRecords::Row::value);
     if (old == present.end()) continue;  // its owner has led it elsewhere
+    if (IsCommonHost(host) && std::ranges::count(records.LeadingHere(host, ""), before, &ZoneRecords::Row::value))
+      continue;  // the server keeps that address, and its name has to lead to it
     if (std::ranges::count(present, address, &ZoneRecords::Row::value)) {
       records.Delete({*old});
     } else if (AddressType(before) == AddressType(address)) {

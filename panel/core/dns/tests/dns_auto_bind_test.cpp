@@ -118,6 +118,8 @@ TEST_F(Automatic, TheHostersOwnDomainKeepsWhatAllOthersNeed) {
   Must(Site("su=ann name=hosting.example ipaddrs=192.0.2.1"));
   Must(Record("hosting.example", "name=gate rtype=a ip=198.51.100.5"));
   Must(Mail("su=ann name=hosting.example ipsrc=192.0.2.1"));
+  Must(Mail("su=ann elid=hosting.example ipsrc=192.0.2.7"));
+  EXPECT_TRUE(Answers("pop.hosting.example A", "192.0.2.7"));
   Must("emaildomain.delete su=ann elid=hosting.example");
   EXPECT_TRUE(Answers("pop.hosting.example A", ""));
   Must("webdomain.delete su=ann elid=hosting.example");
