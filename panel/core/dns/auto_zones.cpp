@@ -111,7 +111,7 @@ void DeleteZone(const std::string& owner, const std::string& zone, Session& ses)
 /// Takes the name's row out of the table and returns it, unless something else of that name still needs it.
 Row Release(const std::string& owner, const std::string& name, Session& ses) {
   const Row row = OwnRow(owner, name);
-  if (!row || IsMailHost(name)) return nullptr;
+  if (!row || (!row->Base.IsNull() && IsMailHost(name))) return nullptr;
   if (std::string users; ExactDomainOccupied(name, ses, users)) {
     AXO_LOG(logger, EXT, "Domain '%s' busy %s", name.c_str(), users.c_str());
     return nullptr;

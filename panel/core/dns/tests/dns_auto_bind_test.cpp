@@ -102,7 +102,10 @@ TEST_F(Automatic, AnAutomaticZoneStaysForMailThatIsElsewhere) {
 }
 
 TEST_F(Automatic, ASiteAndAMailServerLeaveEachOtherTheirName) {
+  Must(Site("su=ann name=mail.both.example ipaddrs=192.0.2.1"));
   Must(Mail("su=ann name=both.example ipsrc=192.0.2.1"));
+  Must("webdomain.delete su=ann elid=mail.both.example");
+  EXPECT_THAT(Must("domain su=ann"), Not(HasSubstr("mail.both.example")));
   for (const std::string goes :
        {"webdomain.delete su=ann elid=mail.both.example", "emaildomain.delete elid=both.example"}) {
     Must(Site("su=ann name=mail.both.example ipaddrs=192.0.2.1"));
