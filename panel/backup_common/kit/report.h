@@ -21,7 +21,8 @@ void EndRestore(const std::string& report_owner, const std::string& id);
 /// An object that the panel refused. A reply without an error adds nothing.
 void SaveDataReport(const std::string& name, const std::string& owner, const std::string& report_owner,
                     const std::string& type, const axo_xml::Xml& reply);
-/// What a failed step said. With code 0 each line names a file that was not restored.
+/// What a failed step said. With code 0 each line names a file that wasn't restored, with OnPurpose nothing has failed.
+constexpr int OnPurpose = 3;
 void SaveFileReport(const std::string& owner, const std::string& report_owner, const std::string& text, int code);
 /// The end of the run; without a report it does nothing.
 void FinalizeReport(const std::string& report_owner, const std::string& type);

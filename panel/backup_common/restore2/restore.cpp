@@ -160,13 +160,13 @@ class Way {
           job_.user, job_.owner,
           "This server's accounts stay as they are. To get back those of the backup, choose its files "
           "/etc/passwd, shadow, group and gshadow",
-          1);
+          backup2::OnPurpose);
     if (tables_stay_)
       backup2::SaveFileReport(
           job_.user, job_.owner,
           "This server's log-ins, sites, mail domains and zones stay as they are, and so do letters "
           "on their way, disks and network. Such a file only comes back when it is chosen itself",
-          1);
+          backup2::OnPurpose);
   }
 
   using Wanted = std::function<bool(std::string_view path)>;

@@ -47,6 +47,7 @@ std::string Reason(const Session& ses, const tvo_api::Messages& words, const Xml
     const std::string detail = code == "0" ? "" : str::Append(code, words.Msg("db_err_" + code), ". ");
     return str::Trim(str::Replace(words.Msg("error_database"), "__db_error__", detail));
   }
+  if (code == str::Str(OnPurpose)) return words.Msg("on_purpose");
   return words.Msg(code.empty() ? "error_restore_file" : "error_get_from_storage");
 }
 

@@ -62,17 +62,20 @@ TEST_F(BackupPagesTest, ARestoreEndsWithANoticeAndItsReport) {
   }
 
   write("finalized=\"yes\" type=\"restore\"",
-        row + "<elem type=\"get_data\" code=\"2\"/><elem type=\"db\" code=\"0\"/><elem type=\"db\" code=\"1\"/>" +
+        row +
+            "<elem type=\"get_data\" code=\"2\"/><elem type=\"get_data\" code=\"3\"/><elem type=\"db\" "
+            "code=\"0\"/><elem type=\"db\" code=\"1\"/>" +
             "<elem type=\"db\" code=\"5\"/><elem type=\"webdomain\" name=\"a.example\"><error type=\"exists\" " +
             "object=\"webdomain\" lang=\"en\"><param name=\"object\" type=\"msg\" msg=\"site\">webdomain</param>" +
             "<param name=\"value\">a.example</param><param name=\"where\" level=\"29\">host7</param>" +
             "<msg>On host7 there is a.example</msg></error></elem>");
   std::string reasons;
   for (const auto& text : Page("backup2.report su=ann").GetNodes("/doc/elem/reporttext")) reasons += text.Str() + "\n";
-  EXPECT_THAT(reasons,
-              testing::StartsWith("The file was not written\nThis part of the backup could not be fetched or "
-                                  "unpacked\nThe database was not restored.\nThe database was not restored. 1. "
-                                  "Its dump could not be loaded\nThe database was not restored. 5\n"));
+  EXPECT_THAT(reasons, testing::StartsWith(
+                           "The file was not written\nThis part of the backup could not be fetched or "
+                           "unpacked\nIt stays so that the customers who are here now keep what they have. Nothing has "
+                           "failed\nThe database was not restored.\nThe database was not restored. 1. "
+                           "Its dump could not be loaded\nThe database was not restored. 5\n"));
   EXPECT_THAT(reasons, HasSubstr("a.example"));
   EXPECT_THAT(reasons, Not(HasSubstr("host7")));
   EXPECT_THAT(InPanel("cat " + file).text, HasSubstr("viewed=\"yes\""));
