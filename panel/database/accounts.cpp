@@ -175,10 +175,14 @@ bool IsPassed(const std::string& server_id, const std::string& user) {
 void EndHandOver(const Driver& driver, const DatabaseCursor& database, const std::string& user) {
   const std::string owner_id = database->Owner.AsString();
   const StringSet databases = DatabasesOf(owner_id, database->Server.AsString());
+  StringSet reached;
+  for (const auto& [name, users] : UsersOf(driver, databases))
+    if (users.contains(user)) reached.insert(name);
+  // Else an account that just gets one of them would pass for a stranger's.
+  for (const auto& name : reached) KeepDatabase(database->Server.AsString(), name);
   StringSet accounts = AccountsOf(owner_id, ServerOf(database));
   accounts.insert(user);  // perhaps under a new name
-  for (const auto& [name, users] : UsersOf(driver, databases))
-    if (users.contains(user)) Close(driver, name, users, accounts);
+  for (const auto& [name, users] : UsersOf(driver, reached)) Close(driver, name, users, accounts);
   // Views that it has elsewhere are newer than the hand-over, and must not keep the password from being changed.
   driver->ReleaseUser(user, databases, true);
 }
@@ -190,8 +194,11 @@ void LeaveOthers(const Driver& driver, const DatabaseCursor& database, const Str
   // Its accounts don't show on one that is being restored, and it needs them.
   if (std::ranges::any_of(others, [&](const auto& name) { return IsBeingRestored(server_id, name); })) return;
   const StringSet staying = others.empty() ? StringSet() : OwnUsers(driver, ServerOf(database), owner_id, others);
-  for (const auto& user : users)
-    if (!staying.contains(user)) driver->RevokeElsewhere(database->Name, user);
+  for (const auto& user : users) {
+    if (staying.contains(user)) continue;
+    KeepAccount(database, user);
+    driver->RevokeElsewhere(database->Name, user);
+  }
 }
 
 void DropDatabase(const Driver& driver, const DatabaseCursor& database) {

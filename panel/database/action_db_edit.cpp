@@ -47,7 +47,9 @@ void FillCharsets(Session& ses, const Driver& driver) {
 /// For a new database, or one that is to be renamed.
 void TakeName(const Driver& driver, const std::string& server_id, const std::string& name) {
   CheckNewDatabaseName(driver, name, server_id);  // first, or anybody could keep its owner from his database
-  if (HoldName(Kind::Database, server_id, name) == Hold::Refused) throw axo_err::Exists("name", name);
+  // Whose restore died with the server comes back, in place of whatever has its name by then.
+  if (HoldName(Kind::Database, server_id, name) == Hold::Refused || AwaitsOldDatabase(server_id, name))
+    throw axo_err::Exists("name", name);
   CheckNewDatabaseName(driver, name, server_id);
 }
 

@@ -8,7 +8,6 @@
 #include <algorithm>
 
 #include "accounts.h"
-#include "holds.h"
 #include "repair.h"
 #include "restore.h"
 
@@ -147,6 +146,7 @@ std::string Create(const Session& ses, const Place& place) {
 }
 
 std::string Join(const Place& place, const std::string& user) {
+  KeepAccount(place.database, user);
   if (!place.Candidates().contains(user)) throw axo_err::Missed("name", user);
   NoteAccount(place.database, user);
   return user;
@@ -158,8 +158,7 @@ std::string Change(const Session& ses, const Place& place, const std::string& ol
   const std::string user = sent == old_name ? old_name : dbms::NameInAllowedCase(sent);
   // Of two changes at once the record would tell one's, and the server the other's. And whoever took the old name before
   // the last job would get the renamed account's record.
-  if (HoldName(Kind::Account, place.server_id, old_name) == Hold::Refused)
-    throw axo_err::Error("dbms", "restoring", place.name);
+  KeepAccount(place.database, old_name);
   if (!place.Users().contains(old_name)) throw axo_err::Missed("elid", old_name);
   if (!IsOwnAccount(place.database, old_name)) throw axo_err::Error("dbms", "foreign_user", old_name);
   if (user != old_name) place.TakeName(user);
@@ -270,6 +269,7 @@ void ActionDbUsers::Set(Session& ses, const std::string& elid) const {
 void ActionDbUsers::Del(Session& ses, const std::string& user) const {
   const Place place = Enter(ses, DatabaseToChange(ses));
   if (!place.driver->HasMultiuserAccess()) return;
+  if (IsOwnAccount(place.database, user)) KeepAccount(place.database, user);
   if (!place.Users().contains(user)) throw axo_err::Missed("elid", user);
   StringSet heirs = OwnUsers(place.driver, place.database);
   if (!heirs.erase(user)) return place.driver->RevokeUser(place.name, user);

@@ -71,9 +71,6 @@ void MakeAgain(const Driver& driver, const DatabaseCursor& database) {
 
 void Replace(const Driver& driver, const DatabaseCursor& database, dbms::RestoreParams& loader, bool keep_users) {
   const std::string name = database->Name, server_id = database->Server.AsString();
-  const StringSet own = OwnUsers(driver, database);
-  std::map<std::string, Rights> kept;
-  for (const auto& user : keep_users ? own : StringSet()) kept[user] = RightsOf(driver, name, user);
   const std::string charset = driver->GetCharset(name);
 
   const std::string aside = "backup" + str::hex::Encode(str::Random(4));
@@ -81,12 +78,16 @@ void Replace(const Driver& driver, const DatabaseCursor& database, dbms::Restore
   NoteRestore(driver, server_id, name, aside, loader.dbuser);
   driver->RenameDatabase(name, aside);
   Load(driver, loader, charset.empty() ? BestCharset(driver) : charset);
-  for (const auto& [user, rights] : kept)
+  // Only now: meanwhile one may have got another name, by another database that it uses.
+  const StringSet own = OwnUsers(driver, ServerOf(database), database->Owner.AsString(), {aside});
+  for (const auto& user : keep_users ? own : StringSet()) {
+    const Rights rights = RightsOf(driver, aside, user);
     driver->SetPermissions(name, user, rights.privileges, rights.remote, rights.hosts);
+  }
   driver->PassGrants(aside, name, own);
   driver->DropDatabaseAndUsers(aside, own);
   if (!keep_users) new jCheckAndDropUserPasswd(driver, aside, server_id, own);
-  if (kept.empty() && !driver->HasMultiuserAccess()) RecordLoader(driver, database, loader);
+  if ((!keep_users || own.empty()) && !driver->HasMultiuserAccess()) RecordLoader(driver, database, loader);
 }
 
 DatabaseCursor Add(const Driver& driver, const ServerCursor& server, const OwnerCursor& owner,
@@ -180,6 +181,11 @@ void KeepDatabase(const std::string& server_id, const std::string& name) {
 void KeepDatabase(const DatabaseCursor& database, const std::string& name) {
   KeepDatabase(database->Server.AsString(), name);
   ShareOwner(database, name);
+}
+
+void KeepAccount(const DatabaseCursor& database, const std::string& user) {
+  if (HoldName(Kind::Account, database->Server.AsString(), user) == Hold::Refused)
+    throw axo_err::Error("dbms", "restoring", database->Name);
 }
 
 void ShareDatabase(const DatabaseCursor& database) {

@@ -34,5 +34,7 @@ void KeepDatabase(const std::string& server_id, const std::string& name);
 void KeepDatabase(const DatabaseCursor& database, const std::string& name);
 /// For a change of its accounts: only keeps others from restoring, renaming, handing over or dropping it meanwhile.
 void ShareDatabase(const DatabaseCursor& database);
+/// For an account that is to change, or to join or leave the database: it may do the same on another one.
+void KeepAccount(const DatabaseCursor& database, const std::string& user);
 
 }  // namespace tvopriv_action_database

@@ -106,18 +106,20 @@ TEST_F(Owners, KeepNoRightsByAChangeThatOutlastsAHandOver) {
 }
 
 TEST_F(Owners, NeitherPassNorLoseAnAccountWhoseOtherDatabaseIsJustBeingRestored) {
-  for (const char* name : {"kept", "sent", "old"}) AddDatabase(name, "ann");
+  for (const char* name : {"kept", "sent", "old", "side"}) AddDatabase(name, "ann");
   Must(User("sent", "su=ann name=kept"));
+  Must(User("kept", "su=ann name=side"));
   Must(User("kept", "su=ann name=old"));
   const std::string file = "/var/www/ann/data/slow.sql";
   InPanel("echo 'SELECT SLEEP(3);' >" + file);
   const std::string restore = "db.restore type=db su=ann server=MySQL name=kept path=" + file;
   InPanel("(setsid sh -c 'sbin/axoctl -m panvera " + restore + "; echo ended' >/tmp/restored 2>&1 &)");
   ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "User sleep"));
+  Must(User("side", "su=ann elid=side username=moved password=moved-secret"));
   Must("db.delete su=ann elid=" + Key("old"));
   Must("passdb sok=ok new_owner=bob elid=" + Key("sent"));
   ASSERT_TRUE(Soon("cat /tmp/restored", "ended"));
-  for (const char* name : {"kept", "old"}) EXPECT_TRUE(GetsIn(name, "kept")) << name;
+  for (const char* name : {"kept", "old", "moved"}) EXPECT_TRUE(GetsIn(name, "kept")) << name;
   EXPECT_FALSE(GetsIn("kept", "sent"));
   EXPECT_THAT(Must("get_dbuser_passwd su=bob db_user=kept server=MySQL"), Not(HasSubstr("kept-secret")));
 }
