@@ -156,7 +156,9 @@ int SyncUserFiles::Result() {
 }
 
 axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
-  const std::string letters = " -type f '(' -path '*/cur/*' -o -path '*/new/*' -o -name 'dovecot*' ')' -print";
+  const std::string letters =
+      " -type f '(' -path '*/cur/*' -o -path '*/new/*' -o -name 'dovecot*' -o -name .dovecot.sieve -o "
+      "-name 'panvera-rule-*' ')' -print";
   const std::string any = "find " + axo_proc::Escape(target_.directory) + letters + " -quit";
   if (target_.directory.empty() || axo_proc::Execute(any, axo_proc::Execute::OutPipe).SetUser(user_).Str().empty())
     return {};
@@ -170,7 +172,7 @@ axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
   std::string known;
   const auto write = [&] { list.Append(std::exchange(known, "")); };
   for (std::string path; std::getline(ssh.Out(), path);) {
-    if (here.Has(path) || IsIndexHere(home, path)) known += path + "\n";
+    if (here.Has(path) || here.Refuse(path) || IsIndexHere(home, path)) known += path + "\n";
     if (known.size() > Piece) write();
   }
   write();

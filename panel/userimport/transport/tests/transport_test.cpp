@@ -132,8 +132,12 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   EXPECT_EQ(
       Shell("cd homes/new && cat www/page .mail/letter logs/access; readlink link; ls -- -rf; stat -c %a%U .").text,
       "old\nhidden\nlive\n/etc/shadow\n-rf\n700games\n");
+  testkit::Must(
+      "cd homes && mkdir -p old/box/.sieve new/box/.sieve && echo discard >old/box/.dovecot.sieve && "
+      "echo keep >new/box/.dovecot.sieve && chown -R games old/box new/box");
   EXPECT_EQ(copy(true), "0");
   EXPECT_EQ(Shell("cd homes/new && cat www/page logs/access; stat -c %a%U www/page").text, "new\nlive\n751games\n");
+  EXPECT_EQ(testkit::ReadFile("homes/new/box/.dovecot.sieve"), "keep\n") << "it follows the rules in this panel";
 
   testkit::Must("chown root homes/new/www && chmod 755 homes/new/www && echo more >homes/old/www/more");
   EXPECT_THAT(copy(false), HasSubstr("www/more: Cannot open: Permission denied"));

@@ -71,11 +71,11 @@ TEST_F(BackupPagesTest, ARestoreEndsWithANoticeAndItsReport) {
             "<msg>On host7 there is a.example</msg></error></elem>");
   std::string reasons;
   for (const auto& text : Page("backup2.report su=ann").GetNodes("/doc/elem/reporttext")) reasons += text.Str() + "\n";
-  EXPECT_THAT(reasons, testing::StartsWith(
-                           "The file was not written\nThis part of the backup could not be fetched or "
-                           "unpacked\nIt stays so that the customers who are here now keep what they have. Nothing has "
-                           "failed\nThe database was not restored.\nThe database was not restored. 1. "
-                           "Its dump could not be loaded\nThe database was not restored. 5\n"));
+  EXPECT_THAT(reasons,
+              testing::StartsWith("The file was not written\nThis part of the backup could not be fetched or "
+                                  "unpacked\nIt stays on purpose. Nothing has failed\nThe database was not restored.\n"
+                                  "The database was not restored. 1. Its dump could not be loaded\n"
+                                  "The database was not restored. 5\n"));
   EXPECT_THAT(reasons, HasSubstr("a.example"));
   EXPECT_THAT(reasons, Not(HasSubstr("host7")));
   EXPECT_THAT(InPanel("cat " + file).text, HasSubstr("viewed=\"yes\""));
