@@ -86,7 +86,11 @@ void VHost::Create(StringSet& features) {
   if (features.size() == offered) return Delete();
 
   if (ses_.IHas("new_bind")) Nginx.ReloadOnCommit();
-  web::ApplyTemplate(parser_, "nginx-vhosts.template");
+  const bool has_subdomains = Trusted(ses_, "autosubdomain") != "off";
+  for (const char* chosen : has_subdomains ? std::vector{"off", "on"} : std::vector{"on"}) {
+    Set("ROOT_IS_CHOSEN", chosen);
+    web::ApplyTemplate(parser_, "nginx-vhosts.template");
+  }
   Nginx.StageEdit(ses_, parser_);
 }
 

@@ -17,6 +17,14 @@ TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
   EXPECT_THAT(Get("http://shop.example/open/a.png"), testing::HasSubstr("Content"));
   for (const std::string file : {"a%20part/a.png", "a%20part/2026/12/a.png", "a%20part/1/2/3/4/5/6/a.png"})
     EXPECT_THAT(Get("http://shop.example/" + file), testing::HasSubstr(" 403 ")) << file;
+  // Neither when its subdomains get folders later, nor through them.
+  Put("shop.example", "closed/.htaccess", "Require all denied");
+  Put("shop.example", "closed/2026/a.png", "Content");
+  for (const std::string mode : {"dir", "subdir"}) {
+    Edit("shop.example", "'aliases=*.shop.example' autosubdomain=autosubdomain_" + mode);
+    EXPECT_THAT(Get("http://shop.example/closed/2026/a.png"), testing::HasSubstr(" 403 ")) << mode;
+  }
+  EXPECT_THAT(Get("http://closed.shop.example/2026/a.png"), testing::HasSubstr(" 403 "));
   // Nor does it follow includes where Apache doesn't: strangers' comments can hold some.
   for (const std::string page : {"page.html", "page.shtml"})
     Put("shop.example", page, "[<!--#include virtual=\"/open/a.png\" -->]");
