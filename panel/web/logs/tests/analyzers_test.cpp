@@ -40,6 +40,7 @@ TEST_F(Analyzers, EachCountsAVisitBehindThePassword) {
   // The protection outlasts the analyzer, and the next one brings a new password.
   const std::string url = "http://awstats.example/webstat/";
   Edit("awstats.example", "analyzer=off");
+  EXPECT_THAT(Get("http://awstats.example/webstat.awstats/"), HasSubstr(" 403 "));
   Edit("awstats.example", "analyzer=awstats analyzer_secure=on analyzer_passwd=second-one");
   EXPECT_TRUE(Answers(url, "Zugriffe", "-u bob:second-one"));
   Edit("awstats.example", "analyzer_secure=off");
