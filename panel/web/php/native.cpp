@@ -91,7 +91,7 @@ void Register(const std::shared_ptr<NativePHP>& system, const std::string& confd
   if (duty.contains("fpm")) {
     tvo_api::AddFeature("has_any_php_fpm");
     tvo_api::task::Schedule(axo_file::ConcatPath(axo_file::GetCurrentDir(), "sbin/phpmasters.sh --tidy"),
-                            "*/10 * * * *", "Panvera PHP-FPM cleaning task");
+                            "* * * * *", "Panvera PHP-FPM cleaning task");
   }
   RegisterModule(duty, confdir);
   php::RegisterPHPModule(system);

@@ -106,9 +106,15 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   EXPECT_TRUE(Soon(tidy + "; ! pgrep -u eve"));
   ASSERT_TRUE(Answers(page, "Run by eve"));
 
-  // Whoever ends his own again and again has to wait for a moment.
-  Sh("for n in $(seq 30); do " + Curl(page) + " >/dev/null; pkill -KILL -u eve; done; true");
-  EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
+  // Whoever ends his own again and again only has to wait for a moment each time.
+  for (int i = 0; i < 6; ++i) {
+    Sh("pkill -KILL -u eve");
+    EXPECT_THAT(Sh(Curl(page)), HasSubstr("Run by eve"));
+  }
+  Sh("systemctl stop php8.2-fpm");
+  EXPECT_TRUE(Soon(Curl(page), " 502 "));
+  Sh("systemctl start php8.2-fpm");
+  EXPECT_THAT(Sh(Curl(page)), HasSubstr("Run by eve"));
 }
 
 TEST_F(Pools, TheFormsOfUsersOfferWhatIsAllowed) {

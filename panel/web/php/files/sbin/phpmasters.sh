@@ -3,8 +3,8 @@
 #   folder of pools, and has those that run read what has changed. The service phpVERSION-fpm begins with this, also when
 #   it is reloaded, and itself serves the other pools only.
 # phpmasters.sh VERSION NAME: writes the file that the customer's master reads. It may not read the pools themselves.
-# phpmasters.sh --tidy: ends masters without a process for scripts; the next request starts them. One that came down too
-#   often may start again.
+# phpmasters.sh --tidy: ends masters without a process for scripts; the next request starts them. Each keeps some 30 MB.
+# phpmasters.sh --stop VERSION: whoever stops the service means the customers' PHP too. At a restart their requests wait.
 set -eu
 run=/run/panvera-php
 sockets=/var/www/php-fpm
@@ -19,8 +19,15 @@ order() {
 }
 
 if [ "$1" = --tidy ]; then
-  ps -eo unit= | sort | uniq -c | sed -n 's/^ *1 panvera-php@\(.*\)\.service$/\1/p' | order service --no-block stop
-  [ ! -e $run/wanted ] || order socket start <$run/wanted
+  # Quickly, for a request that comes meanwhile has only ten seconds. The second place is that of older kernels' servers.
+  cd /sys/fs/cgroup
+  grep -sHc '' system.slice/*/panvera-php@*/cgroup.procs systemd/system.slice/*/panvera-php@*/cgroup.procs |
+    sed -n 's/.*panvera-php@\(.*\)\.service.*:1$/\1/p' | order service --no-block stop
+  exit
+fi
+if [ "$1" = --stop ]; then
+  ! systemctl list-jobs --no-legend | grep -q " php$2-fpm\.service  *stop " ||
+    systemctl --no-block stop 'panvera-php@*.socket'
   exit
 fi
 
