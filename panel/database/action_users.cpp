@@ -156,8 +156,8 @@ std::string Change(const Session& ses, const Place& place, const std::string& ol
   const std::string sent = ses.Has("username") ? ses.Param("username") : old_name;
   // An account that was made by hand keeps its capitals until it gets another name.
   const std::string user = sent == old_name ? old_name : dbms::NameInAllowedCase(sent);
-  // Of two changes at once the record would tell one's, and the server the other's. And whoever took the old name before
-  // the last job would get the renamed account's record.
+  // Of two changes at once the record would tell one's, and the server the other's. And whoever took the old name
+  // before the last job would get the renamed account's record.
   KeepAccount(place.database, old_name);
   if (!place.Users().contains(old_name)) throw axo_err::Missed("elid", old_name);
   if (!IsOwnAccount(place.database, old_name)) throw axo_err::Error("dbms", "foreign_user", old_name);

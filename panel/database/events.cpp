@@ -3,7 +3,6 @@
 #include <tvodb/user.h>
 
 #include "accounts.h"
-#include "holds.h"
 #include "local_files.h"
 #include "parts.h"
 #include "repair.h"
@@ -95,9 +94,9 @@ class EventUserBase : public tvo_api::Event {
 
 void Switch(const Driver& driver, const DatabaseCursor& database, bool on) {
   const std::string server_id = database->Server.AsString(), name = database->Name;
-  NoteDatabase(server_id, name);
-  // Whoever works on it may put back an account as it was before: "db.unfinished" switches it once more.
-  if (IsUsedByAnother(Kind::Database, server_id, name)) KeepNotes();
+  // Who just changes one of his accounts may still take him for what he was: "db.unfinished" switches them once more.
+  NoteOwner(server_id, database->Owner.AsString());
+  KeepNotes();
   if (!IsBeingRestored(server_id, name)) return SwitchUsers(driver, database, on);
   // Its users are with the old database now, and that may come back.
   for (const auto& user : AccountsOf(database->Owner.AsString(), ServerOf(database)))

@@ -17,12 +17,12 @@
 namespace tvopriv_action_database {
 namespace {
 
-constexpr char Database[] = "database", DatabaseRename[] = "database_rename";
+constexpr char Database[] = "database", Owner[] = "db_owner", DatabaseRename[] = "database_rename";
 constexpr char Account[] = "db_account", AccountChange[] = "db_account_change";
 constexpr char Restore[] = "database_restore", Passed[] = "database_passed";
 constexpr char ServerPassword[] = "db_server_password";
 
-const StringSet Kinds = {Database, DatabaseRename, Account, AccountChange, Restore, Passed, ServerPassword};
+const StringSet Kinds = {Database, Owner, DatabaseRename, Account, AccountChange, Restore, Passed, ServerPassword};
 
 // A note's key is the server's id, which no renaming changes, and the object's name.
 void Note(const char* kind, const std::string& server_id, const std::string& name, const StringMap& facts) {
@@ -79,6 +79,15 @@ void RepairDatabase(const ServerCursor& server, const std::string& name, StringM
   for (const auto& user : own)
     if (!left.contains(user) && driver->UserExists(user)) driver->DropUser(name, user);
   new jCheckAndDropUserPasswd(driver, name, server->Id.AsString(), own);
+}
+
+void RepairOwner(const ServerCursor& server, const std::string& owner_id, StringMap&) {
+  const std::string server_id = server->Id.AsString();
+  if (IsUsedByAnother(Kind::Owner, server_id, owner_id)) throw axo_err::Exists("owner", owner_id);
+  const auto driver = Connect(server);
+  const bool active = IsActive(owner_id);
+  for (const auto& name : DatabasesOf(owner_id, server_id))
+    if (const auto database = Row(server, name)) SwitchUsers(driver, database, active);
 }
 
 /// Of a database that is to be renamed, among the facts.
@@ -222,6 +231,10 @@ void NoteDatabase(const std::string& server_id, const std::string& name, const S
   Note(Database, server_id, name, own_users.empty() ? StringMap() : StringMap{{"users", str::Join(own_users, " ")}});
 }
 
+void NoteOwner(const std::string& server_id, const std::string& owner_id) {
+  Note(Owner, server_id, owner_id, {});
+}
+
 void NoteDatabaseRename(const Driver& driver, const std::string& server_id, const std::string& from,
                         const std::string& to) {
   StringMap facts = {{"to", to}};
@@ -273,6 +286,7 @@ void NoteServerPassword(const ServerCursor& server) {
 
 void RegisterRepairs() {
   On(Database, RepairDatabase);
+  On(Owner, RepairOwner);
   On(DatabaseRename, RepairDatabaseRename);
   On(Restore, RepairRestore);
   On(Passed, RepairHandOver);
