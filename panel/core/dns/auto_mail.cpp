@@ -243,7 +243,8 @@ void CreateAutoAMailRecords_s(Session& ses) {
 
   const std::string type = AddressType(address);
   for (const std::string& host : MailHosts(records, domain)) {
-    if (!records.Find(host, {"CNAME"}).empty()) continue;  // its owner has led it elsewhere
+    if (!records.Find(host, {"CNAME"}).empty()) continue;                   // its owner has led it elsewhere
+    if (HasSite(host) && !records.LeadingHere(host, "").empty()) continue;  // the mail server answers there too
     const bool stays = ses.Checked("backup2") || IsCommonHost(host);
     if (stays && !records.Find(host, {"A", "AAAA"}).empty()) continue;
     const auto present = records.Find(host, {type});
@@ -275,8 +276,9 @@ void MoveAutoAMailRecords_s(Session& ses) {
     const auto present = records.Find(host, {"A", "AAAA"});
     const auto old = std::ranges::find(present, before, &ZoneRecords::Row::value);
     if (old == present.end()) continue;  // its owner has led it elsewhere
-    if (IsCommonHost(host) && std::ranges::count(records.LeadingHere(host, ""), before, &ZoneRecords::Row::value))
-      continue;  // the server keeps that address, and its name has to lead to it
+    if ((IsCommonHost(host) || HasSite(host)) &&
+        std::ranges::count(records.LeadingHere(host, ""), before, &ZoneRecords::Row::value))
+      continue;  // the server still has that address, where others look for it or for the site
     if (std::ranges::count(present, address, &ZoneRecords::Row::value)) {
       records.Delete({*old});
     } else if (AddressType(before) == AddressType(address)) {

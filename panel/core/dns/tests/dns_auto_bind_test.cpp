@@ -108,10 +108,16 @@ TEST_F(Automatic, ASiteAndAMailServerLeaveEachOtherTheirName) {
   EXPECT_THAT(Must("domain su=ann"), Not(HasSubstr("mail.both.example")));
   for (const std::string goes :
        {"webdomain.delete su=ann elid=mail.both.example", "emaildomain.delete elid=both.example"}) {
-    Must(Site("su=ann name=mail.both.example ipaddrs=192.0.2.1"));
+    Must(Site("su=ann name=mail.both.example ipaddrs=192.0.2.7"));
     Must(goes);
-    EXPECT_TRUE(Answers("mail.both.example A", "192.0.2.1"));
+    EXPECT_TRUE(Answers("mail.both.example A", "192.0.2.7"));
   }
+  for (const std::string mail : {"name=both.example ipsrc=192.0.2.1", "elid=both.example ipsrc=192.0.2.7",
+                                 "elid=both.example ipsrc=192.0.2.1"}) {
+    Must(Mail("su=ann " + mail));
+    EXPECT_TRUE(Answers("mail.both.example A", "192.0.2.7"));
+  }
+  Must("emaildomain.delete su=ann elid=both.example");
   Must("webdomain.delete su=ann elid=mail.both.example");
   EXPECT_TRUE(Answers("mail.both.example A", ""));
 }
