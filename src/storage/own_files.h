@@ -15,8 +15,9 @@ using OwnFiles = std::set<std::string, std::less<>>;
 inline const OwnFiles AccountFiles = {"etc/passwd", "etc/shadow", "etc/group", "etc/gshadow", "var/www/httpd-cert"};
 
 /// In the panel's own folder `etc`: the key to the secrets in its databases, which stay, and the list of older backups.
-/// While one of those is made it is in there as unfinished, and the next run would delete it.
-inline const OwnFiles PanelFiles = {".panvera-backup", "panvera.pem"};
+/// While one of those is made it is in there as unfinished, and the next run would delete it. And which services there
+/// are, and where: with those of another server or day customers would get what doesn't run here.
+inline const OwnFiles PanelFiles = {".panvera-backup", "panvera.conf.d", "panvera.pem"};
 
 /// Where the services look for customers' log-ins, sites, jobs, mail domains and zones. Nothing else has the passwords
 /// of mailboxes, and newer customers would lose theirs. What names a site or an account that this server doesn't have
