@@ -113,7 +113,9 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   }
   Sh("systemctl stop php8.2-fpm");
   EXPECT_TRUE(Soon(Curl(page), " 502 "));
-  Sh("systemctl start php8.2-fpm");
+  // An administrator's log that only root could write doesn't keep it down.
+  Sh("printf 'slowlog = /var/log/eve\\nrequest_slowlog_timeout = 5\\n' >>/etc/php/8.2/fpm/pool.d/eve.conf; "
+     "systemctl start php8.2-fpm");
   EXPECT_THAT(Sh(Curl(page)), HasSubstr("Run by eve"));
 }
 

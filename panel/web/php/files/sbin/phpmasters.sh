@@ -33,7 +33,9 @@ fi
 
 cd "/etc/php/$1/fpm"
 if [ $# = 2 ]; then
-  { cat pool.d/global.conf && printf 'error_log = syslog\nlog_level = warning\n' && cat "pool.d/$2.conf"; } |
+  # An administrator may have added logs, which only root could open.
+  { cat pool.d/global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
+    grep -vE '^ *(slowlog|request_slowlog.*|access\.log) *=' "pool.d/$2.conf"; } |
     install -m 640 -g "$(id -g "$2")" /dev/stdin "$run/$2.conf"
   exit
 fi
@@ -46,7 +48,7 @@ names() (
 )
 # active TYPE: whose unit of that type is there.
 active() {
-  systemctl list-units --full --plain --no-legend --state=active "panvera-php@*.$1" |
+  systemctl list-units --full --plain --no-legend --state=active,reloading "panvera-php@*.$1" |
     sed "s/^panvera-php@\(.*\)\.$1 .*/\1/" | sort
 }
 
@@ -71,7 +73,8 @@ names $sockets sock | comm -23 $run/wanted - | order socket restart
 [ -e $run/seen ] || touch $run/seen
 touch $run/now
 active service >$run/awake
-if [ -n "$(find -L php.ini conf.d pool.d/global.conf -cnewer $run/seen)" ]; then
+# All of them too when the clock was set back.
+if [ $run/seen -nt $run/now ] || [ -n "$(find -L php.ini conf.d pool.d/global.conf -cnewer $run/seen)" ]; then
   cat $run/awake
 else
   names pool.d conf -cnewer $run/seen | comm -12 - $run/awake
