@@ -12,8 +12,6 @@
 namespace backup2 {
 namespace {
 
-const std::time_t Began = std::time(nullptr);
-
 std::string Lasting(const std::string& name) {
   return str::CGetWord(name, ':');
 }
@@ -29,14 +27,15 @@ StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
   return names;
 }
 
-/// Whether Dovecot knew the mailbox before this program began. Its list starts with "3 V1798492501", the time at which
-/// that was made. Who looks at a box that is just coming back gets a new one.
+/// Whether Dovecot has known the mailbox for a while. Its list starts with "3 V1798492501", the time at which that was
+/// made. Who looks at a box that is just coming back gets a new one.
 bool IsInUse(const axo_file::safe::Folder& box) {
+  constexpr std::time_t a_while = 60 * 60;
   const auto list = box.Info("dovecot-uidlist").IsMissed() ? axo_file::safe::File() : box.GetFile("dovecot-uidlist");
   std::string line(64, '\0');
   if (!list || pread(list.fd(), line.data(), line.size(), 0) <= 0) return false;
   str::GetWord(line, " V");
-  return str::Int64(str::GetWord(line)) < Began;
+  return str::Int64(str::GetWord(line)) < std::time(nullptr) - a_while;
 }
 
 /// Runs a command on files, as their owner. He can put a pipe in a file's place, on which it waits for ever, and the
