@@ -77,16 +77,13 @@ class eGlobalIndex : public tvo_api::Event {
     return node ? node.Str() : std::string();
   }
 
-  // Only a list itself knows which of its records a filter lets through.
   static bool IsHidden(const tvo_api::Session& ses, tvo_api::HiddenUsers& hidden, const std::string& table,
                        const std::string& id) {
-    if (table != "users" && tvo_api::HasImposedFilter(ses, GetFunc(table))) return true;
-    // Of others no more is told than the caller has typed.
-    if (table != "users" && table != "email") return false;
-    const std::string box = "SELECT d.users FROM email e JOIN emaildomain d ON e.domain=d.id WHERE e.id=?";
-    const auto user = tvo_db::GetCache()->Query(
-        "SELECT name, level FROM users WHERE id=" + (table == "email" ? "(" + box + ")" : "?"), id);
-    return !user->Eof() && hidden.Has(user->AsString(0), user->AsInt(1));
+    if (!hidden.Any()) return false;
+    // Only a list itself knows which of its records a filter lets through, and its table goes with it.
+    const std::string func = GetFunc(table);
+    if (table != "users" && (!tvo_api::HasAction(func) || tvo_api::HasImposedFilter(ses, func))) return true;
+    return hidden.HasRecord(*tvo_db::GetCache()->TableByName(table), id);
   }
 
   static bool Add(const axo_xml::XmlNode& hit, const std::string& description, const std::string& func,

@@ -6,6 +6,10 @@
 #include <optional>
 #include <string>
 
+namespace axo_db {
+class CustomTable;
+}
+
 /// Which functions and fields a user may use. An answer is a word of bits.
 namespace tvo_api {
 
@@ -68,6 +72,8 @@ class HiddenUsers {
   bool Any() const { return filtered_; }
   bool Has(const std::string& name, int level);
   bool Has(const std::string& name);
+  /// Whether a record is that of such a user, or belongs to something of his.
+  bool HasRecord(axo_db::CustomTable& table, const std::string& id);
   /// Those of a level whom he does see; nothing when no filter decides that.
   const std::optional<StringSet>& Seen(int level);
 

@@ -240,4 +240,16 @@ bool HiddenUsers::Has(const std::string& name) {
   return Has(name, known->second);
 }
 
+bool HiddenUsers::HasRecord(axo_db::CustomTable& table, const std::string& id) {
+  const userrights::Unwatched everybody;
+  if (!filtered_ || id.empty() || !table.Find(id)) return false;
+  if (table.name() == userrights::UsersTable)
+    return Has(table.FieldByName("name")->AsString(),
+               static_cast<int>(str::Int(table.FieldByName("level")->AsString())));
+  return std::ranges::any_of(table.desc().fields, [&](const axo_db::TableDesc::Field* field) {
+    return !field->ref_table.empty() &&
+           HasRecord(*table.cache()->TableByName(field->ref_table), table.FieldByName(field->name)->AsString());
+  });
+}
+
 }  // namespace tvo_api

@@ -263,6 +263,8 @@ TEST_F(HiddenThings, NoPageTellsOfACustomerWhoIsHidden) {
   Must("email.edit sok=ok name=post domainname=hidden.example passwd=box-secret su=bob");
   EXPECT_THAT(Must("globalindex elid=post"), HasSubstr("post@hidden.example"));
   EXPECT_THAT(Must("globalindex elid=post su=dee"), Not(HasSubstr("hidden")));
+  EXPECT_THAT(Must("globalindex elid=hid"), HasSubstr("webdomain"));
+  EXPECT_THAT(Must("globalindex elid=hid su=dee"), Not(HasSubstr("hid")));  // letter by letter he would learn the name
 
   // He goes on with the others, also under names that end like a hidden one, and writes to everybody.
   Must("emaildomain.edit sok=ok name=anns.example defaction=redir_email redirval=info@hidden.example owner=ann su=dee");
