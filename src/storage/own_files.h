@@ -23,12 +23,16 @@ inline const OwnFiles PanelFiles = {".panvera-backup", "panvera.conf.d", "panver
 /// of mailboxes, and newer customers would lose theirs. What names a site or an account that this server doesn't have
 /// keeps its service from starting. Zones of another day would lead to addresses that are lost, and with another key
 /// the name server takes no orders. Letters that waited then have been delivered since. After the loss of a server
-/// another one has other disks and addresses, and wouldn't start again. What is missing here comes back.
-inline const OwnFiles ServiceTables = {"boot",
+/// another one has other disks and addresses, and wouldn't start again. Nor would programs of an older system run with
+/// a newer one's, and apt has to know which packages are here. What is missing here comes back.
+inline const OwnFiles ServiceTables = {"bin",
+                                       "boot",
                                        "etc/NetworkManager/system-connections",
+                                       "etc/alternatives",
                                        "etc/apache2/vhosts",
                                        "etc/apache2/vhosts-default",
                                        "etc/apache2/webdav",
+                                       "etc/apt",
                                        "etc/bind/named.conf.local",
                                        "etc/bind/rndc.key",
                                        "etc/bind/zones",
@@ -85,6 +89,22 @@ inline const OwnFiles ServiceTables = {"boot",
                                        "etc/vsftpd/users",
                                        "etc/webanalyzer.conf.d",
                                        "etc/webanalyzer.d",
+                                       "lib",
+                                       "lib32",
+                                       "lib64",
+                                       "libx32",
+                                       "sbin",
+                                       "usr/bin",
+                                       "usr/include",
+                                       "usr/lib",
+                                       "usr/lib32",
+                                       "usr/lib64",
+                                       "usr/libexec",
+                                       "usr/libx32",
+                                       "usr/sbin",
+                                       "usr/share",
+                                       "var/lib/apt",
+                                       "var/lib/dpkg",
                                        "var/spool"};
 
 }  // namespace backup2

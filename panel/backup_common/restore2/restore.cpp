@@ -162,11 +162,11 @@ class Way {
           "/etc/passwd, shadow, group and gshadow",
           backup2::OnPurpose);
     if (tables_stay_)
-      backup2::SaveFileReport(
-          job_.user, job_.owner,
-          "This server's log-ins, sites, mail domains and zones stay as they are, and so do letters "
-          "on their way, disks and network. Such a file only comes back when it is chosen itself",
-          backup2::OnPurpose);
+      backup2::SaveFileReport(job_.user, job_.owner,
+                              "This server's log-ins, sites, mail domains and zones stay as they are, and so do its "
+                              "packages, disks and network, and letters on their way. Such a file only comes back when "
+                              "it is chosen itself",
+                              backup2::OnPurpose);
   }
 
   using Wanted = std::function<bool(std::string_view path)>;
