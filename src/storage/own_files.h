@@ -24,7 +24,8 @@ inline const OwnFiles PanelFiles = {".panvera-backup", "panvera.conf.d", "panver
 /// keeps its service from starting. Zones of another day would lead to addresses that are lost, and with another key
 /// the name server takes no orders. Letters that waited then have been delivered since. After the loss of a server
 /// another one has other disks and addresses, and wouldn't start again. Nor would programs of an older system run with
-/// a newer one's, and apt has to know which packages are here. What is missing here comes back.
+/// a newer one's, nor PHP-FPM as an earlier panel started it, and apt has to know which packages are here. What is
+/// missing here comes back.
 inline const OwnFiles ServiceTables = {"bin",
                                        "boot",
                                        "etc/NetworkManager/system-connections",
@@ -85,6 +86,7 @@ inline const OwnFiles ServiceTables = {"bin",
                                        "etc/pure-ftpd/pureftpd.pdb",
                                        "etc/resolv.conf",
                                        "etc/systemd/network",
+                                       "etc/systemd/system/php8.2-fpm.service.d",
                                        "etc/vsftpd/passwd",
                                        "etc/vsftpd/users",
                                        "etc/webanalyzer.conf.d",
