@@ -12,6 +12,15 @@ TEST_F(MailTest, MoreForwardsThanAnEntryHoldsAreRefusedInWords) {
                     "too many addresses"));
 }
 
+TEST_F(MailTest, WhatScriptsSendWhileSendmailIsDownArrivesAlsoAfterAnUpgrade) {
+  AddDomain("later.example");
+  AddBox("ann@later.example");
+  ASSERT_TRUE(Settled());
+  Sh("DEBIAN_FRONTEND=noninteractive dpkg-reconfigure sendmail-bin; service sendmail stop; "
+     "printf 'Subject: later\n\nText\n' | sendmail ann@later.example; service sendmail start");
+  EXPECT_TRUE(Soon(Inbox("ann@later.example"), "Subject: later"));
+}
+
 TEST_F(MailTest, AnAdministratorMayHaveHisOwnCommandForAliasesOrNone) {
   AddDomain("own.example");
   const std::string settings = "etc/panvera.conf.d/panvera-pkg-sendmail.conf";

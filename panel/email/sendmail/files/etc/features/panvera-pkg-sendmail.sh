@@ -32,9 +32,11 @@ for table in virtusertable access owners; do
 done
 for table in /etc/mail/aliases /etc/aliases; do etc/features/sendmail/newaliases.sh $table >&2; done
 # Debian's part makes all maps anew at each start, and lets everybody read the forwards of all boxes. Whoever can read a
-# map can also lock it, and Sendmail would wait for him with everybody's mail.
+# map can also lock it, and Sendmail would wait for him with everybody's mail. Without that part no cron job sends what
+# the sites' scripts have written while Sendmail was down, so a daemon does.
 keep_copy /etc/mail/sendmail.conf
-[ ! -e /etc/mail/sendmail.conf ] || sed -i 's/^HANDS_OFF=.*/HANDS_OFF="Yes";/' /etc/mail/sendmail.conf
+[ ! -e /etc/mail/sendmail.conf ] || sed -i 's/^HANDS_OFF=.*/HANDS_OFF="Yes";/; s/^MSP_MODE=.*/MSP_MODE="Daemon";/
+  s/^MSP_INTERVAL=.*/MSP_INTERVAL="1m";/' /etc/mail/sendmail.conf
 rm -f /etc/mail/Makefile
 chmod 640 /etc/mail/aliases.db /etc/aliases.db
 # As it comes, any user can put a file where another's mail belongs, which then waits in the queue.
