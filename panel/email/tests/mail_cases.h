@@ -58,14 +58,18 @@ TEST_F(MailTest, MailGoesWhereTheFormsSay) {
 
 TEST_F(MailTest, ALetterComesOnceByHoweverManyWays) {
   AddDomain("pair.example", "defaction=redir_email redirval=one@pair.example");
+  AddDomain("mate.example", "", "bob");
   AddBox("one@pair.example");
-  AddBox("two@pair.example", "forward=one@pair.example");
-  Must("email.edit sok=ok elid=one@pair.example forward=two@pair.example");
+  AddBox("two@mate.example", "forward=one@pair.example");
+  AddBox("away@pair.example", "forward=one@pair.example dontsave=on");
+  Must("email.edit sok=ok elid=one@pair.example 'forward=two@mate.example away@pair.example'");
+  Must("email.responder sok=ok elid=one@pair.example arenable=on");
   ASSERT_TRUE(Settled());
-  ASSERT_TRUE(Sent("x@pair.example,y@pair.example,two@pair.example", "once", "--from two@pair.example"));
-  for (const char* box : {"one@pair.example", "two@pair.example"}) {
+  ASSERT_TRUE(Sent("x@pair.example,y@pair.example,two@mate.example,away@pair.example", "once",
+                   "--from two@mate.example --h-Precedence bulk"));
+  for (const char* box : {"one@pair.example", "two@mate.example"}) {
     EXPECT_TRUE(Holds(box, "Subject: once"));
-    EXPECT_TRUE(Soon("! mailq | grep -F pair.example"));
+    EXPECT_TRUE(Soon("! mailq | grep -E 'pair.example|mate.example'"));
     EXPECT_EQ(Sh(Inbox(box) + " | grep -c ^Return-Path:"), "1\n") << "neither twice, nor a complaint to the sender";
   }
 

@@ -32,7 +32,9 @@ etc/features/mail/map.sh /etc/mail/access 'postmap "$table"
   awk "/^[^#].*550 Account disabled/ { held[\$1]; next } \$1 in held { print \"from:\" \$0 }" "$table" |
     postmap -i "$table"' >&2
 etc/features/postfix/senders.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/senders >&2
-for table in /etc/mail/aliases /etc/aliases; do etc/features/mail/map.sh $table 'postalias "$table"' >&2; done
+etc/features/mail/map.sh /etc/mail/aliases \
+  'etc/features/postfix/aliases.sh /etc/mail/local-host-names "$table"; postalias "$table"' >&2
+etc/features/mail/map.sh /etc/aliases 'postalias "$table"' >&2
 # Whoever can read a map can lock it, and Postfix would wait for him with everybody's mail.
 chmod 640 /etc/aliases.db
 
