@@ -100,10 +100,26 @@ sendmail_configure() (
 
 # exim_queue, postfix_queue, sendmail_queue: print a line for each message, with tabs between its name in the queue, the
 # sender in "<>", and the recipients that still wait for it. A quoted address may have blanks.
+#
+# Exim notes "+D BOX@DOMAIN/..." for each box that has got the message while another one waits. It isn't to get that again
+# by the next server. So a recipient whose list leads to such a box gives way to the rest of his list.
 exim_queue() {
-  exim4 -bp | awk '{ gsub(/\t/, " ") }
-    /^ *[0-9]+[smhdwy] / { if (line) print line; match($0, /<.*>/); line = $3 "\t" substr($0, RSTART, RLENGTH); next }
-    /^         / { line = line "\t" substr($0, 11) } END { if (line) print line }'
+  { sed 's/^/=/' /etc/exim4/aliases || true; exim4 -bpa; } | awk '
+    function show(i, j, n, ways, some, rest) {
+      for (i = 1; i in to; ++i) {
+        n = split(list[to[i]], ways, ","); some = 0; rest = ""
+        for (j = 1; j <= n; ++j) if (ways[j] in had) some = 1; else if (ways[j] !~ /^[|]/) rest = rest "\t" ways[j]
+        line = line (some ? rest : "\t" to[i])
+      }
+      if (line) print line
+      split("", to); split("", had)
+    }
+    /^=/ { split(substr($0, 2), part, ":"); list[part[1]] = part[2]; next }
+    { gsub(/\t/, " ") }
+    /^ *[0-9]+[smhdwy] / { show(); match($0, /<.*>/); line = $3 "\t" substr($0, RSTART, RLENGTH); count = 0; next }
+    sub(/^ *[+]D /, "") { sub(/[/][^/]*$/, ""); had[$0]; next }
+    /^         / { to[++count] = substr($0, 11) }
+    END { show() }'
 }
 
 # Forwards and responders of a box BOX@DOMAIN are BOX+DOMAIN at the server's own name, which says nothing to others.
