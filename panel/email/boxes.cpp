@@ -136,6 +136,17 @@ void SetFields(const Session& ses, const Box& box, const UserCursor& owner) {
   if (!ses.IParam(Secret).empty()) box->Passwd = ses.IParam(Secret);
 }
 
+/// Whether the box or one to which it forwards keeps its mail, or another server gets it.
+bool IsKept(const Box& box, StringSet& asked) {
+  if (!box->DontSave) return true;
+  const Box next = GetCache()->Get<tvo_db::EmailTable>();
+  for (const std::string& target : email::GetForwards(box)) {
+    if (!asked.insert(target).second) continue;
+    if (!email::FindByEmailName(target, next) || IsKept(next, asked)) return true;
+  }
+  return false;
+}
+
 /// Stores aliases and forwards, and returns the aliases that the box no longer has. What it has already isn't checked
 /// again: an administrator may have written it by hand.
 StringVector SetNames(const Session& ses, const Box& box, const Domain& domain) {
@@ -162,7 +173,8 @@ StringVector SetNames(const Session& ses, const Box& box, const Domain& domain) 
     }
     email::StoreForwards(box, forwards);
   }
-  if (box->DontSave && email::GetForwards(box).empty()) throw axo_err::Error("emailbox", "dontsave");
+  StringSet asked;
+  if (!IsKept(box, asked) && (asked.empty() || !IsCarried(ses))) throw axo_err::Error("emailbox", "dontsave");
   return dropped;
 }
 

@@ -13,7 +13,9 @@ using testing::Not;
 
 TEST_F(MailTest, NoValueBecomesACommandAFileOrASecondLine) {
   AddDomain("check.example");
+  AddDomain("back.example", "defaction=redir_domain redirval=x.example");
   AddBox("taken@check.example", "aliases=alias");
+  AddBox("circle@check.example", "forward=taken@check.example dontsave=on");
   const std::string tables = LinesWith("example");
   const std::string box = "email.edit sok=ok domainname=check.example passwd=secret su=ann ";
   const std::string domain = "emaildomain.edit sok=ok su=ann ";
@@ -34,6 +36,7 @@ TEST_F(MailTest, NoValueBecomesACommandAFileOrASecondLine) {
       {box + "name=x forward=:include:/etc/shadow@x.example", "mail address"},
       {box + "name=x forward=x@check.example", "itself"},
       {box + "name=x dontsave=on", "would be lost"},
+      {"email.edit sok=ok elid=taken@check.example dontsave=on forward=circle@check.example", "would be lost"},
       {box + "name=x confirm=other", "differ"},
       {"email.edit sok=ok domainname=check.example name=x", "fill this in"},
       {"email.edit sok=ok elid=taken@check.example 'passwd=a\nb'", "one line"},
@@ -44,6 +47,7 @@ TEST_F(MailTest, NoValueBecomesACommandAFileOrASecondLine) {
       {domain + "name=x.example ipsrc=203.0.113.1", "this server's addresses"},
       {domain + "name=x.example defaction=redir_email 'redirval=|id'", "mail address"},
       {domain + "name=x.example defaction=redir_domain redirval=x.example", "another domain"},
+      {domain + "name=x.example defaction=redir_domain redirval=back.example", "nobody would get"},
       {"blacklist.edit sok=ok 'name=${run{id}}'", "IP address"},
   };
   for (const auto& c : cases) EXPECT_TRUE(Fails(c.request, c.words));
