@@ -14,6 +14,8 @@ if [ "$1" != on ]; then
   # Debian gives them to Sendmail's user. Postfix would make its maps as that user, and can't even be installed then.
   rm -f /etc/aliases.db
   for file in /etc/mail /etc/aliases; do [ ! -e $file ] || chown root:root $file; done
+  # If it is installed again, Debian's part is to open the queue to the sites' scripts.
+  [ ! -e /etc/mail/sendmail.conf ] || sed -i 's/^HANDS_OFF=.*/HANDS_OFF="No";/' /etc/mail/sendmail.conf
   exit
 fi
 
