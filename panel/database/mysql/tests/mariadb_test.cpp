@@ -95,6 +95,13 @@ TEST_F(MariaDb, AUserDoesWhatWasGrantedFromWhereItWasAllowed) {
   EXPECT_THAT(Do("databases"), HasSubstr("[a_b,axb]"));
 }
 
+// He would make it a link to another database, and drop the table of the same name there.
+TEST_F(MariaDb, NoTableLiesInAFolderOfItsOwners) {
+  Do("create apart utf8; user apart pw; grant apart apart all");
+  EXPECT_EQ(As("apart", "CREATE TABLE apart.t (n int) DATA DIRECTORY='/tmp'"), "");
+  EXPECT_THAT(Root("SHOW CREATE TABLE apart.t"), Not(HasSubstr("/tmp")));
+}
+
 TEST_F(MariaDb, AFailureAfterAnyStepLeavesNothing) {
   MakeShop("undo_db", "uma");
   const std::string before = State();

@@ -1,13 +1,15 @@
 #!/bin/sh
 set -eu
 . etc/features/common.sh
+conf=/etc/mysql/mariadb.conf.d/panvera.cnf
 
 case $1 in
 on)
   start_anyhow mariadb
   bound_guests mariadb 3306 60
-  # A server that runs is left alone: this script also runs when phpMyAdmin comes or goes.
-  if ! mariadb-admin -s ping >/dev/null 2>&1; then
+  put_once etc/features/mysql/panvera.cnf $conf
+  # A server that runs with that is left alone: this script also runs when phpMyAdmin comes or goes.
+  if ! mariadb-admin -s ping >/dev/null 2>&1 || [ $conf -nt /run/mysqld/mysqld.pid ]; then
     service_restart mariadb
   elif has_systemd; then
     systemctl -q enable mariadb
