@@ -73,11 +73,16 @@ StringSet Unassigned(const Driver& driver, const ServerCursor& server) {
   return names;
 }
 
-/// With these the server runs programs and loads libraries, or has root write elsewhere.
-bool IsTrusted(const std::string& name) {
-  const StringVector words = {"command",        "cmd",      "librar",     "plugin", "provider", "init", "datadir",
-                              "data_directory", "hba_file", "ident_file", "basedir"};
-  return std::ranges::any_of(words, [&name](const auto& word) { return name.find(word) != std::string::npos; });
+/// With these the server runs programs, loads libraries, asks nobody for a password any more, or reads and writes
+/// elsewhere.
+bool IsTrusted(const std::string& name, const std::string& value) {
+  const auto has = [&name](const char* word) { return name.find(word) != std::string::npos; };
+  if (std::ranges::any_of(
+          StringVector{"command", "cmd", "librar", "plugin", "provider", "init", "datadir", "basedir", "grant", "secure"},
+          [&has](const auto& word) { return has(word.c_str()); }))
+    return true;
+  if (TypeOf(value) != "str") return false;  // a log file's size, say
+  return has("file") || has("dir") || has("path") || (value.find('/') != std::string::npos && !has("zone"));
 }
 
 }  // namespace
@@ -132,9 +137,11 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
   }
 
   void Set(Session& ses, const std::string& name) const override {
-    if (IsTrusted(name) && ses.auth.level() < axo_access::Super) throw axo_err::Access("db.server.settings", name);
     const Setting setting(ses, name);
-    if (!ses.Checked("use_default")) return setting.driver->SetServerParam(name, NewValue(ses), setting.container);
+    const std::string value = ses.Checked("use_default") ? setting.now.default_value : NewValue(ses);
+    if (ses.auth.level() < axo_access::Super && IsTrusted(name, value))
+      throw axo_err::Access("db.server.settings", name);
+    if (!ses.Checked("use_default")) return setting.driver->SetServerParam(name, value, setting.container);
     ses.SetParam("default_value", setting.now.default_value);  // for the hooks
     if (setting.now.value != setting.now.default_value) setting.driver->DropServerParam(name, setting.container);
   }

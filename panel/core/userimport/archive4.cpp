@@ -11,7 +11,6 @@
 #include <tvoapi/action.h>
 #include <tvoapi/auth.h>
 #include <tvoapi/stdconfig.h>
-#include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 #include <unistd.h>
 
@@ -131,9 +130,8 @@ void ImportAxo4Arc::CheckAccess(Session& ses) {
 
   std::string path = ses.Param("path");
   const std::string home = account_->Home;
-  // Whoever is shown only some customers has no business with the others' archives either.
-  const bool any_file = level >= axo_access::Admin && !tvo_api::HasImposedFilter(ses, "user");
-  if (!path.starts_with('/') || !any_file) {
+  // Root opens it, and what is in it becomes the customer's.
+  if (!path.starts_with('/') || level < axo_access::Super) {
     if (path.starts_with(home + "/")) path.erase(0, home.size() + 1);
     if (!IsPlain(path)) throw axo_err::Error("file", "access_denied", ses.Param("path"));
     const auto file = axo_file::safe::GetFile(account_->GetHome(), path);

@@ -144,10 +144,13 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
   Must(edit + " sok=ok use_default=on");
   EXPECT_EQ(AsRoot(ask), usual);
   Must("admin.edit sok=ok name=rad passwd=rad-secret");
-  EXPECT_THAT(Call("-o xml db.server.settings.edit su=rad sok=ok use_custom=on str_value=id plid=" + Server::name +
-                   " elid=" + (mysql ? "plugin-dir" : "archive_command"))
-                  .text,
-              HasSubstr("type=\"access\""));
+  const char* const trusted[] = {mysql ? "plugin-dir" : "archive_command", mysql ? "skip-grant-tables" : "log_filename"};
+  for (const std::string setting : trusted)
+    EXPECT_THAT(Call("-o xml db.server.settings.edit su=rad sok=ok use_custom=on str_value=id plid=" + Server::name +
+                     " elid=" + setting)
+                    .text,
+                HasSubstr("type=\"access\""))
+        << setting;
   EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok host=127.0.0.9 elid=" + Server::name).text,
               HasSubstr("object=\"password\""));
   EXPECT_THAT(

@@ -52,7 +52,7 @@ struct ActionRestoreLinks : tvo_api::Action {
   ActionRestoreLinks() : Action("phpconf.restorelinks", axo_access::AccessAdmin) {}
 
   void Execute(Session& ses) const override {
-    const auto user = tvo_db::UserByName(ses.Param("username"));
+    const auto user = tvo_api::ChosenUser(ses, "username");
     const auto home = user->GetHome();
     for (const auto& [version, module] : *php::cgi_modules)
       if (!home.Info(module.bin_folder).IsMissed()) php::ObtainPhpCGIEnv(user, version, php::recreate_wrapper);

@@ -76,7 +76,7 @@ struct SetFPMAction : tvo_api::Action {
   void Execute(Session& ses) const override {
     const bool own = ses.auth.level() == axo_access::User;
     if (!own && ses.auth.level() < axo_access::Admin) throw axo_err::Access("function", name());
-    const auto user = own ? Caller(ses.auth) : tvo_db::UserByName(ses.Param("user"));
+    const auto user = own ? Caller(ses.auth) : tvo_api::ChosenUser(ses, "user");
     web::LockConfig();
     const std::string current = php::GetCurrentUserFPMVersion(user), wanted = ses.Param("elid");
     if (current != wanted) Switch(user, current, wanted);
