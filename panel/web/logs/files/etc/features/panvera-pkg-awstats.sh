@@ -23,8 +23,9 @@ if ! grep -qs '^SiteDomain="[^"]' /etc/awstats/*.conf*; then
   sed -i 's/^AWSTATS_ENABLE_CRONTABS=.*/AWSTATS_ENABLE_CRONTABS="no"/' /etc/default/awstats
 fi
 
-# Earlier versions made the sites' scripts without the last lines.
+# Earlier versions made the sites' scripts without the last lines, and with too little time for the log of a busy site.
 for script in $(grep -ls '^# HASH awstats-1 ' /etc/webanalyzer.d/*/*); do
+  sed -i 's/-s KILL 300 /-s KILL 3600 /' "$script"
   grep -q Content-Security-Policy "$script" || { sed -i '$d' "$script" && tail -n 3 etc/templates/awstats >>"$script"; }
 done
 
