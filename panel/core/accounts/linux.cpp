@@ -338,11 +338,29 @@ bool IsReserved(const std::string& name) {
   // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
   // would get root's power, and a user "mysql" all databases.
   static const auto daemons = str::Split<StringSet>(
-      "bind clamav container-mysql debian-spamd docker dovecot dovenull ftp greylist lxd memcache mysql nginx opendkim "
-      "panvera-phpmyadmin pdns postdrop postfix postgres postgrey proftpd pure-ftpd redis shellinabox smmsp smmta "
-      "spamass-milter ssl-cert",
+      "bind clamav container-mysql debian-spamd docker dovecot dovenull ftp greylist incus-admin libvirt lxd memcache "
+      "mysql nginx opendkim panvera-phpmyadmin pdns postdrop postfix postgres postgrey proftpd pure-ftpd redis "
+      "shellinabox smmsp smmta spamass-milter ssl-cert",
       " ");
   return folders.contains(name) || daemons.contains(name) || name.starts_with("php-bin-");
+}
+
+/// Whether sudo has a rule for an account or group of that name already. Ubuntu's makes a group "admin" root, and has
+/// none.
+bool IsInSudoers(const std::string& name) {
+  StringVector files = {"/etc/sudoers"};
+  for (axo_file::Dir more("/etc/sudoers.d", axo_file::IgnoreMissed); more.Read();)
+    if (more.Info(false).IsFile()) files.push_back(more.FullName());
+  for (const auto& file : files) {
+    std::istringstream lines(axo_file::ReadAny(file));
+    for (std::string line; std::getline(lines, line);) {
+      if (line.starts_with('#')) continue;
+      std::ranges::replace_if(
+          line, [](char c) { return c == '%' || c == ',' || c == '=' || c == '\t'; }, ' ');
+      if (str::Split<StringSet>(line, " ").contains(name)) return true;
+    }
+  }
+  return false;
 }
 
 void LinuxInterface::Create(const User& user) const {
@@ -353,7 +371,7 @@ void LinuxInterface::Create(const User& user) const {
     return;
   }
   if (user->Level != account::User) return;
-  if (IsReserved(user->Name)) throw axo_err::Error("user", "name_reserved", user->Name);
+  if (IsReserved(user->Name) || IsInSudoers(user->Name)) throw axo_err::Error("user", "name_reserved", user->Name);
   const int uid = user->Uid.IsNull() ? uids_.Take() : int(user->Uid);
   const int gid = user->Gid.IsNull() ? gids_.Take() : int(user->Gid);
   if (user->Home.AsString().empty()) user->Home = DefaultHome(user->Name);

@@ -146,7 +146,7 @@ class Virusdie::VDSignatures::VDSFileaxo : public Below<tvo_api::FormAction> {
   }
 
   void Set(Session& ses, const std::string& elid) const override {
-    const UserCursor owner = tvo_db::UserByName(ses.Param("owner"));
+    const UserCursor owner = tvo_api::ChosenUser(ses, "owner");
     const bool own = ses.auth.level() == axo_access::User;
     if (own && owner->Id != ses.auth.ext("id")) throw axo_err::Access("file", elid);
     const std::string folder = own ? axo_file::ConcatPath(owner->Home, ses.Param("plid")) : ses.Param("plid");

@@ -91,12 +91,19 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
 }
 
 TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
-  ASSERT_EQ(InPanel("mkdir -p /var/www/old").code, 0);
+  ASSERT_EQ(InPanel("mkdir -p /var/www/old /etc/sudoers.d; echo '%admin ALL=(ALL) ALL' >/etc/sudoers.d/old").code, 0);
   const struct {
     const char *name, *reason;
-  } cases[] = {{"root", "taken"},      {"daemon", "taken"},     {"html", "reserved"},
-               {"docker", "reserved"}, {"old", "/var/www/old"}, {"-x", "at most 32 letters"},
-               {"a:b", "not valid"},   {"a/b", "not valid"},    {"\"$(printf 'a\\nb')\"", "not valid"}};
+  } cases[] = {{"root", "taken"},
+               {"daemon", "taken"},
+               {"html", "reserved"},
+               {"admin", "reserved"},
+               {"docker", "reserved"},
+               {"old", "/var/www/old"},
+               {"-x", "at most 32 letters"},
+               {"a:b", "not valid"},
+               {"a/b", "not valid"},
+               {"\"$(printf 'a\\nb')\"", "not valid"}};
   for (const auto& c : cases) {
     const auto refused = Call(std::string("user.edit sok=ok passwd=secret1 name=") + c.name);
     EXPECT_EQ(refused.code, 1) << c.name;
