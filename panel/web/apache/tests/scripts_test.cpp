@@ -36,9 +36,12 @@ TEST_F(ApacheItk, IncludesRunProgramsOnlyWithCgi) {
   Put("ssi.example", "part.txt", "Included");
   Put("ssi.example", "page.shtml", R"(<!--#include virtual="/part.txt" --> [<!--#exec cmd="id -un" -->])");
   ASSERT_TRUE(Answers("http://ssi.example/page.shtml", "Included [bob"));
-  // Applications take such a file from strangers, as a picture.
+  // Applications take such files from strangers, as pictures.
   Put("ssi.example", "photo.shtml.jpg", "<!--#exec cmd=\"id -un\" -->");
-  EXPECT_THAT(Get("http://ssi.example/photo.shtml.jpg"), HasSubstr("<!--#exec"));
+  PutScript("ssi.example", "photo.cgi.jpg");
+  Put("ssi.example", "photo.var.jpg", "URI: x\nContent-Type: text/html\nBody:--\n<script>\n--\n");
+  for (const auto& [photo, text] : {std::pair{"shtml", "<!--#exec"}, {"cgi", "$(id -un)"}, {"var", "Body:--"}})
+    EXPECT_THAT(Get("http://ssi.example/photo." + std::string(photo) + ".jpg"), HasSubstr(text));
   Edit("ssi.example", "cgi=off");
   EXPECT_TRUE(Answers("http://ssi.example/page.shtml", "Included [[an error occurred"));
   EXPECT_THAT(Must("webdomain.edit elid=ssi.example"), HasSubstr("\nssi: on"));
