@@ -39,6 +39,8 @@ class Ftp {
 
  private:
   struct Data;
+  void Delete(const std::string& path, size_t& steps);
+
   std::shared_ptr<Data> data_;
 };
 

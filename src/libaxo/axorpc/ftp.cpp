@@ -245,6 +245,7 @@ void Ftp::List(const std::string& path, StringList& list) {
     for (const char* end = data + count; data < end; ++data) {
       const char* const line_end = std::find(data, end, '\n');
       line.append(data, line_end);
+      if (line.size() > PATH_MAX) return false;
       if ((data = line_end) == end) break;
       list.push_back(axo_file::Name(std::exchange(line, {})));
     }
@@ -272,6 +273,11 @@ void Ftp::Data::DropHalf(const std::string& path) {
 void Ftp::Delete(const std::string& path) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const axo_profiler::Task task("rpc");
+  size_t steps = MostNames;  // a server may also invent folders in folders
+  Delete(path, steps);
+}
+
+void Ftp::Delete(const std::string& path, size_t& steps) {
   const auto [folder, name] = axo_file::SplitPath(axo_file::ConcatPath("/", path));
   data_->Url(path);
   if (name.empty()) throw axo_err::Error("invalid_url");
@@ -282,8 +288,12 @@ void Ftp::Delete(const std::string& path) {
   if (data_->Send({}) == CURLE_OK) {
     StringList names;
     List(path, names);
+    // The way to each of them leads through all folders above it.
+    const size_t needed = names.size() * static_cast<size_t>(std::ranges::count(path, '/') + 1);
+    if (needed > steps) Data::Refuse(CURLE_WRITE_ERROR, data_->FolderUrl(path));
+    steps -= needed;
     for (const auto& entry : names)
-      if (!entry.empty() && entry != "." && entry != "..") Delete(axo_file::ConcatPath(path, entry));
+      if (!entry.empty() && entry != "." && entry != "..") Delete(axo_file::ConcatPath(path, entry), steps);
     result = data_->Remove(path, "RMD ");
   }
   Data::Must(result, data_->FolderUrl(folder) + path);
