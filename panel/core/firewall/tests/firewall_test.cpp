@@ -38,11 +38,21 @@ TEST_F(FirewallTest, TheFirstRuleThatFitsDecidesAlsoAfterABoot) {
   }
   InPanel("nft flush ruleset");
   system().Reboot();
+  EXPECT_TRUE(Soon("nft list table inet panvera", "drop"));
   EXPECT_TRUE(Soon(Fetch("[2001:db8::1]"), "200"));
   EXPECT_TRUE(Blocked("192.0.2.1"));
 
   Must("firewall.edit sok=ok elid=2 port=81");
   EXPECT_TRUE(Soon(Fetch("192.0.2.1"), "200"));
+}
+
+TEST_F(FirewallTest, NoProgramFillsTheTableOfConnectionsByThoseToItself) {
+  Must("firewall.edit sok=ok action=deny proto=tcp port=70");
+  ASSERT_TRUE(Soon("nft list table inet panvera", "drop"));
+  const auto noted = [] { return std::stoi(InPanel("cat /proc/sys/net/netfilter/nf_conntrack_count").text); };
+  const int before = noted();
+  EXPECT_EQ(InPanel("for i in $(seq 100); do curl -sI http://192.0.2.1 || exit; done >/dev/null").code, 0);
+  EXPECT_LT(noted(), before + 50);
 }
 
 TEST_F(FirewallTest, GuardsThePortsOfContainers) {
