@@ -1,3 +1,4 @@
+#include <libaxo/axoclient.h>
 #include <plugins/virusdie/private.h>
 #include <plugins/virusdie/scanner.h>
 #include <plugins/virusdie/settings.h>
@@ -32,6 +33,7 @@ void AddParams() {
                 {"VirusdieThreatInfoSite", "https://virusdie.com/"},
                 {"VirusdieThreatInfoSiteRu", "https://virusdie.com/ru/"}};
   for (const auto& param : params) axo_cf::AddParam(param.name, param.value);
+  for (const char* secret : {"VirusdieApiKey", "VirusdieInjectKey"}) axo_client::ParamHide(secret);
   axo_cf::SetPathDefault("vdscanner", "/usr/local/bin/vdscan");
   axo_cf::SetPathDefault("vdserver", ScannerDir);
   axo_cf::SetPathDefault("vdserver-config", ScannerDir + "/config.json");
