@@ -30,6 +30,15 @@ TEST_F(MailTest, EditsByHandAreReadBack) {
   EXPECT_EQ(Sh("tail -n 2 /etc/exim4/passwd"), "# by hand\nstray@nowhere.example:1:1:0:/:no\n");
 }
 
+TEST_F(MailTest, WhoeverGuessesAddressesFillsNoLog) {
+  AddDomain("guessed.example");
+  ASSERT_TRUE(Settled());
+  Sh("ip -n outside addr add 198.51.100.3/24 dev eth0");  // the other tests' own address isn't to wait
+  const std::string names = "$(seq -f guess%g@guessed.example -s, 1300)";
+  EXPECT_THAT(InPanel(Swaks(names, "guess", "--local-interface 198.51.100.3")).text, HasSubstr("Too many recipients"));
+  EXPECT_THAT(Sh("grep -c 'RCPT <guess' /var/log/exim4/mainlog"), testing::StartsWith("10"));
+}
+
 TEST_F(MailTest, MailThatIsThrownAwayLeavesTheQueue) {
   AddDomain("bin.example", "defaction=ignore");
   ASSERT_TRUE(Sent("anyone@bin.example", "lost"));
