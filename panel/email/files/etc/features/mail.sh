@@ -102,13 +102,22 @@ sendmail_configure() (
 # sender in "<>", and the recipients that still wait for it. A quoted address may have blanks.
 #
 # Exim notes "+D BOX@DOMAIN/..." for each box that has got the message while another one waits. It isn't to get that again
-# by the next server. So a recipient whose list leads to such a box gives way to the rest of his list.
+# by the next server. So a recipient whose list leads to such a box, perhaps by way of others, gives way to who still waits.
 exim_queue() {
   { sed 's/^/=/' /etc/exim4/aliases || true; exim4 -bpa; } | awk '
-    function show(i, j, n, ways, some, rest) {
+    function follow(address, i, n, ways) {
+      if (address in seen || !(address in list)) return
+      seen[address]
+      n = split(list[address], ways, ",")
+      for (i = 1; i <= n; ++i)
+        if (ways[i] != address && ways[i] in list) follow(ways[i])
+        else if (ways[i] in had) some = 1
+        else if (ways[i] !~ /^[|]/) rest = rest "\t" ways[i]
+    }
+    function show(i) {
       for (i = 1; i in to; ++i) {
-        n = split(list[to[i]], ways, ","); some = 0; rest = ""
-        for (j = 1; j <= n; ++j) if (ways[j] in had) some = 1; else if (ways[j] !~ /^[|]/) rest = rest "\t" ways[j]
+        some = 0; rest = ""; split("", seen)
+        follow(tolower(to[i]))
         line = line (some ? rest : "\t" to[i])
       }
       if (line) print line
