@@ -81,17 +81,6 @@ std::string FreeName(const Session& ses, const UserCursor& owner) {
   return name;
 }
 
-/// Whether that domain hands its unknown addresses on to the other, perhaps by way of more.
-bool LeadsTo(std::string domain, const std::string& other) {
-  const Domain next = GetCache()->Get<tvo_db::EmailDomainTable>();
-  constexpr int Most = 20;  // older circles have no end
-  for (int steps = 0; steps < Most && domain != other; ++steps) {
-    if (!next->Name.Lookup(domain) || next->DefAction != "redir_domain") return false;
-    domain = next->RedirVal;
-  }
-  return domain == other;
-}
-
 void SetDefAction(const Session& ses, const Domain& domain) {
   const std::string action = Sent(ses, "defaction", domain->DefAction);
   std::string target = str::Trim(Sent(ses, "redirval", domain->RedirVal));
@@ -101,8 +90,6 @@ void SetDefAction(const Session& ses, const Domain& domain) {
     if (!IsAddress(target)) throw axo_err::Value("redirval", target, "mail_address", "");
   } else if (action == "redir_domain") {
     if (!IsDomain(target) || domain->Name == target) throw axo_err::Value("redirval", target, "mail_other_domain", "");
-    if (!ses.Checked("backup2") && LeadsTo(target, domain->Name))
-      throw axo_err::Error("emaildomain", "circle", target);
   } else {
     target.clear();
   }

@@ -13,7 +13,6 @@ using testing::Not;
 
 TEST_F(MailTest, NoValueBecomesACommandAFileOrASecondLine) {
   AddDomain("check.example");
-  AddDomain("back.example", "defaction=redir_domain redirval=x.example");
   AddBox("taken@check.example", "aliases=alias");
   AddBox("circle@check.example", "forward=taken@check.example dontsave=on");
   const std::string tables = LinesWith("example");
@@ -47,7 +46,6 @@ TEST_F(MailTest, NoValueBecomesACommandAFileOrASecondLine) {
       {domain + "name=x.example ipsrc=203.0.113.1", "this server's addresses"},
       {domain + "name=x.example defaction=redir_email 'redirval=|id'", "mail address"},
       {domain + "name=x.example defaction=redir_domain redirval=x.example", "another domain"},
-      {domain + "name=x.example defaction=redir_domain redirval=back.example", "nobody would get"},
       {"blacklist.edit sok=ok 'name=${run{id}}'", "IP address"},
   };
   for (const auto& c : cases) EXPECT_TRUE(Fails(c.request, c.words));

@@ -73,8 +73,17 @@ TEST_F(MailTest, ALetterComesOnceByHoweverManyWays) {
     EXPECT_EQ(Sh(Inbox(box) + " | grep -c ^Return-Path:"), "1\n") << "neither twice, nor a complaint to the sender";
   }
 
+  AddDomain("peer.example", "defaction=redir_domain redirval=pair.example");
+  for (const char* box : {"own@peer.example", "left@pair.example"}) AddBox(box);
   Must("email.delete elid=one@pair.example");
-  for (const char* gone : {"one@pair.example", "x@pair.example"}) EXPECT_TRUE(Soon(Refusal(gone))) << gone;
+  for (const char* gone : {"one@pair.example", "x@pair.example", "x@peer.example"})
+    EXPECT_TRUE(Soon(Refusal(gone))) << gone;
+
+  // Each has the other's boxes too.
+  Must("emaildomain.edit sok=ok elid=pair.example defaction=redir_domain redirval=peer.example");
+  EXPECT_TRUE(Arrives("own@pair.example", "own@peer.example", "across"));
+  EXPECT_TRUE(Sent("left@peer.example", "across", "--quit-after RCPT"));
+  for (const char* unknown : {"x@pair.example", "x@peer.example"}) EXPECT_TRUE(Soon(Refusal(unknown))) << unknown;
 }
 
 TEST_F(MailTest, TheResponderAnswersPeopleOnceADay) {
