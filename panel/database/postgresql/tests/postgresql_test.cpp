@@ -81,6 +81,13 @@ TEST_F(Postgres, AnAccountOfTheSystemOpensNoNamesakesDatabase) {
   Do("drop bobs");
 }
 
+TEST_F(Postgres, ItStartsThoughACustomerHasTakenAllSharedMemory) {
+  EXPECT_EQ(InPanel("runuser -u bob -- python3 -c 'import ctypes\nwhile ctypes.CDLL(None).shmget(0, 1, 0o1600) >= 0: pass' "
+                    "&& systemctl restart postgresql@15-main; state=$?; ipcrm -a; exit $state")
+                .code,
+            0);
+}
+
 TEST_F(Postgres, ACustomersFunctionDoesNotAnswerInPlaceOfTheServers) {
   Do("create mine; user eve pw; grant mine eve all -");
   Root("GRANT CREATE ON SCHEMA public TO PUBLIC");  // as servers before version 15 have it
