@@ -31,8 +31,11 @@ AccountCursor FindOrMake(const std::string& server_id, const std::string& user) 
 }
 
 void ForgetIfGone(const Driver& driver, const std::string& server_id, const std::string& user) {
-  // The row is locked first, for the name may be given to somebody else at this moment.
-  if (const auto account = Find(server_id, user, true); !account->Eof() && !driver->UserExists(user)) account->Delete();
+  // The row is locked first, for the name may be given to somebody else at this moment. And whoever renames an account
+  // does it on the server before he stores it.
+  if (const auto account = Find(server_id, user, true);
+      !account->Eof() && !driver->UserExists(user) && !IsHeldByAnother(Kind::Account, server_id, user))
+    account->Delete();
   // The next job may drop a large database.
   axo_db::CommitDatabases();
 }
@@ -67,6 +70,8 @@ void TakeUserName(const Driver& driver, const std::string& server_id, const std:
   // Such an account would be taken for one that loads a dump: nobody suspends it, or takes its rights when its database
   // gets another owner. On PostgreSQL a restored database can stay its loader's, who then comes back from backups.
   if (dbms::IsTemporaryUser(name) && driver->HasMultiuserAccess()) throw axo_err::Value("username", name);
+  // First, or anybody could keep its owner from changing it.
+  if (driver->UserExists(name)) throw axo_err::Exists("username", name);
   const Hold hold = HoldName(Kind::Account, server_id, name);
   if (hold == Hold::Ours) return;
   if (hold == Hold::Refused || driver->UserExists(name)) throw axo_err::Exists("username", name);

@@ -141,9 +141,11 @@ void RepairRestore(const ServerCursor& server, const std::string& name, StringMa
   const bool has_tables = driver->GetDatabaseSize(aside) > 0, moved = has_tables && driver->GetDatabaseSize(name) == 0;
   if (moved || !has_tables) AddTriggers(driver, moved ? aside : name, facts);
   if (moved) throw dbms::Fail("half_renamed", name).add_param("to", aside);
-  if (const auto database = Row(server, name))
-    driver->PassGrants(aside, name, AccountsOf(database->Owner.AsString(), server));
-  driver->DropDatabaseAndUsers(aside, {});
+  const auto database = Row(server, name);
+  const StringSet own = database ? AccountsOf(database->Owner.AsString(), server) : StringSet();
+  if (database) driver->PassGrants(aside, name, own);
+  driver->DropDatabaseAndUsers(aside, own);
+  new jCheckAndDropUserPasswd(driver, aside, server->Id.AsString(), own);
 }
 
 void RepairHandOver(const ServerCursor& server, const std::string& owner_id, StringMap& facts) {

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "dbkit.h"
 
 using Server = dbkit::MariaDb;
@@ -139,6 +141,39 @@ TEST_F(Owners, AreSuspendedThoughAnAccountOfTheirsIsJustBeingChanged) {
   ASSERT_TRUE(Soon("cat /tmp/renamed", "ended"));
   Must("db.unfinished");
   EXPECT_FALSE(GetsIn("busy", "busy"));
+}
+
+// Whatever a request has read may be out of date when it goes by it.
+TEST_F(Owners, HaveWhatTheServerHasWhateverTheyAskForAtOnce) {
+  const std::vector<std::string> requests = {"db.delete elid=" + Key("x1"),
+                                             "db.delete elid=" + Key("x2"),
+                                             "db.edit sok=ok name=x3 elid=" + Key("x1"),
+                                             "passdb sok=ok new_owner=bob elid=" + Key("x1"),
+                                             "db.users.delete elid=y1 plid=" + Key("x1"),
+                                             User("x1", "elid=y1 password=new-secret"),
+                                             User("x1", "elid=y1 username=y3"),
+                                             User("x1", "username=y3 password=y3-secret"),
+                                             User("x2", "name=y1")};
+  const std::string databases = "SELECT schema_name FROM information_schema.schemata WHERE schema_name LIKE 'x_'";
+  std::mt19937 random(1);
+  for (int round = 0; round < 30 && !HasFailure(); ++round) {
+    Must("db.edit sok=ok su=ann server=MySQL name=x1 username=y1 password=y1-secret");
+    Must("db.edit sok=ok su=ann server=MySQL name=x2 username=y2 password=y2-secret");
+    std::string line;
+    for (int i = 0; i < 4; ++i)
+      line += "sbin/axoctl -m panvera " + requests[random() % requests.size()] + " >/dev/null 2>&1 &\n";
+    InPanel(line + "wait");
+    Must("db.unfinished");
+    const auto recorded = InPanel(
+        "sqlite3 etc/panvera.db \"SELECT name FROM db_assign WHERE name LIKE 'x_'"
+        " UNION SELECT name FROM db_users_password WHERE name LIKE 'y_' ORDER BY 1\"");
+    for (const char* accounts : {"mysql.user", "mysql.db"})
+      EXPECT_EQ(AsRoot(databases + " UNION SELECT User FROM " + accounts + " WHERE User LIKE 'y_' ORDER BY 1"),
+                recorded.text)
+          << accounts << " after\n"
+          << line;
+    for (const char* name : {"x1", "x2", "x3"}) Call("db.delete elid=" + Key(name));
+  }
 }
 
 TEST_F(Owners, KeepTheCapitalsInNamesThatWereMadeByHand) {
@@ -308,8 +343,9 @@ TEST_F(Owners, ReachTheirDatabasesWhateverAnotherHostDoes) {
   AddDatabase("open", "ann");
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
   ASSERT_TRUE(Soon("ss -Htln sport = 3306", "0.0.0.0"));
-  InPanel("(setsid ip netns exec outside timeout 9 bash -c 'for i in {1..200}; do "
-          "exec {place}<>/dev/tcp/192.0.2.1/3306; done; sleep 9' >/dev/null 2>&1 &); sleep 3");
+  InPanel(
+      "(setsid ip netns exec outside timeout 9 bash -c 'for i in {1..200}; do "
+      "exec {place}<>/dev/tcp/192.0.2.1/3306; done; sleep 9' >/dev/null 2>&1 &); sleep 3");
   EXPECT_TRUE(GetsIn("open", "open"));
   Must("db.server.edit sok=ok elid=MySQL remote_access=off");
 }
