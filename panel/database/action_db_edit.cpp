@@ -61,6 +61,8 @@ void Rename(const Driver& driver, const DatabaseCursor& database) {
     return;
   }
   KeepDatabase(database, from);
+  // Else the old one would come back without a row, and this one be half loaded.
+  if (AwaitsOldDatabase(database->Server.AsString(), from)) throw axo_err::Error("dbms", "restoring", from);
   TakeName(driver, database->Server.AsString(), to);
   NoteDatabaseRename(driver, database->Server.AsString(), from, to);
   driver->RenameDatabase(from, to);
