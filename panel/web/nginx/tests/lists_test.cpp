@@ -30,7 +30,8 @@ TEST_F(Lists, OnlyPagesInsideAProtectedFolderIncludeItsFiles) {
   Add("part.example", "secure=on");
   for (const std::string page : {"page.html", "closed/page.html"})
     Put("part.example", page, "[<!--#include virtual=\"/closed/a.png\" --><!--#include virtual=\"/closed/\" -->]"
-        "<!--#include virtual=\"/open.txt\" --><!--#include virtual=\"//closed/a.png\" -->");
+        "<!--#include file=\"./open.txt\" --><!--#include virtual=\"//closed/a.png\" -->"
+        "<!--#include virtual=\"/./closed/a.png\" --><!--#include virtual=\"/././closed/a.png\" -->");
   Put("part.example", "open.txt", "For everybody");
   Protect("part.example", "closed");
   Protect("part.example", "a part.2/" + std::string(100, 'x'));
