@@ -83,6 +83,7 @@ TEST_F(MailTest, WhoHasGotAMessageIsNotHandedOnWithThoseWhoWait) {
   AddBox("both@rest.example", "forward=late@rest.example");
   AddBox("list@rest.example", "dontsave=on 'forward=got@rest.example late@rest.example'");
   AddBox("copy@rest.example", "aliases=info forward=far@x.example");
+  Must("email.responder sok=ok elid=copy@rest.example arenable=on");
   AddBox("all@rest.example", "dontsave=on 'forward=info@rest.example late@rest.example'");
   const std::string queue = " 0m   292 1xiLbK-0000HI-1c <a@x.example>\n          got@rest.example\n          late@rest.example"
                             "\n          both@rest.example\n          far@x.example\n       +D got@rest.example/dovecot\n"

@@ -112,7 +112,7 @@ exim_queue() {
       for (i = 1; i <= n; ++i)
         if (ways[i] != address && ways[i] in list) follow(ways[i])
         else if (ways[i] in had) some = 1
-        else if (ways[i] !~ /^[|]/) rest = rest "\t" ways[i]
+        else if (ways[i] !~ /^"/) rest = rest "\t" ways[i]
     }
     function show(i) {
       for (i = 1; i in to; ++i) {
