@@ -102,6 +102,12 @@ TEST_F(MariaDb, NoTableLiesInAFolderOfItsOwners) {
   EXPECT_THAT(Root("SHOW CREATE TABLE apart.t"), Not(HasSubstr("/tmp")));
 }
 
+TEST_F(MariaDb, NobodyElseCanMakeItsTemporaryFiles) {
+  const auto tried =
+      InPanel("folder=$(mariadb -Ne 'SELECT @@tmpdir') && ls $folder && ! runuser -u bob touch $folder/file");
+  EXPECT_EQ(tried.code, 0) << tried.text;
+}
+
 TEST_F(MariaDb, AFailureAfterAnyStepLeavesNothing) {
   MakeShop("undo_db", "uma");
   const std::string before = State();

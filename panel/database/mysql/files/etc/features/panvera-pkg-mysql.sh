@@ -7,6 +7,7 @@ case $1 in
 on)
   start_anyhow mariadb
   bound_guests mariadb 3306 60
+  put etc/features/mysql/temporary.conf /etc/systemd/system/mariadb.service.d/panvera-temporary.conf
   put_once etc/features/mysql/panvera.cnf $conf
   # A server that runs with that is left alone: this script also runs when phpMyAdmin comes or goes.
   if ! mariadb-admin -s ping >/dev/null 2>&1 || [ $conf -nt /run/mysqld/mysqld.pid ]; then
