@@ -144,6 +144,7 @@ class Way {
       if (backup2::AccountFiles.contains(at)) return accounts_stay_ = true;
       if (backup2::ServiceTables.contains(at) && IsHere(at)) return tables_stay_ = true;
     }
+    settings_come_ |= path.ends_with("/etc/panvera.conf");
     return false;
   }
 
@@ -277,6 +278,7 @@ class Way {
       backup2::RemoveCut(job_.name, place_, links);
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
+    if (settings_come_) Try("The storage", [] { Ask("func=backup2.storage", {}); });
   }
 
   /// Whether a link stands there now. That of a home itself stays, and so do the server's: an undo brings back what was
@@ -444,6 +446,7 @@ class Way {
   StoredBackup backup_;
   bool keeps_ = false;  // what he has: he gets only what is missing
   bool accounts_stay_ = false, tables_stay_ = false;
+  bool settings_come_ = false;        // the panel's own; in those of a lost server the storage is that one's
   std::map<std::string, bool> here_;  // of the files that may stay
   std::string place_;                 // the folder above the home, or "/"
 };
