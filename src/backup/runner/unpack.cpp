@@ -110,6 +110,11 @@ Folder Open(const std::string& path, const std::string& owner, const std::string
   return at;
 }
 
+// A path in his home, as his mailboxes know it.
+std::string BelowHome(const std::string& owner, const std::string& path) {
+  return str::Join(Names(axo_file::GoodPath(path).substr(axo_file::GoodPath(axo_user::GetHome(owner)).size())), "/");
+}
+
 bool HoldsAnything(const Folder& folder, const std::string& name) {
   return folder.Info(name).IsDir() && folder.GetFolder(name).GetDir().Read();
 }
@@ -231,10 +236,8 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
       MoveOver(all, place, gaps.unlisted, above);
       return true;
     }
-    const std::string home = axo_file::GoodPath(axo_user::GetHome(owner));
-    backup2::Letters letters(home);
-    Arrival{gaps.unlisted, standing, &letters}.Fit(
-        all, place, str::Join(Names(axo_file::GoodPath(target).substr(home.size())), "/"));
+    backup2::Letters letters(axo_user::GetHome(owner));
+    Arrival{gaps.unlisted, standing, &letters}.Fit(all, place, BelowHome(owner, target));
     const StringSet lists = backup2::LetterLists("root", all.RealName());
     MoveOver(all, place, gaps.unlisted, above);
     backup2::SkipNumbers(owner, place.RealName(), lists);
@@ -245,6 +248,7 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
   if (!from || from.Info(saved_name).IsMissed()) return false;
   const auto [to, name] = axo_file::SplitPath(target);
   const Folder place = Open(to, owner, axo_file::SplitPath(source).first);
+  if (!owner.empty() && backup2::Letters(axo_user::GetHome(owner)).Refuse(BelowHome(owner, target))) return true;
   MoveInto(from, saved_name, place, name);
   if (!owner.empty() && name == "dovecot-uidlist") backup2::SkipNumbers(owner, place.RealName(), {name});
   return true;
