@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <climits>
 #include <ctime>
 #include <fstream>
 #include <utility>
@@ -171,9 +172,19 @@ axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
   ssh.Execute(AsUser("find ." + letters));
   std::string known;
   const auto write = [&] { list.Append(std::exchange(known, "")); };
-  for (std::string path; std::getline(ssh.Out(), path);) {
-    if (here.Has(path) || here.Refuse(path) || IsIndexHere(home, path)) known += path + "\n";
-    if (known.size() > Piece) write();
+  // The other server may name the same letters for ever, or one without an end.
+  auto& names = ssh.Out();
+  char path[PATH_MAX];
+  while (names.getline(path, sizeof path)) {
+    if (here.Has(path) || here.Refuse(path) || IsIndexHere(home, path)) known.append(path) += "\n";
+    if (known.size() <= Piece) continue;
+    if (axo_file::IsFull(target_.directory)) break;
+    write();
+  }
+  if (!names.eof()) {
+    names.clear();
+    Break(ssh);
+    throw axo_err::Error("userimport", "files_read", source_.host);
   }
   write();
   return list;
