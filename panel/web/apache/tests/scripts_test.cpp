@@ -84,7 +84,9 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   EXPECT_THAT(Get("http://php.example/spill.php"), HasSubstr("Spilt, by a pipe"));
   EXPECT_THAT(Sh("cat /var/log/apache2/error.log"), Not(HasSubstr("spilt-by-bob")));
 
-  // So applications close their folder of uploads.
+  // So applications close their folder of uploads. An earlier version's file kept them from it.
+  Sh("sed -i 's/php_flag engine on/php_admin_flag engine on/' /etc/apache2/vhosts/bob/php.example");
+  Edit("php.example", "");
   Put("php.example", "files/.htaccess", "Options -Indexes -ExecCGI -Includes -MultiViews\nphp_flag engine off\n");
   Put("php.example", "files/a.gif", "Picture");
   Put("php.example", "files/strangers.php", "<?php echo 6 * 7;");
