@@ -7,8 +7,10 @@ version=$(pg_lsclusters -h | awk '$2 == "main" { print $1; exit }')
 case $1 in
 on)
   bound_guests postgresql 5432 60
-  # It needs a segment of shared memory to start, and a customer's program can take all that the system has.
-  printf '[Service]\nPrivateIPC=yes\n' | put - /etc/systemd/system/postgresql@.service.d/panvera-memory.conf
+  # It needs a segment of shared memory to start, and a customer's program can take all that the system has. And when the
+  # kernel ends a query for want of memory, the others go on after a moment.
+  printf '[Service]\nPrivateIPC=yes\nOOMPolicy=continue\n' |
+    put - /etc/systemd/system/postgresql@.service.d/panvera-memory.conf
   if [ -z "$version" ]; then
     version=$(basename "$(printf '%s\n' /usr/lib/postgresql/* | sort -V | tail -n 1)")
     pg_createcluster --locale C.UTF-8 "$version" main >&2
