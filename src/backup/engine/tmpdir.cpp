@@ -13,6 +13,18 @@ const axo_log::Module logger("backup", "backup");
 const std::string NodeRestore = "restorenode_";
 const std::string Mark = ".backuptmpdir", InUse = ".backuptmpdir_in_use";
 
+// A restore that ends takes its folder away.
+const std::string Restore = "restore_";
+
+// Nobody else tells that what a killed restore was to bring isn't complete.
+void TellKilled(const std::string& backup) {
+  const std::string folder = axo_file::ConcatPath(GetBackupTmpDir(), "banners");
+  const std::string banner = axo_file::ConcatPath(folder, "restore_error_" + backup);
+  const axo_file::Attrs closed(0750);
+  axo_file::MkDir(folder, &closed);
+  if (!axo_file::Exists(banner)) axo_file::Write(banner, "");
+}
+
 std::string DefaultTmpDir() {
   return "tmp/." + axoname() + "-backup";
 }
@@ -48,8 +60,10 @@ void CleanTmpDir() {
   axo_file::Lock lock;
   if (!IsClaimedTmpDir(GetBackupTmpDir()) || !lock.TryLock(Marker(), true)) return;
   StringVector paths;
-  for (axo_file::Dir dir(GetBackupTmpDir()); dir.Read();)
+  for (axo_file::Dir dir(GetBackupTmpDir()); dir.Read();) {
+    if (dir.HasPrefix(Restore)) TellKilled(dir.name().substr(Restore.size()));
     if (!kept.contains(dir.name()) && !dir.HasPrefix(NodeRestore)) paths.push_back(dir.FullName());
+  }
   for (const auto& path : paths) axo_file::Remove(path);
   axo_file::Remove(Marker());
 }

@@ -229,9 +229,10 @@ TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
   }
   EXPECT_THAT(InPanel("cat var/said").text, HasSubstr("This was stopped"));
   EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("backup_error_night"));
-  InPanel("sed -i /gnutar/d etc/panvera.conf");
+  InPanel("sed -i /gnutar/d etc/panvera.conf; mkdir tmp/.panvera-backup/restore_" + good);  // a killed restore's
   Restart();
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("restore_error_" + good));
   EXPECT_EQ(InPanel("ls -d etc/.panvera-backup/backups/backup_* | tail -n 2 | head -n 1").text,
             "etc/.panvera-backup/backups/backup_" + good + "\n");
   EXPECT_EQ(InPanel("ls /srv/kept | grep -c readme").text, InPanel("ls -d /srv/kept/backup_* | wc -l").text);
