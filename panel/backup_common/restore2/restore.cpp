@@ -140,7 +140,7 @@ class Way {
     for (std::string at(path); !at.empty() && !chosen.Names(at); at = axo_file::SplitPath(at).first) {
       if (const auto [above, name] = axo_file::SplitPath(at);
           above.ends_with("/etc") && backup2::PanelFiles.contains(name))
-        return true;
+        return tables_stay_ = true;
       if (backup2::AccountFiles.contains(at)) return accounts_stay_ = true;
       if (backup2::ServiceTables.contains(at) && IsHere(at)) return tables_stay_ = true;
     }
@@ -165,8 +165,8 @@ class Way {
     if (tables_stay_)
       backup2::SaveFileReport(job_.user, job_.owner,
                               "This server's log-ins, sites, mail domains and zones stay as they are, and so do its "
-                              "packages, disks and network, and letters on their way. Such a file only comes back when "
-                              "it is chosen itself",
+                              "packages, disks and network, the panel's key and services, and letters on their way. "
+                              "Such a file only comes back when it is chosen itself",
                               backup2::OnPurpose);
   }
 

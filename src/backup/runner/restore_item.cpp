@@ -102,7 +102,7 @@ void LeaveOutLive(const std::string& files, const backup_extract::Gaps& gaps, co
       for (const std::string& name : Databases(at)) leave(axo_file::ConcatPath(folder, name), databases);
   for (const std::string& file : {std::string("/etc/machine-id"), own + "/panvera_backup2.server", var + "/run"})
     leave(file, rest);
-  for (const std::string& file : backup2::PanelFiles) leave(axo_file::ConcatPath(own, file), rest);
+  for (const std::string& file : backup2::PanelFiles) leave(axo_file::ConcatPath(own, file), tables);
   for (const std::string& file : gaps.strangers)
     if (const auto at = FolderBelow(top, file); at && !at.GetDir().Read()) leave(file, rest);
   if (!accounts.empty()) item.AddWarning("accounts_stay", "");
