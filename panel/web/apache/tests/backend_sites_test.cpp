@@ -30,6 +30,11 @@ TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
     Put("shop.example", page, "[<!--#include virtual=\"/open/a.png\" -->]");
   EXPECT_THAT(Get("http://shop.example/page.html"), testing::HasSubstr("[<!--#include"));
   EXPECT_THAT(Get("http://shop.example/page.shtml"), testing::HasSubstr("[Content]"));
+  // Nor does it send scripts that nobody runs any more.
+  for (const std::string script : {"cgi-bin/who", "who.cgi"}) Put("shop.example", script, "password");
+  Edit("shop.example", "cgi=off");
+  for (const std::string script : {"cgi-bin/who", "who.cgi"})
+    EXPECT_THAT(Get("http://shop.example/" + script), testing::HasSubstr(" 403 "));
 }
 
 TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {
