@@ -56,6 +56,22 @@ std::string HostRow(const ZoneRecords::Row& row) {
   return row.name + '-' + row.value;
 }
 
+/// Says in the reply what has changed.
+void SettleHost(Session& ses, ZoneRecords& records, const std::string& host, const ZoneRecords::Rows& leaving) {
+  const auto rows = [&] {
+    StringSet rows;
+    for (const auto& row : records.Find(host, {"A", "AAAA"})) rows.insert(HostRow(row));
+    return rows;
+  };
+  const StringSet before = rows();
+  records.Settle(host, leaving, ses.Param("email_ips"));
+  const StringSet after = rows();
+  for (const std::string& row : before)
+    if (!after.contains(row)) SesAddAutoDomainDel(ses, records.zone(), row);
+  for (const std::string& row : after)
+    if (!before.contains(row)) SesAddAutoDomain(ses, records.zone(), row);
+}
+
 /// The zone itself has its exchangers from the beginning.
 bool IsBelowZone(const ZoneRecords& records, const std::string& domain) {
   return domain != tvo_dns::AppendLastDot(records.zone());
@@ -195,18 +211,13 @@ StringSet UsualHosts(const std::string& domain, bool ever) {
   return hosts;
 }
 
-bool IsMailHost(std::string name) {
-  const std::string host = name + '.';
-  for (str::GetWord(name, '.'); tvo_api::HasAction("emaildomain") && !name.empty(); str::GetWord(name, '.'))
-    if (UsualHosts(name + '.', false).contains(host) &&
-        !tvo_db::GetCache()->Query("SELECT 1 FROM emaildomain WHERE name=?", name)->Eof())
-      return true;
-  return false;
-}
-
-bool HasSite(const std::string& name) {
-  return tvo_api::HasAction("webdomain") &&
-         !tvo_db::GetCache()->Query("SELECT 1 FROM webdomain_alias WHERE name=?", tvo_dns::DropLastDot(name))->Eof();
+std::string MailAddress(ZoneRecords& records, const std::string& host) {
+  if (!tvo_api::HasAction("emaildomain")) return {};
+  for (std::string domain = tvo_dns::DropLastDot(host); !domain.empty(); str::GetWord(domain, '.')) {
+    const auto row = tvo_db::GetCache()->Query("SELECT ipsrc FROM emaildomain WHERE name=?", domain);
+    if (!row->Eof() && MailHosts(records, domain + '.').contains(host)) return row->AsString(0);
+  }
+  return {};
 }
 
 void CreateAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain, std::string ip,
@@ -216,14 +227,11 @@ void CreateAutoMailRecords(const std::string& owner, const std::string& zone, co
   // A key can come and another go in one request, when the selector changes. The two texts arrive URL-encoded.
   StringMap params = MailRequest(ses, "create", owner, zone, domain, ip);
   if (!old_ip.empty()) params["old_ips"] = old_ip;
-  params["backup2"] = ses.Param("backup2");
+  for (const std::string name : {"again", "backup2"}) params[name] = ses.Param(name);
   if (ses.Has("dkim.autotxt"))
     params.insert(
         {{"add_dkim", str::url::Decode(ses.Param("dkim.autotxt"))}, {"dkim_domkey", ses.Param("dkim_domkey")}});
   if (ses.Has("dmarc.autotxt")) params["add_dmarc"] = str::url::Decode(ses.Param("dmarc.autotxt"));
-  for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM domain_auto WHERE base=?", zone); !rows->Eof();
-       rows->Next())
-    str::inpl::Append(params["existing_recs"], rows->AsString(0), " ");
   SesCatchAutoDomain(CallAutoRecords(ses, owner, std::move(params)));
 }
 
@@ -235,62 +243,30 @@ void DeleteAutoMailRecords(const std::string& owner, const std::string& zone, co
 void CreateAutoAMailRecords_s(Session& ses) {
   ZoneRecords records(ses);
   const std::string domain = MailDomain(ses), address = NormalAddress(ses.Param("email_ips"));
-  AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s', record = '%s', ips = '%s', ex_recs = '%s'", __func__,
-          records.owner().c_str(), records.zone().c_str(), ses.Param("email_record").c_str(), address.c_str(),
-          ses.Param("existing_recs").c_str());
-  const StringVector remembered = Words(ses.Param("existing_recs"));
-  const auto by_hand = [&](const ZoneRecords::Row& row) { return !std::ranges::count(remembered, HostRow(row)); };
-
-  const std::string type = AddressType(address);
+  AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s', record = '%s', ips = '%s'", __func__, records.owner().c_str(),
+          records.zone().c_str(), ses.Param("email_record").c_str(), address.c_str());
   for (const std::string& host : MailHosts(records, domain)) {
-    if (!records.Find(host, {"CNAME"}).empty()) continue;                   // its owner has led it elsewhere
-    if (HasSite(host) && !records.LeadingHere(host, "").empty()) continue;  // the mail server answers there too
-    const bool stays = ses.Checked("backup2") || IsCommonHost(host);
-    if (stays && !records.Find(host, {"A", "AAAA"}).empty()) continue;
-    const auto present = records.Find(host, {type});
-    if (present.empty()) {
-      records.Add(host, type, address);
-      SesAddAutoDomain(ses, records.zone(), host + '-' + address);
-      SesAddAutoDomain(ses, records.zone(), EmailAutoRecordsName(domain));
-    } else if (present.size() == 1 && present.front().value != address) {
-      records.Change(present.front(), address);
-      if (!by_hand(present.front())) {
-        SesAddAutoDomainDel(ses, records.zone(), HostRow(present.front()));
-        SesAddAutoDomain(ses, records.zone(), host + '-' + address);
-      }
+    const auto present = records.Find(host, {"A", "AAAA", "CNAME"});
+    auto leaving = records.LeadingHere(host);
+    if (!present.empty() && (ses.Checked("backup2") || !records.SiteAddresses(host).empty())) continue;
+    if (!present.empty() && leaving.empty()) {
+      // Its owner has led it elsewhere. A new mail domain takes a single address back.
+      if (ses.Checked("again") || IsCommonHost(host) || present.size() > 1 || present.front().type == "CNAME") continue;
+      leaving = present;
     }
-    auto other_family = records.Find(host, {type == "A" ? "AAAA" : "A"});
-    std::erase_if(other_family, by_hand);
-    for (const auto& row : other_family) SesAddAutoDomainDel(ses, records.zone(), HostRow(row));
-    records.Delete(other_family);
+    // Mail also comes by the other family.
+    std::erase_if(leaving, [&](const ZoneRecords::Row& row) { return row.type != AddressType(address); });
+    SettleHost(ses, records, host, leaving);
   }
   AddExchanger(records, domain, address);
 }
 
 void MoveAutoAMailRecords_s(Session& ses) {
-  const std::string before = NormalAddress(ses.Param("old_ips")), address = NormalAddress(ses.Param("email_ips"));
-  if (before == address) return;
+  if (NormalAddress(ses.Param("old_ips")) == NormalAddress(ses.Param("email_ips"))) return;
   ZoneRecords records(ses);
-  const StringVector remembered = Words(ses.Param("existing_recs"));
-  for (const std::string& host : MailHosts(records, MailDomain(ses))) {
-    const auto present = records.Find(host, {"A", "AAAA"});
-    const auto old = std::ranges::find(present, before, &ZoneRecords::Row::value);
-    if (old == present.end()) continue;  // its owner has led it elsewhere
-    if ((IsCommonHost(host) || HasSite(host)) &&
-        std::ranges::count(records.LeadingHere(host, ""), before, &ZoneRecords::Row::value))
-      continue;  // the server still has that address, where others look for it or for the site
-    if (std::ranges::count(present, address, &ZoneRecords::Row::value)) {
-      records.Delete({*old});
-    } else if (AddressType(before) == AddressType(address)) {
-      records.Change(*old, address);
-    } else {
-      records.Add(host, AddressType(address), address);  // first: a zone's name server needs one
-      records.Delete({*old});
-    }
-    if (!std::ranges::count(remembered, HostRow(*old))) continue;
-    SesAddAutoDomainDel(ses, records.zone(), HostRow(*old));
-    SesAddAutoDomain(ses, records.zone(), host + '-' + address);
-  }
+  for (const std::string& host : MailHosts(records, MailDomain(ses)))
+    if (const auto old = records.LeadingTo(host, ses.Param("old_ips")); !old.empty())
+      SettleHost(ses, records, host, old);
 }
 
 void CreateAutoTXTRecords_s(Session& ses) {
@@ -324,8 +300,7 @@ void DeleteAutoMailRecords_s(Session& ses) {
   const std::string domain = MailDomain(ses);
   if (std::string address = ses.Param("email_ips"); test::Ip(address)) DropFromSpf(records, domain, address);
   // His MX may name one that he has led to another server.
-  for (const std::string& host : UsualHosts(domain, true))
-    if (!HasSite(host)) records.DeleteLeadingHere(host, ses.Param("email_ips"));
+  for (const std::string& host : UsualHosts(domain, true)) records.Leave(host, ses.Param("email_ips"));
   DropLostExchanger(records, domain);
   DropTexts(ses, records);
 }

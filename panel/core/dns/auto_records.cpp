@@ -26,15 +26,6 @@ void Trace(const char* step, const std::string& owner, const std::string& zone, 
           name.c_str(), ips.c_str());
 }
 
-void Move(ZoneRecords& records, const std::string& name, const StringSet& before, StringSet lacking) {
-  const auto is_old = [&](const ZoneRecords::Row& row) { return before.contains(row.value); };
-  auto stale = records.Find(name, {"A", "AAAA"});
-  if (std::ranges::none_of(stale, is_old)) return;  // its owner has led it elsewhere, as to a CDN
-  std::erase_if(stale, [&](const ZoneRecords::Row& row) { return lacking.erase(row.value) > 0 || !is_old(row); });
-  for (const std::string& address : lacking) records.Add(name, AddressType(address), address);
-  records.Delete(stale);
-}
-
 }  // namespace
 
 bool IsCommonHost(const std::string& name) {
@@ -71,14 +62,17 @@ ZoneRecords::Rows ZoneRecords::Find(const std::string& name, const StringSet& ty
   return found;
 }
 
-ZoneRecords::Rows ZoneRecords::LeadingHere(const std::string& name, const std::string& addresses) {
-  StringSet here = NormalAddresses(addresses);
+ZoneRecords::Rows ZoneRecords::LeadingTo(const std::string& name, const std::string& addresses) {
+  const StringSet there = NormalAddresses(addresses);
+  Rows rows = Find(name, {"A", "AAAA"});
+  std::erase_if(rows, [&](const Row& row) { return !there.contains(row.value); });
+  return rows;
+}
+
+ZoneRecords::Rows ZoneRecords::LeadingHere(const std::string& name, const std::string& former) {
   StringVector server;
   tvo_api::GetIpAddrList(server);
-  here.insert(server.begin(), server.end());
-  Rows rows = Find(name, {"A", "AAAA"});
-  std::erase_if(rows, [&](const Row& row) { return !here.contains(row.value); });
-  return rows;
+  return LeadingTo(name, former + ' ' + str::Join(server, " "));
 }
 
 void ZoneRecords::Add(const std::string& name, const std::string& type, const std::string& value, int priority) {
@@ -96,8 +90,37 @@ void ZoneRecords::Delete(const Rows& rows) {
   if (!keys.empty()) Call("domain.record.delete", {{"elid", keys}});
 }
 
-void ZoneRecords::DeleteLeadingHere(const std::string& name, const std::string& addresses) {
-  if (!IsCommonHost(name)) Delete(LeadingHere(name, addresses));
+void ZoneRecords::Settle(const std::string& name, Rows leaving, const std::string& asked) {
+  StringSet wanted = SiteAddresses(name);
+  if (wanted.empty()) {
+    const std::string mail = MailAddress(*this, name);
+    wanted = NormalAddresses(mail.empty() ? asked : mail);
+    if (IsCommonHost(name) && (wanted.empty() || !LeadingHere(name).empty())) return;
+  }
+  std::erase_if(leaving, [&](const Row& row) { return wanted.contains(row.value); });
+  for (const Row& row : Find(name, {"A", "AAAA"})) wanted.erase(row.value);
+  // The new ones first: a zone is refused while one of its name servers has no address.
+  for (const std::string& address : wanted) Add(name, AddressType(address), address);
+  Delete(leaving);
+}
+
+void ZoneRecords::Leave(const std::string& name, const std::string& former) {
+  if (const Rows rows = LeadingHere(name, former); !rows.empty()) Settle(name, rows);
+}
+
+StringSet ZoneRecords::SiteAddresses(std::string name) const {
+  StringSet addresses;
+  if (!tvo_api::HasAction("webdomain")) return addresses;
+  name = tvo_dns::DropLastDot(name);
+  for (auto rows = tvo_db::GetCache()->Query(
+           "SELECT i.value FROM webdomain_alias n JOIN webdomain_ipaddr i ON i.webdomain=n.webdomain WHERE n.name=?",
+           name);
+       !rows->Eof(); rows->Next())
+    addresses.insert(NormalAddress(rows->AsString(0)));
+  const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  for (; !name.empty() && name != zone_; str::GetWord(name, '.'))
+    if (zone->FindByName(name)) return {};
+  return addresses;
 }
 
 void ZoneRecords::Call(const std::string& func, StringMap params) {
@@ -144,6 +167,7 @@ void CreateAutoRecords(const std::string& owner, const std::string& zone, const 
                                       {"web_record", name},
                                       {"web_ips", ips},
                                       {"owner", owner},
+                                      {"again", ses.Param("again")},
                                       {"backup2", ses.Param("backup2")}}));
 }
 
@@ -169,35 +193,30 @@ void DeleteAutoRecords(const std::string& owner, const std::string& zone, const 
 
 void CreateAutoRecords_s(Session& ses) {
   ZoneRecords records(ses);
-  const std::string name = ses.Param("web_record");
-  Trace(__func__, records.owner(), records.zone(), name, ses.Param("web_ips"));
-  StringSet lacking = NormalAddresses(ses.Param("web_ips"));
-
-  auto stale = records.Find(name + '.', {"A", "AAAA"});
-  // His zone is back already, with what he has led elsewhere.
-  if (ses.Checked("backup2") && !stale.empty()) return SesAddAutoDomain(ses, records.zone(), name);
-  std::erase_if(stale, [&](const ZoneRecords::Row& row) { return lacking.erase(row.value) > 0; });
-  // The new ones first: a zone is refused while one of its name servers has no address.
-  for (const std::string& address : lacking) records.Add(name + '.', AddressType(address), address);
-  records.Delete(stale);
+  const std::string name = ses.Param("web_record"), host = name + '.', ips = ses.Param("web_ips");
+  Trace(__func__, records.owner(), records.zone(), name, ips);
+  const auto present = records.Find(host, {"A", "AAAA"});
+  const auto leaving = ses.Checked("again") ? records.LeadingHere(host) : present;
+  // In a zone that is back already, or has come with addresses elsewhere, the name stays where it leads.
+  if (present.empty() || !(ses.Checked("backup2") || leaving.empty())) records.Settle(host, leaving, ips);
   SesAddAutoDomain(ses, records.zone(), name);
 }
 
 void MoveAutoRecords_s(Session& ses) {
   ZoneRecords records(ses);
-  const StringSet before = NormalAddresses(ses.Param("old_ips")), after = NormalAddresses(ses.Param("web_ips"));
   const std::string name = ses.Param("web_record");
-  Move(records, name + '.', before, after);
-  if (name != records.zone()) return;
+  StringVector names = {name};
   // The zone has these from the beginning, and unless a site has the name nothing else brings them along.
-  for (const std::string& host : {"www." + name, "ftp." + name})
-    if (!tvo_db::GetCache()->Get<AutoDomain>()->DbFind("name=?", host)) Move(records, host + '.', before, after);
+  if (name == records.zone()) names.insert(names.end(), {"www." + name, "ftp." + name});
+  for (const std::string& host : names)
+    if (const auto old = records.LeadingTo(host + '.', ses.Param("old_ips")); !old.empty())
+      records.Settle(host + '.', old, ses.Param("web_ips"));
 }
 
 void DeleteAutoRecords_s(Session& ses) {
   ZoneRecords records(ses);
   const std::string name = ses.Param("web_record");
-  if (name != records.zone()) records.DeleteLeadingHere(name + '.', ses.Param("web_ips"));
+  if (name != records.zone()) records.Leave(name + '.', ses.Param("web_ips"));
 }
 
 }  // namespace tvopriv_event_dns

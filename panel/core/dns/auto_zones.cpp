@@ -111,7 +111,7 @@ void DeleteZone(const std::string& owner, const std::string& zone, Session& ses)
 /// Takes the name's row out of the table and returns it, unless something else of that name still needs it.
 Row Release(const std::string& owner, const std::string& name, Session& ses) {
   const Row row = OwnRow(owner, name);
-  if (!row || (!row->Base.IsNull() && IsMailHost(name))) return nullptr;
+  if (!row) return nullptr;
   if (std::string users; ExactDomainOccupied(name, ses, users)) {
     AXO_LOG(logger, EXT, "Domain '%s' busy %s", name.c_str(), users.c_str());
     return nullptr;
@@ -150,8 +150,7 @@ void DeleteMail(const std::string& owner, const std::string& zone, const std::st
   for (const std::string& address : addresses) DeleteAutoMailRecords(owner, zone, domain, address, ses);
 
   std::string rows = BeginsWith(domain + ".-");
-  for (const std::string& host : UsualHosts(domain + '.', true))
-    if (!HasSite(host)) rows += Sql(" OR name=? OR " + BeginsWith(host + '-'), host.substr(0, host.size() - 1));
+  for (const std::string& host : UsualHosts(domain + '.', true)) rows += " OR " + BeginsWith(host + '-');
   GetCache()->Get<AutoDomain>()->DbDelete("base=? AND (" + rows + ")", zone);
 }
 

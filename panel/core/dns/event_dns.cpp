@@ -81,7 +81,39 @@ struct EventWebDomainDelete : Event {
   }
 };
 
-/// Sites and mail domains can outlive their zone. In the next one they get their records again.
+/// Sites and mail domains can outlive their zone. In the next one, a new one or that above it, they get their records
+/// again.
+void FindRecordsAgain(const std::string& zone, Session& ses) {
+  struct Place {
+    std::string owner, ips;
+  };
+  const auto call = [&](const std::string& query, auto create) {
+    std::map<std::string, Place, DomainLess> places;
+    for (auto rows =
+             tvo_db::GetCache()->Query(query + tvo_db::Sql(" AND (n.name=? OR n.name LIKE ?)", zone, "%." + zone));
+         !rows->Eof(); rows->Next()) {
+      Place& place = places[rows->AsString(0)];
+      place.owner = rows->AsString(2);
+      str::inpl::Append(place.ips, rows->AsString(1), " ");
+    }
+    for (const auto& [name, of] : places) {
+      // What lies in a zone further down has its records there, as its owner has left them.
+      const std::string now = NearestZone(of.owner, name);
+      if (!now.empty() && tvo_dns::IsSubDomainOf(zone, now)) create(of.owner, name, of.ips, ses);
+    }
+  };
+  ses.SetParam("again", "on");  // what leads elsewhere stays
+  if (tvo_api::HasAction("webdomain"))
+    call(
+        "SELECT n.name, i.value, u.name FROM webdomain_alias n, webdomain w, webdomain_ipaddr i, users u "
+        "WHERE w.id=n.webdomain AND w.id=i.webdomain AND u.id=w.users",
+        CreateAutoDomain);
+  if (tvo_api::HasAction("emaildomain"))
+    call("SELECT n.name, n.ipsrc, u.name FROM emaildomain n, users u WHERE u.id=n.users AND n.ipsrc<>''",
+         CreateAutoMailDomain);
+  ses.SetParam("again", "");
+}
+
 struct EventDomainEdit : Event {
   EventDomainEdit() : Event("domain.edit", "domainagain", After, "") {}
 
@@ -89,39 +121,7 @@ struct EventDomainEdit : Event {
     // A restore brings the records too.
     if (!ses.IsSubmitted() || !ses.Param("elid").empty() || ses.Checked("backup2")) return;
     const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
-    if (!zone->FindByName(ses.Param("name")) || zone->IsSlave()) return;
-    const std::string below = tvo_db::Sql(" AND (n.name=? OR n.name LIKE ?)", zone->Name, "%." + zone->Name.AsString());
-    // What lies in a zone further down has its records there, as its owner has left them.
-    const auto lies_here = [&](const std::string& owner, const std::string& name) {
-      return NearestZone(owner, name) == zone->Name.AsString();
-    };
-    ses.SetParam("backup2", "on");  // what the zone has from its form stays
-    if (tvo_api::HasAction("webdomain"))
-      for (const auto& [name, of] :
-           Addresses("SELECT n.name, i.value, u.name FROM webdomain_alias n, webdomain w, webdomain_ipaddr i, users u "
-                     "WHERE w.id=n.webdomain AND w.id=i.webdomain AND u.id=w.users" +
-                     below))
-        if (lies_here(of.owner, name)) CreateAutoDomain(of.owner, name, of.ips, ses);
-    if (tvo_api::HasAction("emaildomain"))
-      for (const auto& [name, of] : Addresses(
-               "SELECT n.name, n.ipsrc, u.name FROM emaildomain n, users u WHERE u.id=n.users AND n.ipsrc<>''" + below))
-        if (lies_here(of.owner, name)) CreateAutoMailDomain(of.owner, name, of.ips, ses);
-    ses.SetParam("backup2", "");
-  }
-
- private:
-  struct Place {
-    std::string owner, ips;
-  };
-
-  static std::map<std::string, Place, DomainLess> Addresses(const std::string& query) {
-    std::map<std::string, Place, DomainLess> places;
-    for (auto rows = tvo_db::GetCache()->Query(query); !rows->Eof(); rows->Next()) {
-      Place& place = places[rows->AsString(0)];
-      place.owner = rows->AsString(2);
-      str::inpl::Append(place.ips, rows->AsString(1), " ");
-    }
-    return places;
+    if (zone->FindByName(ses.Param("name")) && !zone->IsSlave()) FindRecordsAgain(zone->Name, ses);
   }
 };
 
@@ -132,6 +132,11 @@ struct EventDomainDelete : Event {
     const std::string zone = ses.Param("elid");
     // A name that has a base lies in another zone, which may be somebody else's.
     tvo_db::GetCache()->Get<AutoDomain>()->DbDelete("base = ? OR (name = ? AND base IS NULL)", zone, zone);
+    try {
+      FindRecordsAgain(zone, ses);
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(logger, WARNING, "Names below '%s' get no records in the zone above it: %s", zone.c_str(), error.what());
+    }
   }
 };
 

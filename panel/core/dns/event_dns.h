@@ -30,10 +30,6 @@ class AutoDomain : public axo_db::CustomTable {
 std::string EmailAutoRecordsName(const std::string& domain);
 /// The hosts that each mail domain has, or can have by an earlier setting. All these names have their final dot.
 StringSet UsualHosts(const std::string& domain, bool ever);
-/// Whether a mail domain has that host: it needs the address also when a site of that name goes.
-bool IsMailHost(std::string name);
-/// The other way round. The name may have its final dot.
-bool HasSite(const std::string& name);
 
 /// Runs a function as that user, or as the caller if there is none. Who may not use it gets an empty document.
 axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);
@@ -79,7 +75,7 @@ void CreateAutoRecords(const std::string& owner, const std::string& zone, const 
 /// Puts the new addresses in place of the old ones, where the name has any of those.
 void MoveAutoRecords(const std::string& owner, const std::string& zone, const std::string& name,
                      const std::string& old_ips, const std::string& ips, Session& ses);
-/// Takes these addresses and this server's. A zone's own name keeps them.
+/// Takes these addresses and this server's, unless a mail domain needs the name. A zone's own name keeps them.
 void DeleteAutoRecords(const std::string& owner, const std::string& zone, const std::string& name,
                        const std::string& ips, Session& ses);
 /// The mail hosts and SPF; DKIM and DMARC as the request's parameters "dkim.autotxt" and "dmarc.autotxt" say. After an
@@ -115,14 +111,21 @@ class ZoneRecords {
 
   /// As they are now.
   Rows Find(const std::string& name, const StringSet& types);
-  /// The name's addresses that are among these, or this server's.
-  Rows LeadingHere(const std::string& name, const std::string& addresses);
+  /// The name's addresses that are among these.
+  Rows LeadingTo(const std::string& name, const std::string& addresses);
+  /// Those that are this server's, or were.
+  Rows LeadingHere(const std::string& name, const std::string& former = {});
   /// The value is an address, a text or a mail server; only the last has a priority.
   void Add(const std::string& name, const std::string& type, const std::string& value, int priority = 10);
   void Change(const Row& row, const std::string& value);
   void Delete(const Rows& rows);
-  /// Deletes those that LeadingHere finds, unless all need them.
-  void DeleteLeadingHere(const std::string& name, const std::string& addresses);
+  /// Those of the site that has the name, unless a zone further down leads there.
+  StringSet SiteAddresses(std::string name) const;
+  /// Leads the name where the panel's tables want it now, in place of where these rows lead it: to its site, else to
+  /// the mail domain that has this host, else to what was asked for. A name by which all find this server stays.
+  void Settle(const std::string& name, Rows leaving, const std::string& asked = {});
+  /// For what went, and had those addresses. What leads elsewhere stays.
+  void Leave(const std::string& name, const std::string& former);
 
  private:
   void Call(const std::string& func, StringMap params);
@@ -134,6 +137,9 @@ class ZoneRecords {
 
 /// Whether everybody finds this server by that name, or those that take all mail.
 bool IsCommonHost(const std::string& name);
+
+/// Where the mail domain that has this host wants it; empty when none has. The host has its final dot.
+std::string MailAddress(ZoneRecords& records, const std::string& host);
 
 /// In the form that records have. Throws axo_err::Value("ip").
 std::string NormalAddress(std::string address);

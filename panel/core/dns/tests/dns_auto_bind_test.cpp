@@ -106,11 +106,12 @@ TEST_F(Automatic, ASiteAndAMailServerLeaveEachOtherTheirName) {
   Must(Mail("su=ann name=both.example ipsrc=192.0.2.1"));
   Must("webdomain.delete su=ann elid=mail.both.example");
   EXPECT_THAT(Must("domain su=ann"), Not(HasSubstr("mail.both.example")));
-  for (const std::string goes :
-       {"webdomain.delete su=ann elid=mail.both.example", "emaildomain.delete elid=both.example"}) {
+  for (const auto& [goes, address] : {std::pair("webdomain.delete su=ann elid=mail.both.example", "192.0.2.1"),
+                                      std::pair("emaildomain.delete elid=both.example", "192.0.2.7")}) {
     Must(Site("su=ann name=mail.both.example ipaddrs=192.0.2.7"));
-    Must(goes);
     EXPECT_TRUE(Answers("mail.both.example A", "192.0.2.7"));
+    Must(goes);
+    EXPECT_TRUE(Answers("mail.both.example A", address));
   }
   for (const std::string mail : {"name=both.example ipsrc=192.0.2.1", "elid=both.example ipsrc=192.0.2.7",
                                  "elid=both.example ipsrc=192.0.2.1"}) {

@@ -1,0 +1,273 @@
+// Sites, mail domains and zones come, change and go in any order. After each step all names have to lead where a simple
+// rule wants them. Other steps than the usual ones: --gtest_shuffle --gtest_random_seed=7 --gtest_repeat=20
+#include <gtest/gtest.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axoxml.h>
+
+#include <algorithm>
+#include <map>
+#include <random>
+
+#include "dnskit.h"
+
+namespace dnskit {
+
+class Names : public DnsTest, public testing::WithParamInterface<int> {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Host({.installed = AllDebs})) return;
+    InPanel("ip addr add 192.0.2.7/24 dev eth0; echo 'nameserver 192.0.2.2' >/etc/resolv.conf");
+    Software("+nginx +dovecot +exim +bind");
+    AddUser("ann", "limit_domains=100 limit_webdomains= limit_emaildomains=");
+    ReachCore();
+  }
+
+  static inline const StringVector Here = {"192.0.2.1", "192.0.2.7", "2001:db8::1"};
+
+  struct Site {
+    StringSet names, addresses;
+  };
+  /// Names and their addresses. "MX example.com" is there if the name has such a record.
+  using Zone = std::map<std::string, StringSet>;
+
+  /// A row of steps with the names of one domain. In some the domain is the administrators', who give ann names in it,
+  /// and in some all customers' mail comes by way of one of its hosts.
+  void Play(unsigned seed) {
+    random_.seed(seed);
+    root_ = "s" + std::to_string(seed) + ".example";
+    is_given_ = Below(4) == 0;
+    common_ = Below(4) == 0 ? "mail." + root_ : "";
+    Try("dnsparam", {{"mx", common_.empty() ? "mail" : common_ + '.'}});
+    if (is_given_) AddZone();
+    for (int i = 0; i < 15; ++i) {
+      const size_t before = steps_.size();
+      Step();
+      if (steps_.size() == before) continue;
+      const std::string faults = Faults();
+      ASSERT_EQ(faults, "") << "seed " << seed << " after" << steps_;
+    }
+  }
+
+ private:
+  size_t Below(size_t bound) { return random_() % bound; }
+
+  template <class List>
+  typename List::value_type Any(const List& list) {
+    return *std::next(list.begin(), Below(list.size()));
+  }
+
+  StringSet SomeAddresses() {
+    StringSet addresses = {Any(Here)};
+    if (Below(3) == 0) addresses.insert(Any(Here));
+    return addresses;
+  }
+
+  static axo_xml::Xml Ask(const std::string& func, const StringMap& fields = {}) {
+    std::string query = "out=xml&func=" + func;
+    for (const auto& [name, value] : fields) query += '&' + name + '=' + str::url::Encode(value);
+    const std::string answer = axo_client::Connect("panvera", true)->Ask(query, "192.0.2.2");
+    return axo_xml::XmlString(answer.substr(answer.find("<doc")));
+  }
+
+  bool Try(const std::string& func, StringMap fields) {
+    fields["sok"] = "ok";
+    const bool done = !Ask(func, fields).GetNode("/doc/error");
+    steps_ += "\n  " + func;
+    for (const auto& [name, value] : fields) steps_ += ' ' + name + "='" + value + "'";
+    if (!done) steps_ += " (refused)";
+    return done;
+  }
+
+  /// The fields of a new site or mail domain: only an administrator gives names away.
+  StringMap New(const std::string& name) const { return {{"name", name}, {is_given_ ? "owner" : "su", "ann"}}; }
+
+  StringSet AllNames() const {
+    StringSet names;
+    for (const std::string& domain : {root_, "blog." + root_})
+      for (const std::string host : {"", "www.", "mail.", "pop."}) names.insert(host + domain);
+    return names;
+  }
+
+  const Site* SiteOf(const std::string& name) const {
+    for (const auto& [main, site] : sites_)
+      if (site.names.contains(name)) return &site;
+    return nullptr;
+  }
+
+  std::map<std::string, Zone> Zones() const {
+    std::map<std::string, Zone> zones;
+    for (const auto& row : Ask("domain").GetNodes("/doc/elem")) {
+      if (!row.Text("name").ends_with(root_)) continue;
+      Zone& zone = zones[row.Text("name")];
+      for (const auto& record : Ask("domain.record", {{"elid", row.Text("name")}}).GetNodes("/doc/elem")) {
+        const std::string type = record.Text("rtype_hidden"), name = record.Text("name");
+        if (type == "A" || type == "AAAA") zone[name.substr(0, name.size() - 1)].insert(record.Text("value"));
+        if (type == "MX") zone["MX " + name.substr(0, name.size() - 1)];
+      }
+    }
+    return zones;
+  }
+
+  // -- The rule.
+
+  std::string Faults() {
+    const auto zones = Zones();
+    std::string faults;
+    for (const std::string& name : AllNames()) {
+      std::string nearest = name;
+      while (!nearest.empty() && !zones.contains(nearest)) str::GetWord(nearest, '.');
+      if (nearest.empty()) {
+        if (!zone_went_ && (SiteOf(name) || mails_.contains(name))) faults += name + " has no zone. ";
+        continue;
+      }
+      const Zone& zone = zones.at(nearest);
+      const StringSet now = zone.contains(name) ? zone.at(name) : StringSet();
+      if (!IsRight(name, nearest, now)) faults += name + " leads to '" + str::Join(now, " ") + "'. ";
+      if (mails_.contains(name) && !led_.contains(nearest + ' ' + name) && !zone.contains("MX " + name))
+        faults += name + " gets no mail. ";
+    }
+    return faults;
+  }
+
+  bool IsRight(const std::string& name, const std::string& zone, const StringSet& now) const {
+    if (const auto led = led_.find(zone + ' ' + name); led != led_.end()) return now.contains(led->second);
+    if (name == common_) return !now.empty();
+    if (const Site* site = SiteOf(name)) return now == site->addresses;
+    std::string domain = name;
+    const std::string host = str::GetWord(domain, '.');
+    // The mail servers answer at each address that the server has.
+    if (const auto mail = mails_.find(domain); mail != mails_.end() && (host == "mail" || host == "pop"))
+      return now.contains(mail->second);
+    // Some have an address from their zone's form, or had a site beside the mail.
+    return now.empty() || name == zone || domain == zone || mails_.contains(name) || zone_went_;
+  }
+
+  // -- The steps.
+
+  void Step() {
+    switch (Below(12)) {
+      case 0:
+      case 1:
+      case 2:
+        return AddSite();
+      case 3:
+      case 4:
+        return ChangeSite();
+      case 5:
+        if (const std::string name = sites_.empty() ? "" : Any(sites_).first; !name.empty())
+          if (Try("webdomain.delete", {{"elid", name}, {"su", "ann"}})) sites_.erase(name);
+        return;
+      case 6:
+      case 7:
+        return SetMail();
+      case 8:
+        if (const std::string name = mails_.empty() ? "" : Any(mails_).first; !name.empty())
+          if (Try("emaildomain.delete", {{"elid", name}, {"su", "ann"}})) mails_.erase(name);
+        return;
+      case 9:
+        return AddZone();
+      case 10:
+        return DropZone();
+      case 11:
+        return LeadElsewhere();
+    }
+  }
+
+  void AddNames(Site& site, size_t count) {
+    for (; count > 0; --count)
+      if (const std::string name = Any(AllNames()); !SiteOf(name)) site.names.insert(name);
+  }
+
+  bool SaveSite(const std::string& main, const Site& site, StringMap fields) {
+    StringSet aliases = site.names;
+    aliases.erase(main);
+    fields["aliases"] = str::Join(aliases, " ");
+    fields["ipaddrs"] = str::Join(site.addresses, " ");
+    if (!Try("webdomain.edit", fields)) return false;
+    // A new site takes its names back.
+    std::erase_if(led_, [&](const auto& led) {
+      const std::string name = led.first.substr(led.first.find(' ') + 1);
+      return site.names.contains(name) && !SiteOf(name);
+    });
+    sites_[main] = site;
+    return true;
+  }
+
+  void AddSite() {
+    Site site{{}, SomeAddresses()};
+    AddNames(site, 3);
+    if (site.names.empty()) return;
+    const std::string main = Any(site.names);
+    SaveSite(main, site, New(main));
+  }
+
+  void ChangeSite() {
+    if (sites_.empty()) return;
+    auto [main, site] = Any(sites_);
+    if (Below(2)) site.addresses = SomeAddresses();
+    if (Below(2)) std::erase_if(site.names, [&](const std::string& name) { return name != main && Below(2); });
+    AddNames(site, Below(2));
+    SaveSite(main, site, {{"elid", main}, {"su", "ann"}});
+  }
+
+  void SetMail() {
+    const std::string name = (Below(2) ? "blog." : "") + root_, address = Any(Here);
+    const bool is_new = !mails_.contains(name);
+    StringMap fields = is_new ? New(name) : StringMap{{"elid", name}, {"su", "ann"}};
+    fields["ipsrc"] = address;
+    if (!Try("emaildomain.edit", fields)) return;
+    mails_[name] = address;
+    if (is_new)  // it takes its hosts back
+      std::erase_if(led_, [&](const auto& led) {
+        const std::string host = led.first.substr(led.first.find(' ') + 1);
+        return (host == "mail." + name || host == "pop." + name) && !SiteOf(host);
+      });
+  }
+
+  void AddZone() {
+    const std::string name = (Below(3) ? "" : "blog.") + root_, elsewhere = "198.51.100.7";
+    const bool leads_here = Below(4);
+    StringMap fields = {{"name", name}, {"ip", leads_here ? str::Join(SomeAddresses(), " ") : elsewhere}};
+    fields.insert(is_given_ ? std::pair("owner_admins", "on") : std::pair("su", "ann"));
+    if (!Try("domain.edit", fields) || leads_here) return;
+    const auto zones = Zones();
+    for (const auto& [host, addresses] : zones.at(name))
+      if (addresses.contains(elsewhere)) led_[name + ' ' + host] = elsewhere;
+  }
+
+  void DropZone() {
+    const auto zones = Zones();
+    const std::string name = zones.empty() ? "" : Any(zones).first;
+    if (name.empty() || !Try("domain.delete", {{"elid", name}})) return;
+    zone_went_ = true;
+    std::erase_if(led_, [&](const auto& led) { return led.first.starts_with(name + ' '); });
+  }
+
+  void LeadElsewhere() {
+    const auto zones = Zones();
+    if (zones.empty()) return;
+    const auto [zone, names] = Any(zones);
+    const auto [name, addresses] = Any(names);
+    if (addresses.size() != 1 || !addresses.begin()->starts_with("192.") || name == zone || name == common_) return;
+    const std::string elsewhere = "198.51.100.9", key = name + ". A  " + *addresses.begin();
+    if (Try("domain.record.edit", {{"plid", zone}, {"elid", key}, {"ip", elsewhere}}))
+      led_[zone + ' ' + name] = elsewhere;
+  }
+
+  std::mt19937 random_;
+  std::string root_, common_, steps_;
+  bool is_given_ = false, zone_went_ = false;
+  std::map<std::string, Site> sites_;
+  std::map<std::string, std::string> mails_;
+  std::map<std::string, std::string> led_;  // "ZONE NAME", and where its owner has led it
+};
+
+TEST_P(Names, LeadWhereTheyAreWanted) {
+  const bool is_other = GTEST_FLAG_GET(shuffle);
+  Play(GetParam() + (is_other ? 1000 * testing::UnitTest::GetInstance()->random_seed() : 0));
+}
+INSTANTIATE_TEST_SUITE_P(Steps, Names, testing::Range(1, 11));
+
+}  // namespace dnskit
