@@ -21,6 +21,9 @@ TEST_F(ApacheItk, CgiRunsAsTheOwner) {
     EXPECT_THAT(Get(url), HasSubstr("Run by bob for 192.0.2.2, HTTPS off")) << url;
   EXPECT_THAT(Get("http://cgi.example/"), HasSubstr("<h1>cgi.example"));
   EXPECT_THAT(Sh("cat /var/www/httpd-logs/cgi.example.error.log"), Not(HasSubstr(":error]")));
+  // Its text may hold passwords.
+  Edit("cgi.example", "cgi=off");
+  EXPECT_THAT(Get("http://cgi.example/who.cgi"), HasSubstr(" 403 "));
 }
 
 TEST_F(ApacheItk, AScriptMayAskForPasswordsAndItsHtaccessAllowWhatTheSiteHas) {
