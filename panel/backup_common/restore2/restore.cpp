@@ -45,6 +45,21 @@ constexpr const char* ZoneTables[] = {"etc/bind/named.conf.local", "etc/powerdns
 constexpr std::int64_t LargestReason = 16 << 10;
 constexpr std::size_t LongestList = 1 << 20;  // of missing files; nobody reads more
 
+constexpr char PanelSettings[] = "etc/panvera.conf";
+
+/// Where the backups are; empty when the panel's settings don't tell.
+std::string StorageLine(const std::string& settings) {
+  const std::size_t at = ("\n" + settings).find("\nBackupToken ");
+  return at == settings.npos ? "" : settings.substr(at, settings.find('\n', at) - at);
+}
+
+/// A lost server's were elsewhere, or another one's: its customers come back next, out of the storage that is known now.
+void KeepStorage(const std::string& line) {
+  const std::string settings = axo_file::ReadE(PanelSettings), came = StorageLine(settings);
+  if (came != line && !came.empty() && !line.empty())
+    axo_file::Replace(PanelSettings, str::Replace(settings, came, line));
+}
+
 /// One whose answer is cut off is asked again: the panel is restarted, and each of these questions may come twice.
 axo_client::Result Ask(const std::string& query, const StringMap& params) {
   for (int tries = 3;; --tries) try {
@@ -144,7 +159,6 @@ class Way {
       if (backup2::AccountFiles.contains(at)) return accounts_stay_ = true;
       if (backup2::ServiceTables.contains(at) && IsHere(at)) return tables_stay_ = true;
     }
-    settings_come_ |= path.ends_with("/etc/panvera.conf");
     return false;
   }
 
@@ -276,9 +290,10 @@ class Way {
     // A folder takes the place of a link: what lies behind that is something else, and stays as it is.
     if (!links.empty() && !keeps_ && std::ranges::all_of(dates, [&](const auto& date) { return Damage(date).empty(); }))
       backup2::RemoveCut(job_.name, place_, links);
+    const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
-    if (settings_come_) Try("The storage", [] { Ask("func=backup2.storage", {}); });
+    if (job_.user == "root") KeepStorage(storage_line);
   }
 
   /// Whether a link stands there now. That of a home itself stays, and so do the server's: an undo brings back what was
@@ -446,7 +461,6 @@ class Way {
   StoredBackup backup_;
   bool keeps_ = false;  // what he has: he gets only what is missing
   bool accounts_stay_ = false, tables_stay_ = false;
-  bool settings_come_ = false;        // the panel's own; in those of a lost server the storage is that one's
   std::map<std::string, bool> here_;  // of the files that may stay
   std::string place_;                 // the folder above the home, or "/"
 };

@@ -71,7 +71,7 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
   // All of the server's files, or a folder of them, but for its accounts: no customer could be restored after that. Nor
   // do newer ones lose their mail, or the panel the key to its databases. What is missing comes back.
   Run("mkdir -p srv/{panel/etc,etc/{exim4,nginx/vhosts/ann}}; cd srv/etc; echo old | tee passwd exim4/{passwd,owners} "
-      "nginx/vhosts/ann/site ../panel/etc/panvera.{conf,pem} >hosts; cd ../..; save root F 2026-01-06 srv etc panel; "
+      "nginx/vhosts/ann/site ../panel/etc/panvera.pem >hosts; cd ../..; save root F 2026-01-06 srv etc panel; "
       "echo 2026-01-06 root/etc >folder; "
       "printf '2026-01-06 root/etc/%s\n' exim4/passwd nginx/vhosts/ann >file");
   for (const auto& [chosen, now] : {std::pair("--date 2026-01-06", "newer\nnewer\nnewer\nnewer\nold\nold\n"),
@@ -79,16 +79,23 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
                                     {"--files file", "newer\nnewer\nold\nold\nnewer\n"}}) {
     Run("cd srv/etc; echo newer | tee ../panel/etc/panvera.pem passwd exim4/passwd nginx/vhosts/ann/site >hosts; "
         "rm exim4/owners ../../var/backup2_restore_report*");
-    std::vector<std::string> answers{Place("srv")};
-    // The panel's settings name the storage as that of the server which was lost: it looks whose that is.
-    if (chosen == std::string("--date 2026-01-06")) answers.push_back("<doc/>");
-    Restore("--save-old --user root " + std::string(chosen), answers);
+    Restore("--save-old --user root " + std::string(chosen), {Place("srv")});
     EXPECT_EQ(Run("cat srv/panel/etc/panvera.pem "
                   "srv/etc/{passwd,exim4/passwd,nginx/vhosts/ann/site,hosts,exim4/owners} 2>/dev/null"),
               now)
         << chosen;
     EXPECT_EQ(Report().find("accounts stay as they are") == std::string::npos, chosen == std::string("--files file"));
   }
+}
+
+/// After the loss of a server its customers come back next.
+TEST_F(RestoreTest, TheStorageStaysWhenThePanelsSettingsComeBack) {
+  EXPECT_EQ(Run(R"sh(
+mkdir -p etc; printf 'Option old\nBackupToken lost\n' >etc/panvera.conf; save root F 2026-01-04 . etc/panvera.conf
+printf 'BackupToken new\nOption new\n' >etc/panvera.conf)sh"),
+            "");
+  Restore("--save-old --user root --date 2026-01-04", {Place("")});
+  EXPECT_EQ(ReadFile("etc/panvera.conf"), "Option old\nBackupToken new\n");
 }
 
 /// No customer's backup has them.
