@@ -21,6 +21,7 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
+#include <system_error>
 
 namespace {
 
@@ -120,6 +121,9 @@ int main(int argc, char** argv) {
     if (argc > 2 && argv[2][0] == '-') return Tell(name, argv[2][1]);
     umask(022);
     for (const char* folder : {"etc", "tmp", "var"}) fs::create_directories(folder);
+    // An administrator may have made it with an editor, and it gets the storages' passwords.
+    std::error_code missing;
+    fs::permissions("etc/" + name + ".conf", fs::perms::owner_read | fs::perms::owner_write, missing);
     CatchSignals();
     AllowManyFiles();
     LimitKeptMemory();
