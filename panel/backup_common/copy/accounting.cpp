@@ -220,6 +220,7 @@ void GlobalSizeControl::Complete(std::string words) {
   Backups& backups = users_[user];
   const std::int64_t locked_before = LockedSize(backups);
   if (type == "full" || type == "incremental") backups[day] = {size, type != "full", words};
+  keep_count_ = std::max(keep_count_, static_cast<long>(backups.size()));  // a backup that hangs keeps us for days
   available_size_ += locked_before - LockedSize(backups);
   free_size_ -= size;
 }
