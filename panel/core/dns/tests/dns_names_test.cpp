@@ -135,13 +135,14 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
     if (const auto led = led_.find(zone + ' ' + name); led != led_.end()) return now.contains(led->second);
     if (name == common_) return !now.empty();
     if (const Site* site = SiteOf(name)) return now == site->addresses;
+    if (name == zone) return true;  // it has what its form gave it
     std::string domain = name;
     const std::string host = str::GetWord(domain, '.');
     // The mail servers answer at each address that the server has.
     if (const auto mail = mails_.find(domain); mail != mails_.end() && (host == "mail" || host == "pop"))
       return now.contains(mail->second);
     // Some have an address from their zone's form, or had a site beside the mail.
-    return now.empty() || name == zone || domain == zone || mails_.contains(name) || zone_went_;
+    return now.empty() || domain == zone || mails_.contains(name) || zone_went_;
   }
 
   // -- The steps.
