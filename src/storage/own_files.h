@@ -25,12 +25,14 @@ inline const OwnFiles PanelFiles = {".panvera-backup", "gid.cache", "panvera.con
 /// keeps its service from starting. Zones of another day would lead to addresses that are lost, and with another key
 /// the name server takes no orders. Letters that waited then have been delivered since. After the loss of a server
 /// another one has other disks and addresses, and wouldn't start again. Nor would programs of an older system run with
-/// a newer one's, nor PHP-FPM as an earlier panel started it, and apt has to know which packages are here. What is
-/// missing here comes back.
+/// a newer one's, nor PHP-FPM as an earlier panel started it, and apt has to know which packages are here. With an
+/// earlier panel's settings Apache would send the text of the present sites' scripts, and Postfix lose what boxes
+/// forward. What is missing here comes back.
 inline const OwnFiles ServiceTables = {"bin",
                                        "boot",
                                        "etc/NetworkManager/system-connections",
                                        "etc/alternatives",
+                                       "etc/apache2/conf-available/panvera.conf",
                                        "etc/apache2/vhosts",
                                        "etc/apache2/vhosts-default",
                                        "etc/apache2/webdav",
@@ -78,6 +80,8 @@ inline const OwnFiles ServiceTables = {"bin",
                                        "etc/opendkim/keys",
                                        "etc/php/8.2/fpm/pool.d",
                                        "etc/postfix/domainips",
+                                       "etc/postfix/main.cf",
+                                       "etc/postfix/master.cf",
                                        "etc/postgresql/15/main/pg_hba.conf",
                                        "etc/postgrey/whitelist_recipients",
                                        "etc/powerdns/named.conf",
