@@ -210,7 +210,10 @@ void DropDatabase(const Driver& driver, const DatabaseCursor& database) {
   const std::string name = database->Name, server_id = database->Server.AsString();
   KeepDatabase(database, name);
   const StringSet own = driver->DatabaseExists(name) ? OwnUsers(driver, database) : FormerUsers(driver, database);
-  NoteDatabase(server_id, name, own);
+  // After a restore that died with the server the old one comes back first, with its accounts, and goes then.
+  const bool returns = AwaitsOldDatabase(server_id, name);
+  NoteDatabase(server_id, name, returns ? AccountsOf(database->Owner.AsString(), ServerOf(database)) : own);
+  if (returns) KeepNotes();
   LeaveOthers(driver, database, own);
   driver->DropDatabaseAndUsers(name, own);
   new jCheckAndDropUserPasswd(driver, name, server_id, own);

@@ -207,13 +207,22 @@ TEST_F(Dumps, MayTakeLongerThanTheServerKeepsIdleConnections) {
 
 TEST_F(Dumps, ARestoreIsTakenBackThoughItsServerWasRestarted) {
   AddFilled("crashed");
-  StartEndlessRestore("crashed");
-  InPanel("systemctl restart " + std::string(mysql ? "mariadb" : "postgresql@15-main"));
-  ASSERT_TRUE(Soon("! pgrep -f '[t]ype=db su=ann'"));
+  const auto crash = [] {
+    StartEndlessRestore("crashed");
+    InPanel("systemctl restart " + std::string(mysql ? "mariadb" : "postgresql@15-main"));
+    ASSERT_TRUE(Soon("! pgrep -f '[t]ype=db su=ann'"));
+  };
+  crash();
   EXPECT_TRUE(Refused(Restore("crashed", "SELECT 1;"), "is being loaded"));
   EXPECT_TRUE(Refused("db.dump elid=" + Key("crashed"), "is being loaded"));
   Must("db.unfinished");
   EXPECT_EQ(Number("crashed"), "7\n");
+  ExpectNoLeftovers();
+
+  crash();
+  Must("db.delete su=ann elid=" + Key("crashed"));
+  Must("db.unfinished");
+  EXPECT_FALSE(Has("crashed"));
   ExpectNoLeftovers();
 }
 
