@@ -96,7 +96,6 @@ void Switch(const Driver& driver, const DatabaseCursor& database, bool on) {
   const std::string server_id = database->Server.AsString(), name = database->Name;
   // Who just changes one of his accounts may still take him for what he was: "db.unfinished" switches them once more.
   NoteOwner(server_id, database->Owner.AsString());
-  KeepNotes();
   if (!IsBeingRestored(server_id, name)) return SwitchUsers(driver, database, on);
   // Its users are with the old database now, and that may come back.
   for (const auto& user : AccountsOf(database->Owner.AsString(), ServerOf(database)))

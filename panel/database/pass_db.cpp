@@ -124,6 +124,8 @@ void Pass(const Survey& survey, const std::string& name, const tvo_limit::UserCu
   }
   database->Owner = owner->Id;
   database->Post();
+  // Who suspends the former owner at this moment may still take its accounts for his.
+  NoteOwner(survey.server_id, owner->Id.AsString());
   const bool active = IsActive(owner->Id.AsString());
   if (was_active == active) return;
   if (known) NoteDatabase(survey.server_id, name);  // without a row the repair would drop it

@@ -235,6 +235,7 @@ void NoteDatabase(const std::string& server_id, const std::string& name, const S
 
 void NoteOwner(const std::string& server_id, const std::string& owner_id) {
   Note(Owner, server_id, owner_id, {});
+  tvo_api::KeepUnfinished({Owner});
 }
 
 void NoteDatabaseRename(const Driver& driver, const std::string& server_id, const std::string& from,

@@ -10,7 +10,8 @@ namespace tvopriv_action_database {
 /// Without a row the database is dropped, and with it those of `own_users` that have no other. With one, its owner's
 /// accounts are switched on or off as he is.
 void NoteDatabase(const std::string& server_id, const std::string& name, const StringSet& own_users = {});
-/// For a customer who is suspended or resumed: all his accounts on the server are switched as he is.
+/// The next "db.unfinished" switches all of a customer's accounts on the server as he is: another request may just have
+/// gone by what he was, or had, before.
 void NoteOwner(const std::string& server_id, const std::string& owner_id);
 /// It gets the one of the two names that has a row. Nothing that holds data is dropped.
 void NoteDatabaseRename(const Driver& driver, const std::string& server_id, const std::string& from,
