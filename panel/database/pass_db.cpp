@@ -173,7 +173,11 @@ class ActionPassDb : public tvo_api::FormAction {
     const StringSet reached = survey.Link(linked);
     // There a database belongs to its user, who can't stay behind.
     if (!survey.driver->HasMultiuserAccess()) passed = linked;
-    for (const auto& name : passed) KeepDatabase(server_id, name);
+    for (const auto& name : passed) {
+      KeepDatabase(server_id, name);
+      // Else the old one would come back with the former owner's accounts.
+      if (AwaitsOldDatabase(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
+    }
     if (ses.Checked("sysdb_used") || !survey.InSystemDatabase(reached).empty()) Refuse("sysdb_used");
     const StringSet accounts = AccountsToPass(survey, passed);
     if (ses.Checked("root_used") || HasAdministrator(survey, reached, accounts)) Refuse("root_used");

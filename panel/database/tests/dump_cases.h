@@ -215,6 +215,7 @@ TEST_F(Dumps, ARestoreIsTakenBackThoughItsServerWasRestarted) {
   crash();
   EXPECT_TRUE(Refused(Restore("crashed", "SELECT 1;"), "is being loaded"));
   EXPECT_TRUE(Refused("db.dump elid=" + Key("crashed"), "is being loaded"));
+  EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key("crashed"), "is being loaded"));
   Must("db.unfinished");
   EXPECT_EQ(Number("crashed"), "7\n");
   ExpectNoLeftovers();
