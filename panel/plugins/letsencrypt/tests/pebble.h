@@ -36,7 +36,8 @@ class PebbleTest : public web::tests::SiteTest {
   static testing::AssertionResult Marked(const std::string& cert, const std::string& mark) {
     // On a loaded machine an order takes longer than Soon waits.
     InPanel("timeout 180 sh -c 'while pgrep -f sbin/acmeorde[r]; do sleep 0.5; done'");
-    return Soon("sbin/axoctl -m panvera -o xml sslcert | xmllint --xpath \"/doc/elem[name='" + cert + "']\" -",
+    return Soon("sbin/axoctl -m panvera -o xml sslcert | xmllint --xpath \"/doc/elem[name='" + cert + "']\" -; "
+                "sqlite3 etc/panvera.db 'SELECT reason, detail FROM letsencrypt_ssl'",  // why not, if it fails
                 "<" + mark + ">on<");
   }
 
