@@ -26,6 +26,21 @@ TEST_F(MailTest, DeliveriesThatAnOwnerHoldsUpLeaveTheOthersPlaces) {
   Sh("postsuper -d ALL");
 }
 
+TEST_F(MailTest, NoLetterIsLostWhileAnEarlierVersionsSettingsHold) {
+  AddDomain("update.example");
+  for (const char* box : {"ann@update.example", "bob@update.example"}) AddBox(box);
+  Sh("postconf -e 'virtual_alias_maps = $panvera_users'; postconf -X panvera_colleagues; postfix reload");
+  Must("email.edit sok=ok elid=ann@update.example forward=bob@update.example");
+  for (const char* subject : {"earlier", "present"}) {
+    ASSERT_TRUE(Settled());
+    ASSERT_TRUE(Sent("ann@update.example", subject));
+    for (const char* box : {"ann@update.example", "bob@update.example"})
+      EXPECT_TRUE(Holds(box, std::string("Subject: ") + subject)) << box;
+    Software("+postfix");
+    EXPECT_THAT(Sh("postalias -q ann+update.example+ /etc/mail/aliases"), HasSubstr("bob@update.example"));
+  }
+}
+
 TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {
   const std::string longest = std::string(60, 'a') + "." + std::string(60, 'b') + ".example";
   Sh(R"(ip addr add 198.51.100.7/24 dev eth0

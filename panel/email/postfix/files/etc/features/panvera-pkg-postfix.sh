@@ -32,8 +32,11 @@ etc/features/mail/map.sh /etc/mail/access 'postmap "$table"
   awk "/^[^#].*550 Account disabled/ { held[\$1]; next } \$1 in held { print \"from:\" \$0 }" "$table" |
     postmap -i "$table"' >&2
 etc/features/postfix/senders.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/senders >&2
-etc/features/mail/map.sh /etc/mail/aliases \
-  'etc/features/postfix/aliases.sh /etc/mail/local-host-names "$table"; postalias "$table"' >&2
+map_aliases() {
+  etc/features/mail/map.sh /etc/mail/aliases \
+    'etc/features/postfix/aliases.sh /etc/mail/local-host-names "$table"; postalias "$table"' >&2
+}
+map_aliases
 etc/features/mail/map.sh /etc/aliases 'postalias "$table"' >&2
 # Whoever can read a map can lock it, and Postfix would wait for him with everybody's mail.
 chmod 640 /etc/aliases.db
@@ -74,6 +77,7 @@ service_restart postfix
 # That unit only stands for the instances.
 ! has_systemd || systemctl start postfix@- >&2
 await listens 25
+map_aliases # only now does it follow what aliases.sh parts
 await test -S /var/spool/postfix/private/auth
 
 cat <<END
