@@ -77,25 +77,6 @@ TEST_F(MailTest, WhatIsBeingDeliveredWhenTheServerIsChangedIsHandedOn) {
   EXPECT_TRUE(Holds("ann@held.example", "Subject: held"));
 }
 
-TEST_F(MailTest, WhoHasGotAMessageIsNotHandedOnWithThoseWhoWait) {
-  AddDomain("rest.example");
-  for (const char* box : {"got@rest.example", "late@rest.example"}) AddBox(box);
-  AddBox("both@rest.example", "forward=late@rest.example");
-  AddBox("list@rest.example", "dontsave=on 'forward=got@rest.example late@rest.example'");
-  AddBox("copy@rest.example", "aliases=info forward=far@x.example");
-  Must("email.responder sok=ok elid=copy@rest.example arenable=on");
-  AddBox("all@rest.example", "dontsave=on 'forward=info@rest.example late@rest.example'");
-  const std::string queue = " 0m   292 1xiLbK-0000HI-1c <a@x.example>\n          got@rest.example\n          late@rest.example"
-                            "\n          both@rest.example\n          far@x.example\n       +D got@rest.example/dovecot\n"
-                            "       +D both@rest.example/dovecot\n\n 3h  1.2K 1xiLbK-0000HM-1f <>\n          "
-                            "list@rest.example\n       +D got@rest.example/dovecot\n\n 0m   468 1xiLyN-0000H1-2Q <>\n"
-                            "          Info@rest.example\n          all@rest.example\n       +D copy@rest.example/dovecot\n\n";
-  EXPECT_EQ(Sh(". etc/features/mail.sh; exim4() { printf '" + queue + "'; }; exim_queue"),
-            "1xiLbK-0000HI-1c\t<a@x.example>\tlate@rest.example\tlate@rest.example\tfar@x.example\n"
-            "1xiLbK-0000HM-1f\t<>\tlate@rest.example\n"
-            "1xiLyN-0000H1-2Q\t<>\tfar@x.example\tfar@x.example\tlate@rest.example\n");
-}
-
 TEST_F(MailTest, AWebmailOnTheServerLogsInWithoutTls) {
   AddDomain("web.example");
   AddBox("ann@web.example");

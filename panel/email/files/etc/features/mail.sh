@@ -100,35 +100,10 @@ sendmail_configure() (
 
 # exim_queue, postfix_queue, sendmail_queue: print a line for each message, with tabs between its name in the queue, the
 # sender in "<>", and the recipients that still wait for it. A quoted address may have blanks.
-#
-# Exim notes "+D BOX@DOMAIN/..." for each box that has got the message while another one waits. It isn't to get that again
-# by the next server. So a recipient whose list leads to such a box, perhaps by way of others, gives way to who still waits.
 exim_queue() {
-  { sed 's/^/=/' /etc/exim4/aliases || true; exim4 -bpa; } | awk '
-    function follow(address, i, n, ways) {
-      if (address in seen || !(address in list)) return
-      seen[address]
-      n = split(list[address], ways, ",")
-      for (i = 1; i <= n; ++i)
-        if (ways[i] != address && ways[i] in list) follow(ways[i])
-        else if (ways[i] in had) some = 1
-        else if (ways[i] !~ /^"/) rest = rest "\t" ways[i]
-    }
-    function show(i) {
-      for (i = 1; i in to; ++i) {
-        some = 0; rest = ""; split("", seen)
-        follow(tolower(to[i]))
-        line = line (some ? rest : "\t" to[i])
-      }
-      if (line) print line
-      split("", to); split("", had)
-    }
-    /^=/ { split(substr($0, 2), part, ":"); list[part[1]] = part[2]; next }
-    { gsub(/\t/, " ") }
-    /^ *[0-9]+[smhdwy] / { show(); match($0, /<.*>/); line = $3 "\t" substr($0, RSTART, RLENGTH); count = 0; next }
-    sub(/^ *[+]D /, "") { sub(/[/][^/]*$/, ""); had[$0]; next }
-    /^         / { to[++count] = substr($0, 11) }
-    END { show() }'
+  exim4 -bp | awk '{ gsub(/\t/, " ") }
+    /^ *[0-9]+[smhdwy] / { if (line) print line; match($0, /<.*>/); line = $3 "\t" substr($0, RSTART, RLENGTH); next }
+    /^         / { line = line "\t" substr($0, 11) } END { if (line) print line }'
 }
 
 # Forwards and responders of a box BOX@DOMAIN are BOX+DOMAIN at the server's own name, which says nothing to others.
