@@ -91,8 +91,8 @@ namespace tvo_api {
 /// A condition for queries: that the column names nobody who is hidden from the caller. For lists of which a page is
 /// chosen by the query itself.
 std::string IsSeenUser(const Session& ses, const std::string& column);
-/// The user whom an administrator's request names in a parameter. Throws axo_err::Missed for one who is hidden from him,
-/// and for a fellow administrator unless he is a super administrator: root would read and write in its own home for him.
+/// The user whom an administrator's request names in a parameter. Throws axo_err::Missed for one hidden from him, and
+/// for a fellow administrator unless he is a super administrator: root would read and write in its own home for him.
 std::shared_ptr<tvo_db::User> ChosenUser(const Session& ses, const std::string& param);
 /// The users that the caller may choose in a list's filter, by id or by name.
 void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id);

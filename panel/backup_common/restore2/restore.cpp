@@ -53,7 +53,7 @@ std::string StorageLine(const std::string& settings) {
   return at == settings.npos ? "" : settings.substr(at, settings.find('\n', at) - at);
 }
 
-/// A lost server's were elsewhere, or another one's: its customers come back next, out of the storage that is known now.
+/// A lost server's were elsewhere, or another one's: its customers come back next, out of the storage known now.
 void KeepStorage(const std::string& line) {
   const std::string settings = axo_file::ReadE(PanelSettings), came = StorageLine(settings);
   if (came != line && !came.empty() && !line.empty())

@@ -144,7 +144,8 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
   Must(edit + " sok=ok use_default=on");
   EXPECT_EQ(AsRoot(ask), usual);
   Must("admin.edit sok=ok name=rad passwd=rad-secret");
-  const char* const trusted[] = {mysql ? "plugin-dir" : "archive_command", mysql ? "skip-grant-tables" : "log_filename"};
+  const char* const trusted[] = {mysql ? "plugin-dir" : "archive_command",
+                                 mysql ? "skip-grant-tables" : "log_filename"};
   for (const std::string setting : trusted)
     EXPECT_THAT(Call("-o xml db.server.settings.edit su=rad sok=ok use_custom=on str_value=id plid=" + Server::name +
                      " elid=" + setting)

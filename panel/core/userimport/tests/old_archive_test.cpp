@@ -60,7 +60,8 @@ TEST_F(OldArchive, ReachesNothingButItsUser) {
   EXPECT_NE(Call("userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_remote userlist=ann").code, 0);
 
   Must("admin.edit sok=ok name=rad passwd=rad-secret");
-  const std::string by_rad = " sok=ok snext=ok itype=panvera4_arc ipaddrs=192.0.2.1 user=bob path=/home/ann/data/old.tgz";
+  const std::string by_rad =
+      " sok=ok snext=ok itype=panvera4_arc ipaddrs=192.0.2.1 user=bob path=/home/ann/data/old.tgz";
   EXPECT_THAT(Call("-o xml userimport.panvera4_arc su=rad" + by_rad).text, HasSubstr("access_denied"));
 }
 

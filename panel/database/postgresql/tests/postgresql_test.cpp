@@ -82,10 +82,11 @@ TEST_F(Postgres, AnAccountOfTheSystemOpensNoNamesakesDatabase) {
 }
 
 TEST_F(Postgres, ItStartsThoughACustomerHasTakenAllSharedMemory) {
-  EXPECT_EQ(InPanel("runuser -u bob -- python3 -c 'import ctypes\nwhile ctypes.CDLL(None).shmget(0, 1, 0o1600) >= 0: pass' "
-                    "&& systemctl restart postgresql@15-main; state=$?; ipcrm -a; exit $state")
-                .code,
-            0);
+  EXPECT_EQ(
+      InPanel("runuser -u bob -- python3 -c 'import ctypes\nwhile ctypes.CDLL(None).shmget(0, 1, 0o1600) >= 0: pass' "
+              "&& systemctl restart postgresql@15-main; state=$?; ipcrm -a; exit $state")
+          .code,
+      0);
 }
 
 TEST_F(Postgres, ACustomersFunctionDoesNotAnswerInPlaceOfTheServers) {
