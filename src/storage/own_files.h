@@ -17,8 +17,21 @@ inline const OwnFiles AccountFiles = {"etc/passwd", "etc/shadow", "etc/group", "
 /// In the panel's own folder `etc`: the key to the secrets in its databases, which stay, and the list of older backups.
 /// While one of those is made it is in there as unfinished, and the next run would delete it. And which services there
 /// are, and where: with those of another server or day customers would get what doesn't run here. And who has had which
-/// number: the files of those who are gone would be the next one's.
-inline const OwnFiles PanelFiles = {".panvera-backup", "gid.cache", "panvera.conf.d", "panvera.pem", "uid.cache"};
+/// number: the files of those who are gone would be the next one's. And what belongs to its programs: an earlier
+/// version's pages and templates don't fit them, and an update would take these for edited ones and leave them.
+inline const OwnFiles PanelFiles = {".panvera-backup",
+                                    "axolist.conf",
+                                    "defaults",
+                                    "dist",
+                                    "features",
+                                    "gid.cache",
+                                    "init.d",
+                                    "panvera.conf.d",
+                                    "panvera.pem",
+                                    "templates/default",
+                                    "templates/firewall",
+                                    "uid.cache",
+                                    "xml"};
 
 /// Where the services look for customers' log-ins, sites, jobs, mail domains and zones. Nothing else has the passwords
 /// of mailboxes, and newer customers would lose theirs. What names a site or an account that this server doesn't have

@@ -153,8 +153,7 @@ class Way {
     // What tells this machine from others. With a lost one's the storage would count as another server's.
     if (path == "etc/machine-id" || path.ends_with("etc/panvera_backup2.server")) return true;
     for (std::string at(path); !at.empty() && !chosen.Names(at); at = axo_file::SplitPath(at).first) {
-      if (const auto [above, name] = axo_file::SplitPath(at);
-          above.ends_with("/etc") && backup2::PanelFiles.contains(name))
+      if (const auto etc = at.rfind("/etc/"); etc != at.npos && backup2::PanelFiles.contains(at.substr(etc + 5)))
         return tables_stay_ = true;
       if (backup2::AccountFiles.contains(at)) return accounts_stay_ = true;
       if (backup2::ServiceTables.contains(at) && IsHere(at)) return tables_stay_ = true;

@@ -69,18 +69,20 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
 
   // All of the server's files, or a folder of them, but for its accounts: no customer could be restored after that. Nor
-  // do newer ones lose their mail, or the panel the key to its databases. What is missing comes back.
-  Run("mkdir -p srv/{panel/etc,etc/{exim4,nginx/vhosts/ann}}; cd srv/etc; echo old | tee passwd exim4/{passwd,owners} "
-      "nginx/vhosts/ann/site ../panel/etc/panvera.pem >hosts; cd ../..; save root F 2026-01-06 srv etc panel; "
+  // do newer ones lose their mail, or the panel the key to its databases or its own version's files. What is missing
+  // comes back.
+  Run("mkdir -p srv/{panel/etc/templates/default,etc/{exim4,nginx/vhosts/ann}}; cd srv/etc; "
+      "echo old | tee passwd exim4/{passwd,owners} nginx/vhosts/ann/site "
+      "../panel/etc/{panvera.pem,templates/default/site} >hosts; cd ../..; save root F 2026-01-06 srv etc panel; "
       "echo 2026-01-06 root/etc >folder; "
       "printf '2026-01-06 root/etc/%s\n' exim4/passwd nginx/vhosts/ann >file");
-  for (const auto& [chosen, now] : {std::pair("--date 2026-01-06", "newer\nnewer\nnewer\nnewer\nold\nold\n"),
-                                    {"--files folder", "newer\nnewer\nnewer\nnewer\nold\nold\n"},
-                                    {"--files file", "newer\nnewer\nold\nold\nnewer\n"}}) {
-    Run("cd srv/etc; echo newer | tee ../panel/etc/panvera.pem passwd exim4/passwd nginx/vhosts/ann/site >hosts; "
-        "rm exim4/owners ../../var/backup2_restore_report*");
+  for (const auto& [chosen, now] : {std::pair("--date 2026-01-06", "newer\nnewer\nnewer\nnewer\nnewer\nold\nold\n"),
+                                    {"--files folder", "newer\nnewer\nnewer\nnewer\nnewer\nold\nold\n"},
+                                    {"--files file", "newer\nnewer\nnewer\nold\nold\nnewer\n"}}) {
+    Run("cd srv/etc; echo newer | tee ../panel/etc/{panvera.pem,templates/default/site} passwd exim4/passwd "
+        "nginx/vhosts/ann/site >hosts; rm exim4/owners ../../var/backup2_restore_report*");
     Restore("--save-old --user root " + std::string(chosen), {Place("srv")});
-    EXPECT_EQ(Run("cat srv/panel/etc/panvera.pem "
+    EXPECT_EQ(Run("cat srv/panel/etc/{panvera.pem,templates/default/site} "
                   "srv/etc/{passwd,exim4/passwd,nginx/vhosts/ann/site,hosts,exim4/owners} 2>/dev/null"),
               now)
         << chosen;

@@ -4,7 +4,7 @@
 # panvera_colleagues in main.cf. The rest it delivers one by one, and notices there when another server sends it back.
 set -eu
 # With an earlier version's settings Postfix would lose what is parted: they hold until it is set up again.
-grep -qs '^panvera_colleagues *=' /etc/postfix/main.cf || exit 0
+grep -qs '^virtual_alias_maps *=.*panvera_colleagues' /etc/postfix/main.cf || exit 0
 domains=$1
 [ -e "$domains" ] || domains=/dev/null # until this mail server is set up
 awk -F'[:,][[:blank:]]*' '
