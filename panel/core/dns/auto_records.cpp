@@ -95,7 +95,11 @@ void ZoneRecords::Settle(const std::string& name, Rows leaving, const std::strin
   if (wanted.empty()) {
     const std::string mail = MailAddress(*this, name);
     wanted = NormalAddresses(mail.empty() ? asked : mail);
-    if (IsCommonHost(name) && (wanted.empty() || !LeadingHere(name).empty())) return;
+    if (IsCommonHost(name)) {  // only addresses that the server has lost leave it
+      const Rows here = LeadingHere(name);
+      std::erase_if(leaving, [&](const Row& row) { return std::ranges::count(here, row.key, &Row::key) > 0; });
+      if (wanted.empty() || (leaving.empty() && !Find(name, {"A", "AAAA"}).empty())) return;
+    }
   }
   std::erase_if(leaving, [&](const Row& row) { return wanted.contains(row.value); });
   for (const Row& row : Find(name, {"A", "AAAA"})) wanted.erase(row.value);

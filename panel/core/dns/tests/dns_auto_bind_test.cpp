@@ -130,6 +130,17 @@ TEST_F(Automatic, TheHostersOwnDomainKeepsWhatAllOthersNeed) {
   Must(Mail("su=ann name=hosting.example ipsrc=192.0.2.1"));
   Must(Mail("su=ann elid=hosting.example ipsrc=192.0.2.7"));
   EXPECT_TRUE(Answers("pop.hosting.example A", "192.0.2.7"));
+
+  // All others' mail follows when the server loses the address, also where it comes by IPv6 too.
+  InPanel("ip addr add 192.0.2.8/24 dev eth0");
+  Must(Mail("su=ann elid=hosting.example ipsrc=192.0.2.8"));
+  Must(Record("hosting.example", "'elid=mail.hosting.example. A  192.0.2.1' ip=192.0.2.8"));
+  Must(Record("hosting.example", "name=mail rtype=aaaa ip=2001:db8::1"));
+  InPanel("ip addr del 192.0.2.8/24 dev eth0");
+  Must(Mail("su=ann elid=hosting.example ipsrc=192.0.2.1"));
+  EXPECT_TRUE(Answers("mail.hosting.example A", "192.0.2.1"));
+  EXPECT_TRUE(Answers("mail.hosting.example AAAA", "2001:db8::1"));
+
   Must("emaildomain.delete su=ann elid=hosting.example");
   EXPECT_TRUE(Answers("pop.hosting.example A", ""));
   Must("webdomain.delete su=ann elid=hosting.example");
