@@ -96,6 +96,13 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   EXPECT_THAT(Get("http://php.example/files/a.gif"), HasSubstr("Picture"));
   EXPECT_THAT(Get("http://php.example/files/strangers.php"), HasSubstr("6 * 7"));
 
+  // Applications take such files from strangers, as pictures.
+  Put("php.example", "photos/.htaccess", "AddHandler application/x-httpd-php .php\nAddHandler server-parsed .html\n");
+  for (const std::string photo : {"a.php.jpg", "a.html.jpg"}) {
+    Put("php.example", "photos/" + photo, "<?php echo 6 * 7; ?><!--#echo var=\"DATE_GMT\" -->");
+    EXPECT_THAT(Get("http://php.example/photos/" + photo), HasSubstr("6 * 7; ?><!--#echo"));
+  }
+
   Put("php.example", ".htaccess",
       "php_flag engine on\n<Files index.php>\nSetHandler application/x-httpd-php\n</Files>\n");
   Edit("php.example", "php=off");
