@@ -80,6 +80,14 @@ TEST_F(Automatic, WhatAnOwnerHasLedElsewhereStaysThere) {
   EXPECT_TRUE(Answers("mail.cdn.example A", "198.51.100.2"));
 }
 
+TEST_F(Automatic, MailThatWasElsewhereComesBackWhole) {
+  AddZone("six.example", "ann", "'ip=192.0.2.1 2001:db8::1'");
+  Must(Record("six.example", "'elid=mail.six.example. A  192.0.2.1' ip=198.51.100.8"));
+  Must(Mail("su=ann name=six.example ipsrc=192.0.2.1"));
+  EXPECT_TRUE(Answers("mail.six.example A", "192.0.2.1"));
+  EXPECT_TRUE(Answers("mail.six.example AAAA", "2001:db8::1"));
+}
+
 TEST_F(Automatic, AnAutomaticZoneStaysWhileItsNameIsUsed) {
   Must(Site("su=ann name=both.example aliases=alias.example ipaddrs=192.0.2.1"));
   for (const std::string name : {"both.example", "alias.example"}) Must(Mail("su=ann ipsrc=192.0.2.1 name=" + name));
