@@ -83,10 +83,10 @@ void AddValToForm(Session& ses, const std::string& field, const ParamVal& value,
 /// Whether PHP obeys it when it runs as root: each web server starts so, and Debian's job that removes old sessions.
 bool StartsAsRoot(const Session& ses, const std::string& name) {
   // A customer's own are obeyed by his PHP.
-  static const StringSet own = {"apc.preload_path",   "browscap",       "error_log",       "opcache.blacklist_filename",
-                                "opcache.error_log",  "output_handler", "phar.cache_list", "unserialize_callback_func",
-                                "zlib.output_handler"};
-  if (own.contains(name) || name.starts_with("xdebug.")) return !IsUser(ses);
+  static const StringSet own = {"apc.preload_path",           "browscap",           "error_log",      "mongodb.debug",
+                                "opcache.blacklist_filename", "opcache.error_log",  "output_handler", "phar.cache_list",
+                                "unserialize_callback_func",  "zlib.output_handler"};
+  if (own.contains(name) || name.starts_with("cli.") || name.starts_with("xdebug.")) return !IsUser(ses);
   static const StringSet names = {"extension",       "extension_dir",        "ffi.preload",
                                   "opcache.preload", "opcache.preload_user", "zend_extension"};
   return names.contains(name);

@@ -88,7 +88,7 @@ TEST_F(Settings, OnlyASuperAdministratorHasPhpStartSomethingAsRoot) {
   Must("phpconf.edit sok=ok su=rad elid=max_input_time fpm_value=61");
   const std::string inis = "md5sum /etc/php/8.2/*/php.ini /etc/php/8.2/*/conf.d/*", before = Sh(inis);
   for (const std::string name : {"opcache.preload", "opcache.preload_user", "error_log", "output_handler", "browscap",
-                                 "opcache.blacklist_filename", "unserialize_callback_func"})
+                                 "opcache.blacklist_filename", "unserialize_callback_func", "cli.pager"})
     for (const std::string function : {"edit sok=ok", "set_param"})
       EXPECT_THAT(Call("-o xml phpconf." + function + " su=rad fpm_value=root apache_value=root elid=" + name).text,
                   HasSubstr("type=\"access\""))
