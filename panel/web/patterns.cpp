@@ -16,13 +16,6 @@ std::string LiteralPattern(const std::string& text) {
   return pattern;
 }
 
-std::string EndingsPattern(const std::string& cgi_ext) {
-  StringSet endings = {"cgi"};
-  for (auto ending : str::Split<StringSet>(cgi_ext, " "))
-    endings.insert(LiteralPattern(ending.erase(0, ending.starts_with('.'))));
-  return str::Join(endings, "|");
-}
-
 std::string DetourPattern(const std::string& path) {
   return "^/([^/]+)(?:/.*)?" + LiteralPattern(path) + "/";
 }

@@ -7,9 +7,6 @@ namespace web {
 /// Matches just that text.
 std::string LiteralPattern(const std::string& text);
 
-/// Matches the endings of a site's CGI scripts without their dots, such as "cgi|pl".
-std::string EndingsPattern(const std::string& cgi_ext);
-
 /// Matches the URL paths that reach the folder `path` by way of other folders, the first of which is captured.
 std::string DetourPattern(const std::string& path);
 

@@ -9,7 +9,6 @@
 #include <web/apache/vhost.h>
 #include <web/bulk_change.h>
 #include <web/httpdtools/httpdtools.h>
-#include <web/patterns.h>
 #include <web/site_values.h>
 #include <web/web_misc.h>
 
@@ -159,7 +158,6 @@ void VHost::ProcessCGI(bool on) {
   const std::string scripts = ConcatPath(Trusted(ses_, "docroot"), "cgi-bin");
   Set("CGI", str::OnOff(on));
   Set("CGI_EXT_PATH", scripts + "/");
-  Set("CGI_ENDINGS", web::EndingsPattern(Trusted(ses_, "cgi_ext")));
   if (on) {
     safe_file::JobCreateOddDirAbs(owner_, scripts, Owners(0751));
   } else {

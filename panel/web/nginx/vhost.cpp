@@ -133,7 +133,6 @@ bool VHost::BaseConfig(bool) {
     parser_.SetValue("EXPIRES_VALUE", unit.empty() ? Value(NullValue()) : Expires(ses_.OldValue("expire_period"), unit),
                      Expires(Trusted(ses_, "expire_period"), Trusted(ses_, "expire_times")));
   }
-  Set("CGI_ENDINGS", web::EndingsPattern(Trusted(ses_, "cgi_ext")));
   CreateLogs();
   AutoSubdomain();
   CreateWebstatLoc();
