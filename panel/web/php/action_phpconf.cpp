@@ -80,16 +80,27 @@ void AddValToForm(Session& ses, const std::string& field, const ParamVal& value,
               per_site ? tvo_api::Messages(ses.conn.lang(), "phpconf", false).Msg("domain_value") : Shown(value));
 }
 
-/// Whether PHP obeys it when it runs as root: each web server starts so, and Debian's job that removes old sessions.
-bool StartsAsRoot(const Session& ses, const std::string& name) {
-  // A customer's own are obeyed by his PHP.
-  static const StringSet own = {"apc.preload_path",           "browscap",           "error_log",      "mongodb.debug",
-                                "opcache.blacklist_filename", "opcache.error_log",  "output_handler", "phar.cache_list",
-                                "unserialize_callback_func",  "zlib.output_handler"};
-  if (own.contains(name) || name.starts_with("cli.") || name.starts_with("xdebug.")) return !IsUser(ses);
-  static const StringSet names = {"extension",       "extension_dir",        "ffi.preload",
-                                  "opcache.preload", "opcache.preload_user", "zend_extension"};
-  return names.contains(name);
+bool IsNumberOrSwitch(const std::string& value) {
+  static const StringSet words = {"", "on", "off", "yes", "no", "true", "false", "none", "stdout", "stderr"};
+  return words.contains(str::Lower(value)) || (value.find_first_of("0123456789") != value.npos &&
+                                               value.find_first_not_of("0123456789.-+KMGkmg") == value.npos);
+}
+
+/// Whether it can have PHP read or start something when it runs as root: each web server begins so, and so does
+/// Debian's job that removes old sessions. Any text may name a file, a program or a function, but for those that PHP
+/// only compares or sends. A customer's own settings are obeyed by his PHP alone.
+bool StartsAsRoot(const Session& ses, const std::string& name, const std::string& value) {
+  static const StringSet code = {"extension",       "extension_dir",        "ffi.preload",
+                                 "opcache.preload", "opcache.preload_user", "zend_extension"};
+  if (code.contains(name) || IsUser(ses)) return code.contains(name);
+  static const StringSet words = {
+      "arg_separator.input",   "arg_separator.output", "date.timezone",           "default_charset",
+      "default_mimetype",      "disable_classes",      "disable_functions",       "error_reporting",
+      "input_encoding",        "internal_encoding",    "intl.default_locale",     "open_basedir",
+      "output_encoding",       "request_order",        "sendmail_from",           "session.cache_limiter",
+      "session.cookie_domain", "session.cookie_path",  "session.cookie_samesite", "session.name",
+      "session.referer_check", "user_agent",           "variables_order"};
+  return !words.contains(name) && !name.starts_with("mbstring.") && !IsNumberOrSwitch(value);
 }
 
 /// Its first choice is "any".
@@ -176,7 +187,6 @@ void ActionPHPConf::Get(Session& ses, const std::string& name) const {
 void ActionPHPConf::Set(Session& ses, const std::string& name) const {
   const auto config = GetConfig(ses, ses.Param("plid"));
   if (config->IsProxied(ses)) return;
-  if (StartsAsRoot(ses, name) && ses.auth.level() < axo_access::Super) throw axo_err::Access("phpconf", name);
   const ParamDesc param = config->GetParam(name);
   php::ParamValues changed;
   for (const auto& [mode, prefix] : FieldPrefixes(*config)) {
@@ -184,7 +194,9 @@ void ActionPHPConf::Set(Session& ses, const std::string& name) const {
     const auto old = param.values.find(mode);
     if (old == param.values.end() || IsFixed(old->second) || !ses.Has(field)) continue;
     // Without a form there is no old value: a script may pin the one that holds, and may empty it.
-    if (text != ses.OldValue(field) || text != Shown(old->second)) changed[mode].SetValue(text);
+    if (text == ses.OldValue(field) && text == Shown(old->second)) continue;
+    if (ses.auth.level() < axo_access::Super && StartsAsRoot(ses, name, text)) throw axo_err::Access("phpconf", name);
+    changed[mode].SetValue(text);
   }
   if (changed.empty()) return;
   RefuseWithheld(ses, name);

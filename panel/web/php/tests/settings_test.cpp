@@ -85,10 +85,13 @@ TEST_F(Settings, AUserChangesOnlyWhatIsOpenToHim) {
 
 TEST_F(Settings, OnlyASuperAdministratorHasPhpStartSomethingAsRoot) {
   Must("admin.edit sok=ok name=rad passwd=rad-secret");
-  Must("phpconf.edit sok=ok su=rad elid=max_input_time fpm_value=61");
+  for (const std::string open :
+       {"max_input_time fpm_value=61", "session.name fpm_value=RADSESSION", "precision fpm_value=-1"})
+    Must("phpconf.edit sok=ok su=rad elid=" + open);
   const std::string inis = "md5sum /etc/php/8.2/*/php.ini /etc/php/8.2/*/conf.d/*", before = Sh(inis);
-  for (const std::string name : {"opcache.preload", "opcache.preload_user", "error_log", "output_handler", "browscap",
-                                 "opcache.blacklist_filename", "unserialize_callback_func", "cli.pager"})
+  for (const std::string name :
+       {"opcache.preload", "opcache.preload_user", "error_log", "output_handler", "browscap",
+        "opcache.blacklist_filename", "unserialize_callback_func", "cli.pager", "auto_prepend_file", "include_path"})
     for (const std::string function : {"edit sok=ok", "set_param"})
       EXPECT_THAT(Call("-o xml phpconf." + function + " su=rad fpm_value=root apache_value=root elid=" + name).text,
                   HasSubstr("type=\"access\""))
