@@ -84,7 +84,8 @@ TEST_F(MailTest, ALetterComesOnceByHoweverManyWays) {
   EXPECT_TRUE(Arrives("own@pair.example", "own@peer.example", "across"));
   EXPECT_TRUE(Sent("left@peer.example", "across", "--quit-after RCPT"));
   for (const char* unknown : {"x@pair.example", "x@peer.example"}) EXPECT_TRUE(Soon(Refusal(unknown))) << unknown;
-  EXPECT_TRUE(Arrives("two@mate.example", "two@mate.example", "kept")) << "though it is forwarded to a deleted one";
+  ASSERT_TRUE(Sent("two@mate.example", "kept", "--from own@peer.example"));
+  EXPECT_TRUE(Holds("two@mate.example", "Subject: kept")) << "though it is forwarded to a deleted one";
 }
 
 TEST_F(MailTest, TheResponderAnswersPeopleOnceADay) {
