@@ -86,7 +86,7 @@ const Rule Rules[] = {
     {"php_cgi_version", "native", Word},
     {"basedir", "on", Switch},
     {"cgi", "off", Switch},
-    {"cgi_ext", ".cgi", Words, "site_words"},
+    {"cgi_ext", ".cgi .pl", Words, "site_words"},
     {"log_access", "on", Switch},
     {"log_error", "on", Switch},
     {"rotation_period", "every_day", nullptr, "", {"every_day", "every_week", "every_month", "by_size"}},
