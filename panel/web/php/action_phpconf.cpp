@@ -195,7 +195,8 @@ void ActionPHPConf::Set(Session& ses, const std::string& name) const {
     if (old == param.values.end() || IsFixed(old->second) || !ses.Has(field)) continue;
     // Without a form there is no old value: a script may pin the one that holds, and may empty it.
     if (text == ses.OldValue(field) && text == Shown(old->second)) continue;
-    if (ses.auth.level() < axo_access::Super && StartsAsRoot(ses, name, text)) throw axo_err::Access("phpconf", name);
+    if (ses.auth.level() < axo_access::Super && StartsAsRoot(ses, name, text))
+      throw axo_err::Value(field, text, "phpstartsasroot", "");
     changed[mode].SetValue(text);
   }
   if (changed.empty()) return;

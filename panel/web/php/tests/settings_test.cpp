@@ -94,7 +94,7 @@ TEST_F(Settings, OnlyASuperAdministratorHasPhpStartSomethingAsRoot) {
         "opcache.blacklist_filename", "unserialize_callback_func", "cli.pager", "auto_prepend_file", "include_path"})
     for (const std::string function : {"edit sok=ok", "set_param"})
       EXPECT_THAT(Call("-o xml phpconf." + function + " su=rad fpm_value=root apache_value=root elid=" + name).text,
-                  HasSubstr("type=\"access\""))
+                  HasSubstr("desc_phpstartsasroot"))
           << function << ' ' << name;
   EXPECT_EQ(Sh(inis), before);
 }
