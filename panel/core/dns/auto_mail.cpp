@@ -245,22 +245,20 @@ void CreateAutoAMailRecords_s(Session& ses) {
   const std::string domain = MailDomain(ses), address = NormalAddress(ses.Param("email_ips"));
   AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s', record = '%s', ips = '%s'", __func__, records.owner().c_str(),
           records.zone().c_str(), ses.Param("email_record").c_str(), address.c_str());
-  // Mail also comes by the other family.
-  const auto of_family = [&](ZoneRecords::Rows rows) {
-    std::erase_if(rows, [&](const ZoneRecords::Row& row) { return row.type != AddressType(address); });
-    return rows;
-  };
   for (const std::string& host : MailHosts(records, domain)) {
     const auto present = records.Find(host, {"A", "AAAA", "CNAME"});
     if (!present.empty() && (ses.Checked("backup2") || !records.SiteAddresses(host).empty())) continue;
     const auto here = records.LeadingHere(host);
-    auto leaving = of_family(here);
-    if (present.size() > here.size() && leaving.empty()) {
-      // Its owner has led it elsewhere. A new mail domain takes a single address back.
-      const bool is_single = present.size() - here.size() == 1 && present.front().type != "CNAME";
-      if (ses.Checked("again") || IsCommonHost(host) || !is_single) continue;
-      leaving = of_family(present);
-    }
+    const auto count = [&](const char* type) { return std::ranges::count(present, type, &ZoneRecords::Row::type); };
+    // What its owner has led elsewhere stays, but a new mail domain takes a single address of each family back.
+    const bool stays =
+        ses.Checked("again") || IsCommonHost(host) || count("CNAME") || count("A") > 1 || count("AAAA") > 1;
+    auto leaving = stays ? here : present;
+    // Mail also comes by the other family.
+    std::erase_if(leaving, [&](const ZoneRecords::Row& row) {
+      return row.type != AddressType(address) && std::ranges::count(here, row.key, &ZoneRecords::Row::key);
+    });
+    if (leaving.empty() && present.size() > here.size()) continue;
     SettleHost(ses, records, host, leaving);
   }
   AddExchanger(records, domain, address);

@@ -86,6 +86,10 @@ TEST_F(Automatic, MailThatWasElsewhereComesBackWhole) {
   Must(Mail("su=ann name=six.example ipsrc=192.0.2.1"));
   EXPECT_TRUE(Answers("mail.six.example A", "192.0.2.1"));
   EXPECT_TRUE(Answers("mail.six.example AAAA", "2001:db8::1"));
+  AddZone("afar.example", "ann", "'ip=198.51.100.8 2001:db8:9::8'");
+  Must(Mail("su=ann name=afar.example ipsrc=192.0.2.1"));
+  EXPECT_TRUE(Answers("mail.afar.example A", "192.0.2.1"));
+  EXPECT_TRUE(Answers("mail.afar.example AAAA", ""));
 }
 
 TEST_F(Automatic, AnAutomaticZoneStaysWhileItsNameIsUsed) {
