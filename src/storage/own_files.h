@@ -39,8 +39,8 @@ inline const OwnFiles PanelFiles = {".panvera-backup",
 /// the name server takes no orders. Letters that waited then have been delivered since. After the loss of a server
 /// another one has other disks and addresses, and wouldn't start again. Nor would programs of an older system run with
 /// a newer one's, nor PHP-FPM as an earlier panel started it, and apt has to know which packages are here. With an
-/// earlier panel's settings Apache would send the text of the present sites' scripts, and Postfix lose what boxes
-/// forward. What is missing here comes back.
+/// earlier panel's settings Apache would send the text of the present sites' scripts, and Postfix tell customers where
+/// the others' mail is forwarded. What is missing here comes back.
 inline const OwnFiles ServiceTables = {"bin",
                                        "boot",
                                        "etc/NetworkManager/system-connections",

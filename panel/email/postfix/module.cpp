@@ -1,5 +1,4 @@
 #include <email/postfix/postfix.h>
-#include <libaxo/axofile.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
 #include <tvoapi/execute.h>
@@ -47,17 +46,9 @@ void MapSenders() {
   RunAfterSave("postmap", command);
 }
 
-// By its list of domains, where their forwards lead.
-void MapAliases() {
-  MakeMap("postalias", axo_cf::GetPath("postfix-aliases"),
-          "etc/features/postfix/aliases.sh " + axo_proc::Escape(axo_cf::GetPath("postfix-localhostnames")) +
-              " \"$table\"; " + axo_cf::GetPath("postfix-postalias") + " \"$table\"");
-}
-
 }  // namespace
 
 void LocalHostNames::AfterSave(const ConfRef&, SaveReason reason) {
-  if (axo_file::Exists(axo_cf::GetPath("postfix-aliases"))) MapAliases();
   Reload(reason, "{ " + FollowHostName() + "; } && " + ReloadLine());
 }
 
@@ -85,7 +76,7 @@ void OwnerTable::AfterSave(const ConfRef&, SaveReason) {
 }
 
 void AliasTable::AfterSave(const ConfRef&, SaveReason) {
-  MapAliases();
+  MakeMap("postalias", axo_cf::GetPath("postfix-aliases"), axo_cf::GetPath("postfix-postalias") + " \"$table\"");
 }
 
 }  // namespace email

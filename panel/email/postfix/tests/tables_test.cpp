@@ -26,19 +26,32 @@ TEST_F(MailTest, DeliveriesThatAnOwnerHoldsUpLeaveTheOthersPlaces) {
   Sh("postsuper -d ALL");
 }
 
-TEST_F(MailTest, NoLetterIsLostWhileAnEarlierVersionsSettingsHold) {
+TEST_F(MailTest, UnknownAddressesAreRefusedOnceTheirBoxIsDeleted) {
+  AddDomain("left.example", "defaction=redir_email redirval=all@left.example");
+  AddBox("all@left.example");
+  EXPECT_TRUE(Arrives("x@left.example", "all@left.example", "unknown"));
+  Must("email.delete elid=all@left.example");
+  for (const char* gone : {"all@left.example", "x@left.example"}) EXPECT_TRUE(Soon(Refusal(gone))) << gone;
+}
+
+TEST_F(MailTest, ForwardsOutliveAnEarlierVersionsSettings) {
   AddDomain("update.example");
   for (const char* box : {"ann@update.example", "bob@update.example"}) AddBox(box);
-  Sh("postconf -e 'virtual_alias_maps = $panvera_users'; postconf -X panvera_colleagues; postfix reload");
   Must("email.edit sok=ok elid=ann@update.example forward=bob@update.example");
+  ASSERT_TRUE(Settled());
+  // It had the forwards to boxes of this server in entries of their own.
+  Sh(R"(postconf -e 'virtual_alias_maps = $panvera_users, $panvera_colleagues' enable_original_recipient=no \
+      'panvera_colleagues = pipemap:{regexp:{{/^([^@]+)@$panvera_host$$/ $$1+}},hash:/etc/mail/aliases}'
+    printf '%s\n' 'ann+update.example: "/dev/null"' 'ann+update.example+: ann+update.example, bob@update.example' |
+      postalias -ir /etc/mail/aliases
+    postfix reload)");
   for (const char* subject : {"earlier", "present"}) {
-    ASSERT_TRUE(Settled());
     ASSERT_TRUE(Sent("ann@update.example", subject));
     for (const char* box : {"ann@update.example", "bob@update.example"})
       EXPECT_TRUE(Holds(box, std::string("Subject: ") + subject)) << box;
     Software("+postfix");
-    EXPECT_THAT(Sh("postalias -q ann+update.example+ /etc/mail/aliases"), HasSubstr("bob@update.example"));
   }
+  EXPECT_EQ(Sh("postconf -n | grep -e ^panvera_colleagues -e ^enable_original || true"), "");
 }
 
 TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {

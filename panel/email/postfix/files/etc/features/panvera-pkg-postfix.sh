@@ -32,12 +32,7 @@ etc/features/mail/map.sh /etc/mail/access 'postmap "$table"
   awk "/^[^#].*550 Account disabled/ { held[\$1]; next } \$1 in held { print \"from:\" \$0 }" "$table" |
     postmap -i "$table"' >&2
 etc/features/postfix/senders.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/senders >&2
-map_aliases() {
-  etc/features/mail/map.sh /etc/mail/aliases \
-    'etc/features/postfix/aliases.sh /etc/mail/local-host-names "$table"; postalias "$table"' >&2
-}
-map_aliases
-etc/features/mail/map.sh /etc/aliases 'postalias "$table"' >&2
+for table in /etc/mail/aliases /etc/aliases; do etc/features/mail/map.sh $table 'postalias "$table"' >&2; done
 # Whoever can read a map can lock it, and Postfix would wait for him with everybody's mail.
 chmod 640 /etc/aliases.db
 
@@ -63,6 +58,10 @@ postconf -P trace/unix/cleanup_service_name=reports trace/unix/internal_mail_fil
     printf '%s\n' "smtpd_tls_cert_file = $mail_cert" "smtpd_tls_key_file = $mail_key" "smtpd_tls_security_level = may" \
       "smtp_tls_security_level = may"
 } | xargs -d '\n' postconf -e
+# An earlier version's, with which a box with thousands of forwards could hold up everybody's mail.
+! grep -q '^panvera_colleagues *=' /etc/postfix/main.cf ||
+  postconf -X panvera_colleagues panvera_led_on panvera_lost panvera_back enable_original_recipient \
+    virtual_alias_expansion_limit duplicate_filter_limit
 postfix check >&2
 
 put etc/features/postfix/dovecot.conf "$socket"
@@ -77,7 +76,6 @@ service_restart postfix
 # That unit only stands for the instances.
 ! has_systemd || systemctl start postfix@- >&2
 await listens 25
-map_aliases # only now does it follow what aliases.sh parts
 await test -S /var/spool/postfix/private/auth
 
 cat <<END
