@@ -153,8 +153,11 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
         "domain=mail.lea.example name=" +
         name);
   Must("emaildomain.edit sok=ok su=lea elid=lea.example secure=on ssl_name=old");
+  // The backup is older than the FTP server's set-up.
+  Sh("cp -p /etc/vsftpd.conf /srv/ours; printf 'listen_ipv6=YES\\nanonymous_enable=NO\\n' >/etc/vsftpd.conf");
   EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan all backup"), HasSubstr("<ok/>"));
   const std::string id = str::Trim(Sh("ls /srv/kept | sed -n s/^backup_//p"));
+  Sh("cp -p /srv/ours /etc/vsftpd.conf");
 
   // The files alone bring back nothing that she has given up since.
   for (const std::string call : {"webdomain.edit sok=ok elid=lea.example ddosshield=off",

@@ -27,6 +27,12 @@ void Describe(const axo_xml::XmlNode& node, const std::string& above, StringSet&
 
 class RestoreTrial : public trials::CustomerTest {
  protected:
+  static void SetUpTestSuite() {
+    if (!HostFresh()) return;
+    Sh("cp -a /etc /srv/fresh");
+    Software(AllSoftware + std::string(" +httpd-itk +postgresql +awstats"));
+  }
+
   static StringSet Dump(const std::string& user) {
     Must("backup2.metadata command=dump user=" + user + " filename=tmp/" + user + ".xml");
     StringSet lines;
@@ -149,6 +155,25 @@ su postgres -c "psql amy_pg -c 'CREATE TABLE t AS SELECT 8 AS n'")");
   Sh("sbin/restore2 --user amy --date 2026-01-05 --report-owner root");
   EXPECT_THAT(Sh("cat var/backup2_restore_report.root.xml"), Not(HasSubstr("<elem")));
   ExpectSame("a lost site", before, objects());
+}
+
+TEST_F(RestoreTrial, ServicesKeepTheirSettingsWhenTheServersFilesAreOlder) {
+  if (InPanel("id amy").code != 0) MakeCustomer();
+  Sh("mkdir -p /srv/own");
+  Must(
+      "backup2.settings sok=ok enabled=on full_count=3 daily_count=5 storage_type=stype_local path_local=/srv/own "
+      "arch_password=archive-secret confirm=archive-secret");
+  const std::string each =
+      "cd /etc; for file in vsftpd.conf bind/named.conf.options dovecot/conf.d/10-auth.conf "
+      "nginx/nginx.conf; do ";
+  Sh("cp -a /etc /srv/now; (" + each +
+     "cp -p /srv/fresh/$file $file; done); sbin/backup2 --user root --date 2026-01-06");
+  Sh(each + "! cmp -s $file /srv/now/$file && cp -p /srv/now/$file $file || exit 1; done");
+  Sh("sbin/restore2 --user root --date 2026-01-06 --report-owner root --save-old");
+  EXPECT_THAT(Sh("cat var/backup2_restore_report.root.xml"), Not(HasSubstr("code=\"1\"")));
+  Sh(each + "cmp $file /srv/now/$file && ls $OLDPWD/var/backup/panvera/undo/root/etc/$file || exit 1; done");
+  EXPECT_THAT(Sh("dig @192.0.2.1 axfr amy.example; true"), HasSubstr("Transfer failed"));
+  ExpectHerPasswords();
 }
 
 }  // namespace

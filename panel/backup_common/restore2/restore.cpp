@@ -17,6 +17,7 @@
 #include <libaxo/axouser.h>
 #include <storage/names.h>
 #include <storage/own_files.h>
+#include <storage/set_up.h>
 #include <storage/token.h>
 #include <sys/stat.h>
 
@@ -484,20 +485,30 @@ backup2::Settings StorageOf(const Job& job) {
   return backup2::Settings(Manager, job.user, job.date.empty() && job.user != "root", "");
 }
 
+/// The server's own files may be older than services that were set up since: those would run as their makers ship them.
+void SetUpServices() {
+  Ask("func=feature.again", {});
+  backup2::AwaitSetUp();
+}
+
 void RestoreAll(const Job& job) {
   const backup2::Settings settings = StorageOf(job);
   backup2::SetStorageEnv(settings, str::base64::Decode(axo_env::GetEnv("ARCH_PASSWORD")));
   if (job.date.empty()) {
+    bool settings_came = false;
     for (const auto& [date, chosen] : ReadList(job)) {
       backup2::CheckOwner(settings.local_dir(), job.user, date);
       Way(job, settings.local_dir(), date).Only(chosen);
+      settings_came |= job.user == "root" && chosen.Has("etc");
     }
+    if (settings_came) SetUpServices();
     return;
   }
   std::string date = job.date;
   if (!backup2::CheckDate(date)) throw axo_err::Value("date", date);
   if (job.type == "import") backup2::CheckOwner(settings.local_dir(), job.user, date);  // a customer can ask for it
   Way(job, settings.local_dir(), date).All();
+  if (job.user == "root") SetUpServices();
   // Nobody brings the same archive twice: it stays when something is missing.
   const axo_xml::Xml report = backup2::GetBackupReport(backup2::GetReportFile(job.owner), false);
   if (job.type == "import" && settings.params().GetNode("/doc/disabled") && !report.GetNode("/doc/elem[not(@restore)]"))

@@ -199,6 +199,21 @@ class ActionCheck : public tvo_api::Action {
   void Execute(Session& ses) const override { ses.Ok(); }
 };
 
+/// Sets up again all that is on, as an update does: a backup may have brought settings of another day. The task has an
+/// id of its own, for which the restore waits.
+class ActionAgain : public tvo_api::Action {
+ public:
+  explicit ActionAgain(const Action* list) : Action("again", axo_access::AccessSuper, list) {}
+  void Execute(Session& ses) const override {
+    const Catalog catalog;
+    StringVector wishes;
+    for (const auto& package : catalog.Packages())
+      if (package.state == Installed) wishes.push_back("+" + package.sysname);
+    if (!wishes.empty()) StartTask("again", wishes);
+    ses.Ok();
+  }
+};
+
 struct EventNoSoftware : tvo_api::Event {
   EventNoSoftware() : Event("desktop", "feature.none", After, "") {}
   void AfterExecute(Session& ses) const override {
@@ -212,6 +227,7 @@ TVO_MODULE(features, "") {
   new ActionEdit(list);
   new ActionSuspend(list);
   new ActionCheck(list);
+  new ActionAgain(list);
   new EventNoSoftware;
 }
 

@@ -8,7 +8,9 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
+#include <storage/set_up.h>
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <vector>
@@ -261,6 +263,11 @@ void Finish(const Run& run, const std::string& dir) {
                                            {"sok", "ok"}});
 }
 
+void SetUpServices() {
+  InternalCall("feature.again");
+  backup2::AwaitSetUp();
+}
+
 void Restore(const Run& run) {
   const std::string dir = RestoreDir(run["backup"]);
   axo_file::Remove(dir);
@@ -272,7 +279,9 @@ void Restore(const Run& run) {
     const auto order = items.Choose(StringSet(ids.begin(), ids.end()));
     RestoreRun(run).Do(order, items);
     Finish(run, dir);
-  } catch (const axo_err::Error&) {
+    const auto is_files = [](const Item* item) { return item->data.typeonly() == "files"; };
+    if (!run.build.machines && std::ranges::any_of(order, is_files)) SetUpServices();
+  } catch (const std::exception&) {
     LeaveBanner("restore_error_" + run["backup"], run["initiator"]);
     throw;
   }

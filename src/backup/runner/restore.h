@@ -64,4 +64,7 @@ std::string OwnerOf(const backup_engine::backup_system::Data& item);
 /// Tells the panel that a restore is over.
 void Finish(const Run& run, const std::string& dir);
 
+/// The server's own files may be older than services that were set up since: those would run as their makers ship them.
+void SetUpServices();
+
 }  // namespace backup_runner

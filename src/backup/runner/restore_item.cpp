@@ -274,7 +274,8 @@ void RestoreFiles(const Run& run) {
     }
     if (!found) throw EBackup("no_data_found", run["data"]);
     Finish(run, dir);
-  } catch (const axo_err::Error&) {
+    if (!run.build.machines && run["data"].starts_with("files") && (file == "/" || file == "/etc")) SetUpServices();
+  } catch (const std::exception&) {
     LeaveBanner("restore_error_" + run["backup"], run["initiator"]);
     throw;
   }

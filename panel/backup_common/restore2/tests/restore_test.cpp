@@ -81,7 +81,9 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
                                     {"--files file", "newer\nnewer\nnewer\nold\nold\nnewer\n"}}) {
     Run("cd srv/etc; echo newer | tee ../panel/etc/{panvera.pem,templates/default/site} passwd exim4/passwd "
         "nginx/vhosts/ann/site >hosts; rm exim4/owners ../../var/backup2_restore_report*");
-    Restore("--save-old --user root " + std::string(chosen), {Place("srv")});
+    std::vector<std::string> answers{Place("srv")};
+    if (chosen != std::string("--files file")) answers.push_back("<doc><ok/></doc>");  // to "feature.again"
+    Restore("--save-old --user root " + std::string(chosen), answers);
     EXPECT_EQ(Run("cat srv/panel/etc/{panvera.pem,templates/default/site} "
                   "srv/etc/{passwd,exim4/passwd,nginx/vhosts/ann/site,hosts,exim4/owners} 2>/dev/null"),
               now)
@@ -96,7 +98,7 @@ TEST_F(RestoreTest, TheStorageStaysWhenThePanelsSettingsComeBack) {
 mkdir -p etc; printf 'Option old\nBackupToken lost\n' >etc/panvera.conf; save root F 2026-01-04 . etc/panvera.conf
 printf 'BackupToken new\nOption new\n' >etc/panvera.conf)sh"),
             "");
-  Restore("--save-old --user root --date 2026-01-04", {Place("")});
+  Restore("--save-old --user root --date 2026-01-04", {Place(""), "<doc><ok/></doc>"});
   EXPECT_EQ(ReadFile("etc/panvera.conf"), "Option old\nBackupToken new\n");
 }
 
@@ -107,11 +109,11 @@ touch own/.system/{zones.xml,sqlite.panvera.db}; mkdir -p srv/etc/bind; echo x |
 save root F 2026-01-04 srv $PWD/own/.system etc
 echo 2026-01-04 root/etc/bind >bind; echo 2026-01-04 root/etc/hosts >hosts)sh"),
             "");
-  for (const std::string which : {"--date 2026-01-04", "--files bind"}) {
-    const auto requests = Restore("--save-old --user root " + which, {Place("srv"), "<doc><ok/></doc>"});
-    ASSERT_EQ(requests.size(), 3u) << which;
-    EXPECT_THAT(requests[2], HasSubstr("backup2.zones"));
-  }
+  const std::string ok = "<doc><ok/></doc>";
+  const auto all = Restore("--save-old --user root --date 2026-01-04", {Place("srv"), ok, ok});
+  EXPECT_THAT(all.at(2), HasSubstr("backup2.zones"));
+  EXPECT_THAT(all.at(3), HasSubstr("feature.again"));  // what is on gets this day's settings
+  EXPECT_THAT(Restore("--save-old --user root --files bind", {Place("srv"), ok}).at(2), HasSubstr("backup2.zones"));
   EXPECT_EQ(Restore("--save-old --user root --files hosts", {Place("srv")}).size(), 2u);
 }
 
