@@ -318,7 +318,8 @@ TEST_F(Engine, StaysInTheHomesWhileTheOwnersSwapFoldersForLinks) {
     EXPECT_EQ(Line("find /secret -printf '%p %u '; grep -rlD skip top-secret /var/www"),
               "/secret root /secret/file root ");
   }
-  Sh("rm -rf /var/www/*/data/www* /var/www/bob/.datapass*");
+  // One that was swapped while it was being removed stays under its hidden name.
+  Sh("rm -rf /var/www/*/data/www* /var/www/*/data/.www.* /var/www/bob/.datapass*");
 }
 
 // A few names that are a file in one moment and a link in the next meet the copier between its look and its opening.
