@@ -10,6 +10,19 @@ const std::string rights =
     "SELECT, INSERT, UPDATE, DELETE, CREATE, DROP, ALTER, INDEX, REFERENCES, LOCK TABLES, TRIGGER, CREATE VIEW,"
     " SHOW VIEW, ALTER ROUTINE, CREATE ROUTINE, EXECUTE, EVENT, CREATE TEMPORARY TABLES, GRANT OPTION";
 
+/// A view that holds up each change of its definer's account.
+std::string SlowView(int seconds) {
+  return "CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN 1; CREATE VIEW v AS SELECT LEFT('a', f()) AS a;"
+         "DROP FUNCTION f; CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN SLEEP(" +
+         std::to_string(seconds) + ")";
+}
+
+/// A shell line that doesn't wait for the request. The file says "ended" in the end.
+std::string Begin(const std::string& request, const std::string& file) {
+  return "(setsid sh -c " + testkit::Quote("sbin/axoctl -m panvera " + request + "; echo ended") + " >" + file +
+         " 2>&1 &)";
+}
+
 TEST_F(Owners, WhatTheServerFailsToDropGoesWhenItCan) {
   AddDatabase("stuck", "ann");
   const std::string stray = "/var/lib/mysql/stuck/stray";  // MariaDB drops no folder that holds anything else
@@ -93,13 +106,9 @@ TEST_F(Owners, HoldUpNobodyWithAFunctionThatSleeps) {
 TEST_F(Owners, KeepNoRightsByAChangeThatOutlastsAHandOver) {
   for (const char* name : {"seller", "sold"}) AddDatabase(name, "ann");
   Must(User("sold", "su=ann name=seller"));
-  EXPECT_EQ(As("seller", "seller",
-               "CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN 1; CREATE VIEW v AS SELECT LEFT('a', f()) AS a;"
-               "DROP FUNCTION f; CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN SLEEP(1)")
-                .text,
-            "");
+  EXPECT_EQ(As("seller", "seller", SlowView(1)).text, "");
   const std::string change = User("sold", "su=ann elid=seller username=seller2");
-  InPanel("(setsid sh -c \"sbin/axoctl -m panvera " + change + "; echo ended\" >/tmp/change 2>&1 &)");
+  InPanel(Begin(change, "/tmp/change"));
   ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "User sleep"));
   const std::string pass = "sbin/axoctl -m panvera passdb sok=ok new_owner=bob elid=" + Key("sold");
   EXPECT_EQ(InPanel("for i in 1 2 3; do " + pass + " && exit; done; exit 1").code, 0);
@@ -115,7 +124,7 @@ TEST_F(Owners, NeitherPassNorLoseAnAccountWhoseOtherDatabaseIsJustBeingRestored)
   const std::string file = "/var/www/ann/data/slow.sql";
   InPanel("echo 'SELECT SLEEP(3);' >" + file);
   const std::string restore = "db.restore type=db su=ann server=MySQL name=kept path=" + file;
-  InPanel("(setsid sh -c 'sbin/axoctl -m panvera " + restore + "; echo ended' >/tmp/restored 2>&1 &)");
+  InPanel(Begin(restore, "/tmp/restored"));
   ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "User sleep"));
   Must(User("side", "su=ann elid=side username=moved password=moved-secret"));
   Must("db.delete su=ann elid=" + Key("old"));
@@ -129,13 +138,9 @@ TEST_F(Owners, NeitherPassNorLoseAnAccountWhoseOtherDatabaseIsJustBeingRestored)
 TEST_F(Owners, AreSuspendedThoughAnAccountOfTheirsIsJustBeingChanged) {
   AddUser("yan", "limit_db=9 limit_db_users=9");
   AddDatabase("busy", "yan");
-  EXPECT_EQ(As("busy", "busy",
-               "CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN 1; CREATE VIEW v AS SELECT LEFT('a', f()) AS a;"
-               "DROP FUNCTION f; CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN SLEEP(2)")
-                .text,
-            "");
+  EXPECT_EQ(As("busy", "busy", SlowView(2)).text, "");
   const std::string change = User("busy", "su=yan elid=busy username=other");
-  InPanel("(setsid sh -c \"sbin/axoctl -m panvera " + change + "; echo ended\" >/tmp/renamed 2>&1 &)");
+  InPanel(Begin(change, "/tmp/renamed"));
   ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "User sleep"));
   Must("user.suspend elid=yan");
   ASSERT_TRUE(Soon("cat /tmp/renamed", "ended"));
