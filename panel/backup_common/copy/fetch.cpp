@@ -73,10 +73,13 @@ void MarkDeleted(const std::string& folder, const std::string& user, const std::
   backup2::SetInfo(info_file, info);
 }
 
-/// Who can write in the panel's storage could take the seals out, and have another customer's backup as his own.
+/// Who can write in the panel's storage could take the seals out, and have another customer's backup as his own. Where
+/// the panel encrypts, he could also add one that isn't encrypted, with whatever he likes.
 void MarkUnproven(const std::string& folder, const std::string& user, const std::string& info_file) {
+  if (!backup2::IsAdminData(folder) || user == "root") return;
   StringMap info = backup2::GetInfoToChange(info_file);
-  if (!backup2::IsAdminData(folder) || user == "root" || !backup2::IsEncrypted(info["last-slice"])) return;
+  const bool encrypts = backup2::BackupToken(axo_env::GetEnv("BACKUP_TOKEN")).IsEncrypted();
+  if (!encrypts && !backup2::IsEncrypted(info["last-slice"])) return;
   if (!info["seals"].empty() || !info.try_emplace(backup2::Unproven, "yes").second) return;
   info.erase("seals");
   backup2::SetInfo(info_file, info);
@@ -140,7 +143,7 @@ bool DownloadInfoFile(const std::string& folder, backup2::Storage& storage, Stri
     backup2::MakeBeside(local + ending, [&](const std::string& fresh) {
       storage.Get(name, fresh);
       if (axo_file::Info(fresh).Size() > MostInfo) throw std::runtime_error("'" + name + "' is too large");
-      const std::string user = str::CGetWord(name, '/');
+      const std::string user = backup2::GetUserName(axo_file::Name(name));
       MarkDeleted(folder, user, fresh);
       MarkUnproven(folder, user, fresh);
       FetchListing(base, local, backup2::GetInfo(fresh), storage, encrypted);

@@ -7,6 +7,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <storage/names.h>
 #include <sys/resource.h>
 
 #include <algorithm>
@@ -81,6 +82,8 @@ class Scanner {
   }
 
   void Download(const std::string& folder, const std::string& name) {
+    // Side files that lie in the top folder come before those of the same backup in its own.
+    if (axo_file::Exists(axo_file::ConcatPath(base_, backup2::GetPath(name)))) return;
     const bool has_room = taken_ <= MostLists && !axo_file::IsFull(base_);
     if (!has_room) AXO_LOG(logger, WARNING, "There is no room for '%s'", name.c_str());
     if (!has_room || !DownloadInfoFile(folder, *storage_, encrypted_, name)) ++failed_;

@@ -30,7 +30,7 @@ StringMap GetInfoToChange(const std::string& path);
 /// Puts a side file in place of the old one, for root only. A kill leaves the old one or the new one.
 void SetInfo(const std::string& path, const StringMap& info);
 
-/// In the side file of an encrypted backup without seals that only the panel's storage has told of.
+/// In the side file of a backup without seals that only the panel's storage has told of, when one of them is encrypted.
 constexpr char Unproven[] = "unproven";
 /// Whether a customer has a backup that bears his name. A deleted user leaves his to administrators, not to the next
 /// one of that name. So does who can write in the storage, and calls another's backup his own there.

@@ -100,10 +100,12 @@ StoredBackup::Archive StoredBackup::Open(const std::string& date) const {
   StringMap info = GetInfo(info_file);
   const auto last = info.find("last-slice");
   if (last == info.end() || !info.contains("finished")) throw axo_err::Missed("backup", date);
-  CheckPassword(BackupToken(axo_env::GetEnv("BACKUP_TOKEN")), user_, date, !IsAdminData(local_dir_));
+  const BackupToken token(axo_env::GetEnv("BACKUP_TOKEN"));
+  CheckPassword(token, user_, date, !IsAdminData(local_dir_));
   archive.last = last->second;
   archive.size = str::Int64(info["size"]);
   archive.seals = info["seals"];
+  archive.doubtful = token.IsEncrypted() && info.contains(Unproven) && !IsEncrypted(archive.last);
   return archive;
 }
 

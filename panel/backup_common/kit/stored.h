@@ -77,6 +77,9 @@ class StoredBackup {
   /// Whether nobody else can have written it: it lies in a folder of this server that is root's alone, or each piece
   /// has a seal (seal.h).
   bool IsSealed() const;
+  /// Whether anybody who can write in the storage may have packed it: the panel encrypts, this one or the one on which
+  /// it builds isn't encrypted, and only the storage tells of that.
+  bool IsDoubtful() const { return own_.doubtful || (base_ && base_->doubtful); }
 
   /// Fetches the first piece, which shows whether the storage answers.
   void Probe();
@@ -91,6 +94,7 @@ class StoredBackup {
     std::int64_t size = 0;
     std::string seals;
     std::unique_ptr<Lock> lock;
+    bool doubtful = false;
   };
 
   Archive Open(const std::string& date) const;

@@ -83,7 +83,13 @@ class Way {
         ours_(date != "custom" && backup2::IsAdminData(local_dir)),
         info_file_(backup2::GetInfoFile(local_dir, job.user, date)),
         has_files_(axo_user::Exists(job.name)),
-        backup_(local_dir, job.user, date) {}
+        backup_(local_dir, job.user, date) {
+    if (backup_.IsDoubtful())
+      throw std::runtime_error(
+          "This backup isn't encrypted, as the panel's are, and only the storage tells of it: whoever can write there "
+          "may have made it. Download it and look at it. It can be restored while the settings of the backups have no "
+          "archive password");
+  }
 
   void All() {
     // A page has looked for that, but others may have waited to be restored before him.

@@ -326,6 +326,8 @@ store F 2026-01-04 root srv etc; exec 7>&-; wait; cp -r store stored; cp -r $loc
                {his, "", "sealed=on", "", "old\n"},
                {his + " --report-type import", "echo $'\\nunproven=yes' >>$(ls $local/nobody/2*/*.info)", "",
                 "no finished backup", "newer\n"},
+               {his, "sed -i 's/[.]aes.*//; /^seals=/d; $a unproven=yes' $local/nobody/2*/*.info", "",
+                "only the storage tells of it", "newer\n"},
                {roots, "cp store/nobody/custom/C*part1 store/root/2*/F*", "", other, "newer\n"},
                {roots, older, "", "Nothing tells that this backup", "newer\n"},
                {roots, "", "", "", "old\n"}};
