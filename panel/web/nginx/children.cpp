@@ -1,8 +1,6 @@
 // A site's error pages, redirects and protected folders in its nginx file, and what else keeps that file in step.
-#include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <web/nginx/fronttools.h>
@@ -129,9 +127,6 @@ void MergeDetours(const Session& ses, ParserTemplate& parser) {
   const std::string label = str::GetWord(below, '/');
   parser.SetValue("DETOUR", NullValue(), web::DetourPattern(path));
   parser.SetValue("INSIDE", NullValue(), web::LiteralPattern(path) + "/");
-  // Each request has room for all variables of all sites, so there are at most 4096 of these.
-  const std::string digest = str::hex::Encode(axo_hash::Hash(axo_hash::htSha256).Update(path));
-  parser.SetValue("VISITED", NullValue(), "$visited_" + digest.substr(0, 3));
   parser.SetValue("AS_SUBDOMAIN", NullValue(),
                   "^(?!" + web::LiteralPattern(ses.Param("name")) + "/)" + web::LiteralPattern(label) +
                       "(?:[.][^/]*)?/" + web::LiteralPattern(below));

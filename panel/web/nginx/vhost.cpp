@@ -79,7 +79,8 @@ void VHost::Create(StringSet& features) {
   }
   const bool ssl = features.erase("ssl");
   CreateBackend(!features.empty());
-  ProcessSSI(ses_.Param("ssi") != "off");
+  Set("SSI", "off");  // told in nginx-vhosts.template
+  Set("INCLUDES", str::OnOff(ses_.Param("ssi") != "off"));
   ProcessSSL(ssl);
   AXO_LOG(logger, EXT, "Features before = %d, after = %d", static_cast<int>(offered),
           static_cast<int>(features.size()));
@@ -173,11 +174,6 @@ void VHost::CreateWebstatLoc() {
   Set("WEBSTAT_LOCATION", "/" + folder + (folder.ends_with('/') ? "" : "/"));
   Set("WEBSTAT_ENCODING", encoding.empty() ? "utf-8" : encoding);
   Set("ANALYZER", Trusted(ses_, "analyzer"));
-}
-
-bool VHost::ProcessSSI(bool on) {
-  Set("SSI", str::OnOff(on));
-  return true;
 }
 
 void VHost::CreateBackend(bool have_backend) {

@@ -25,7 +25,6 @@ class VHost {
   void CreateLogs();
   void AutoSubdomain();
   void CreateWebstatLoc();
-  bool ProcessSSI(bool on);
   void CreateBackend(bool have_backend);
   void RedirectToBackend();
   bool ProcessSSL(bool ssl);

@@ -33,7 +33,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("http://a.example/app/index.php/Main%20Page"), HasSubstr("App at /Main Page"));
   for (const char* page : {"/app/2026/a-post", "/app/feed/", "/app/a.product.html"})
     EXPECT_THAT(Get(std::string("http://a.example") + page), HasSubstr("App at")) << page;
-  EXPECT_THAT(Get("http://a.example/app/none.png"), HasSubstr("Run by bob"));
+  for (const char* file : {"/app/none.png", "/none.shtml"})
+    EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));
   Put("a.example", "cookies.php", "<?php setcookie('a', str_repeat('x', 9000)); echo 'Logged in';");

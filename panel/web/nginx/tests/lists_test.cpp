@@ -25,20 +25,23 @@ TEST_F(Lists, AProtectedFolderWhoseDeletionIsKilledLetsItsUsersInOrIsGone) {
   EXPECT_EQ(Sh(files), before);
 }
 
-// Others than the site's owner can write pages: an application keeps strangers' comments in them.
+// Strangers may be able to upload a page, and a page may let its visitor say what it includes.
 TEST_F(Lists, OnlyPagesInsideAProtectedFolderIncludeItsFiles) {
   Add("part.example", "secure=on");
-  for (const std::string page : {"page.html", "closed/page.html"})
-    Put("part.example", page, "[<!--#include virtual=\"/closed/a.png\" --><!--#include virtual=\"/closed/\" -->]"
+  for (const std::string page : {"page.shtml", "closed/page.shtml"})
+    Put("part.example", page, "[<!--#include virtual=\"/closed/a.png\" --><!--#include virtual=\"$arg_part\" -->]"
         "<!--#include file=\"./open.txt\" --><!--#include virtual=\"//closed/a.png\" -->"
         "<!--#include virtual=\"/./closed/a.png\" --><!--#include virtual=\"/././closed/a.png\" -->");
   Put("part.example", "open.txt", "For everybody");
+  Put("part.example", "comments.html", "<!--#include file=\"open.txt\" -->");
   Protect("part.example", "closed");
   Protect("part.example", "a part.2/" + std::string(100, 'x'));
   for (const std::string site : {"http://part.example/", "https://part.example/"}) {
-    EXPECT_THAT(Get(site + "page.html", Ann), AllOf(HasSubstr("]For everybody"), Not(HasSubstr("For members"))));
-    EXPECT_THAT(Get(site + "closed/page.html", Ann), HasSubstr("[For membersFor members]"));
+    EXPECT_THAT(Get(site + "page.shtml?part=/closed/", Ann),
+                AllOf(HasSubstr("]For everybody"), Not(HasSubstr("For members"))));
+    EXPECT_THAT(Get(site + "closed/page.shtml?part=/closed/", Ann), HasSubstr("[For membersFor members]"));
   }
+  EXPECT_THAT(Get("http://part.example/comments.html"), HasSubstr("<!--#include"));
   EXPECT_EQ(InPanel("grep crit /var/www/httpd-logs/part.example.error.log").text, "");
 }
 

@@ -42,6 +42,15 @@ TEST_F(Nginx, EverySettingGoesAsItCame) {
   }
 }
 
+// Earlier versions followed includes in all pages, also in strangers' comments.
+TEST_F(Nginx, AnUpdateEndsIncludesInOtherPagesThanShtml) {
+  AddSite("old.example", "secure=on");
+  const std::string fresh = Text("old.example");
+  Sh(R"(sed -i -e 's/^\tssi off;/\tssi on;/' -e '/^\t\tif ($own_file ~ /,/}/d' )" + File("old.example"));
+  Sh("sh etc/features/panvera-pkg-nginx.sh on");
+  EXPECT_EQ(Text("old.example"), fresh);
+}
+
 TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   AddSite("hand.example");
   Sh("sed -i '2a location /hand {\\nreturn 200 \"By hand\";\\n}' " + File("hand.example"));

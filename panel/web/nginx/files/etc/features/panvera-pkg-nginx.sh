@@ -62,10 +62,17 @@ if grep -qs 'nginx rotate' /etc/logrotate.d/nginx; then
   sed -i 's/nginx rotate/nginx reload/' /etc/logrotate.d/nginx
 fi
 
-# Earlier versions let strangers read protected files by includes in their comments; see nginx-vhosts.template.
-grep -rlZ 'ssi on;' /etc/nginx/vhosts | xargs -0r grep -LZ 'ssi off;' | xargs -0r sed -i \
-  -e 's/^\([[:blank:]]*\)location @php {$/&\n\1\tssi off;/' \
-  -e '/^[[:blank:]]*location @fallback {$/,/}/ s/^\([[:blank:]]*\)proxy_pass /\1ssi off;\n&/'
+# Earlier versions followed includes in all pages, and so in strangers' comments; see nginx-vhosts.template.
+for site in $(grep -rls '^	ssi on;' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx); do
+  grep -q 'set $own_file' "$site" ||
+    sed -i 's/^\tlocation @fallback/\tset $own_file "";\n\tif (-f $document_root$uri) {\n\t\tset $own_file $uri;\n\t}\n&/' \
+      "$site"
+  sed -i -e 's/^\tssi on;/\tssi off;/' -e '/^\t\tssi off;/d' \
+    -e 's/^\t\ttry_files $uri $uri\/ /\t\tif ($own_file ~ "\\.shtml$") {\n\t\t\tssi on;\n\t\t}\n&/' "$site"
+done
+grep -rlsZ 'set $ssi_place' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i -e '/^\tset $ssi_place /d' \
+  -e '/^\tif ($uri ~ .* {$/{N;N;/\n\t\tset $visited_/d}' \
+  -e 's/^\tif ($ssi_place ~ "^0+\(.*\)") {$/\tif ($included ~ "^0(?!(\1)).*:(?1)") {/'
 
 prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs too
 # An administrator's own buffers for a site may contradict those for all. nginx names these first where both do.
