@@ -60,7 +60,9 @@ void Store(const Session& ses, axo_cf::Group& group) {
   if (name != group.Name.Str() && axo_cf::Main().Get<axo_cf::Group>()->Name.Locate(name))
     throw axo_err::Exists("group", name);
   group.Name.Set(name);
-  group.Desc.Set(str::Replace(sent("desc", group.Desc.Str()), "\r", ""));
+  // One line: root's scripts, and the programs that reach storages, read the settings file by its lines, and would take
+  // one of a note for a setting.
+  group.Desc.Set(str::Replace(sent("desc", group.Desc.Str()), StringMap{{"\r", ""}, {"\n", " "}}));
   group.DefaultUser.Set(sent("user", group.DefaultUser.Str()));
   group.Post();
 }

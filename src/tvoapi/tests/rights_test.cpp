@@ -247,6 +247,11 @@ TEST_F(RightsTest, GroupsBelongToWhoMadeThem) {
   Ask("bob", "userrights.suspend", "plid=%23staff&elid=sites");
   EXPECT_EQ(GetFuncAccess("cid", 16, "sites"), 16 + 8);
   EXPECT_EQ(GetFuncAccess("eve", 16, "sites"), 39) << "not bob's";
+
+  // Root's scripts read that file by its lines.
+  Ask("bob", "userrights.group.edit", "sok=ok&elid=%23staff&desc=Ours%0D%0ABackendBind evil");
+  EXPECT_EQ(Texts(Ask("bob", "userrights.group"), "/doc/elem/desc"), "Ours BackendBind evil");
+  EXPECT_EQ(testkit::ReadFile("etc/panvera.conf").find("\nBackendBind"), std::string::npos);
 }
 
 TEST_F(RightsTest, GroupsThatDisagreeAboutAUserAreRefused) {
