@@ -78,8 +78,9 @@ void MarkDeleted(const std::string& folder, const std::string& user, const std::
 void MarkUnproven(const std::string& folder, const std::string& user, const std::string& info_file) {
   if (!backup2::IsAdminData(folder) || user == "root") return;
   StringMap info = backup2::GetInfoToChange(info_file);
-  const bool encrypts = backup2::BackupToken(axo_env::GetEnv("BACKUP_TOKEN")).IsEncrypted();
-  if (!encrypts && !backup2::IsEncrypted(info["last-slice"])) return;
+  const backup2::BackupToken token(axo_env::GetEnv("BACKUP_TOKEN"));
+  const bool could_be_added = token.IsEncrypted() && !backup2::IsForRootAlone(token);
+  if (!could_be_added && !backup2::IsEncrypted(info["last-slice"])) return;
   if (!info["seals"].empty() || !info.try_emplace(backup2::Unproven, "yes").second) return;
   info.erase("seals");
   backup2::SetInfo(info_file, info);

@@ -148,6 +148,10 @@ bool IsForRootAlone(const std::string& folder) {
   }
 }
 
+bool IsForRootAlone(const BackupToken& storage) {
+  return storage.IsLocal() && IsForRootAlone(storage.GetParam("path"));
+}
+
 std::string GetLocalBackupPath(const std::string& path) {
   const std::string folder = axo_file::SplitPath(path).first;
   for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();)

@@ -30,7 +30,8 @@ StringMap GetInfoToChange(const std::string& path);
 /// Puts a side file in place of the old one, for root only. A kill leaves the old one or the new one.
 void SetInfo(const std::string& path, const StringMap& info);
 
-/// In the side file of a backup without seals that only the panel's storage has told of, when one of them is encrypted.
+/// In the side file of a backup without seals that only the panel's storage has told of, when it is encrypted, or when
+/// others could have added it to an encrypted storage.
 constexpr char Unproven[] = "unproven";
 /// Whether a customer has a backup that bears his name. A deleted user leaves his to administrators, not to the next
 /// one of that name. So does who can write in the storage, and calls another's backup his own there.
@@ -57,6 +58,8 @@ bool IsAdminData(const std::string& path);
 /// Whether nobody else can change what lies in a folder, or put another in its place. Who writes a side file decides
 /// what a restore does as root.
 bool IsForRootAlone(const std::string& folder);
+/// Whether a storage is such a folder of this server.
+bool IsForRootAlone(const BackupToken& storage);
 /// The folder of a path when side files lie there that root alone can have written, else the path.
 std::string GetLocalBackupPath(const std::string& path);
 /// Makes the local folder of a backup and returns its path.

@@ -142,8 +142,7 @@ std::string StoredBackup::FetchListing() const {
 bool StoredBackup::IsSealed() const {
   const BackupToken token(axo_env::GetEnv("BACKUP_TOKEN"));
   // A listing that comes from there may name the base for anything.
-  return (token.IsLocal() && IsForRootAlone(token.GetParam("path"))) ||
-         (!own_.seals.empty() && (!base_ || !base_->seals.empty()));
+  return IsForRootAlone(token) || (!own_.seals.empty() && (!base_ || !base_->seals.empty()));
 }
 
 void StoredBackup::Probe() {

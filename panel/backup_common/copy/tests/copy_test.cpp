@@ -305,7 +305,10 @@ for change in s/^seals=.*/seals=/ /^seals=/d; do
   sed -i $change store/ann/$day/*.info; rm -r $local/{ann,bob}; $copy --server --rescan; (cd $local; grep -r unproven)
 done
 echo -- not encrypted; cp before/ann/$day/$day.ann.tgz store/ann/$day; sed -i 's/\.aes.*//; /^key_hash=/d' store/ann/$day/*.info
-BACKUP_TOKEN="$BACKUP_TOKEN;arch_password=eA=="; rm -r $local/ann; $copy --server --rescan; grep -h -e unproven -e last $local/ann/$day/*.info
+BACKUP_TOKEN="$BACKUP_TOKEN;arch_password=eA=="
+for mode in 755 777; do
+  chmod $mode store; rm -r $local/ann; $copy --server --rescan; grep -h -e unproven -e last $local/ann/$day/*.info
+done
 echo -- in place of one that is known; cp store/ann/$day/$day.ann.* store; $copy --server --rescan; ls $local
 )sh"),
             R"(2026-01-10.ann.info
@@ -335,6 +338,7 @@ deleted=2026-02-01 00:00:00
 ann/2026-01-10/2026-01-10.ann.info:unproven=yes
 ann/2026-01-10/2026-01-10.ann.info:unproven=yes
 -- not encrypted
+last-slice=ann/2026-01-10/F2026-01-10.ann.tgz
 last-slice=ann/2026-01-10/F2026-01-10.ann.tgz
 unproven=yes
 -- in place of one that is known
