@@ -16,6 +16,16 @@ std::string LiteralPattern(const std::string& text) {
   return pattern;
 }
 
+std::string ScriptEndings(const std::string& cgi_ext) {
+  StringSet endings;
+  for (std::string ending : str::Split<StringSet>(str::Lower(cgi_ext), " ")) {
+    ending.erase(0, ending.starts_with('.'));
+    const bool common = ending.empty() || ending == "cgi" || ending == "pl";
+    if (!common && !ending.starts_with("ph") && !ending.starts_with("htm")) endings.insert(LiteralPattern(ending));
+  }
+  return str::Join(endings, "|");
+}
+
 std::string DetourPattern(const std::string& path) {
   return "^/([^/]+)(?:/.*)?" + LiteralPattern(path) + "/";
 }

@@ -7,6 +7,10 @@ namespace web {
 /// Matches just that text.
 std::string LiteralPattern(const std::string& text);
 
+/// Matches the endings of a site's CGI scripts, such as "py|rb". Without those of pages and PHP, and without "cgi" and
+/// "pl", which all sites have; empty when no other is left.
+std::string ScriptEndings(const std::string& cgi_ext);
+
 /// Matches the URL paths that reach the folder `path` by way of other folders, the first of which is captured.
 std::string DetourPattern(const std::string& path);
 

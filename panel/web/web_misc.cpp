@@ -11,6 +11,7 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 #include <web/bulk_change.h>
+#include <web/patterns.h>
 #include <web/web_misc.h>
 
 #include <algorithm>
@@ -297,6 +298,7 @@ void FillParserValues(const Session& ses, axo_template::ParserTemplate& parser) 
     // A site's sections are found by its names, which only its own form changes.
     const bool same = name == "aliases" ? !editing || ses.Checked("webreconfigure") : name == "name" && !editing;
     parser.SetValue(str::Upper(name), same ? ses.Param(name) : OldOrNull(ses, name), ses.Param(name));
+    if (name == "cgi_ext") parser.SetValue("SCRIPT_ENDINGS", axo_template::NullValue(), ScriptEndings(ses.Param(name)));
     if (name == "email")
       parser.SetValue("PHP_MAILER", PhpMailer(ses.OldValue(name)), PhpMailer(ses.Param(name)));
   }

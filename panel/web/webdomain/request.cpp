@@ -154,7 +154,9 @@ StringMap OwnDefaults(const Session& ses, const SiteCursor& site, const UserCurs
 // Empty when the default is to hold.
 std::string Asked(const Session& ses, const SiteCursor& site, const Rule& rule, const StringSet& unanswered) {
   const axo_db::Field* column = site->FieldByName(rule.name);
-  if (!column || column->info().access_write & 1u << ses.auth.level()) {
+  // A site that runs no CGI scripts any more refuses those that it had, by their endings.
+  const bool stays = rule.name == std::string("cgi_ext") && unanswered.contains(rule.name);
+  if (!stays && (!column || column->info().access_write & 1u << ses.auth.level())) {
     if (unanswered.contains(rule.name)) return {};
     const std::string sent = str::Trim(ses.Param(rule.name));
     if (ses.Has(rule.name)) return sent.empty() && rule.check == Switch ? "off" : sent;

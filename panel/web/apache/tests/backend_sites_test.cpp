@@ -9,7 +9,7 @@ namespace {
 // nginx hands out a site's pictures and archives itself, but reads no .htaccess.
 TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
   Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
-  AddSite("shop.example", "cgi=on 'cgi_ext=.cgi .pl'");
+  AddSite("shop.example", "cgi=on 'cgi_ext=.cgi .pl .py'");
   for (const std::string file : {"open/a.png", "a part/a.png", "a part/2026/12/a.png", "a part/1/2/3/4/5/6/a.png"})
     Put("shop.example", file, "Content");
   Put("shop.example", "a part/.htaccess", "Require all denied");
@@ -31,11 +31,16 @@ TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
   EXPECT_THAT(Get("http://shop.example/page.html"), testing::HasSubstr("[<!--#include"));
   EXPECT_THAT(Get("http://shop.example/page.shtml"), testing::HasSubstr("[Content]"));
   // Nor does it send scripts that nobody runs any more.
-  for (const std::string script : {"cgi-bin/who", "who.cgi", "who.pl"}) Put("shop.example", script, "password");
+  for (const std::string script : {"cgi-bin/who", "who.cgi", "who.pl", "who.py"}) Put("shop.example", script, "password");
   EXPECT_THAT(Get("http://cgi-bin.shop.example/who"), testing::HasSubstr(" 403 "));
-  Edit("shop.example", "cgi=off");
-  for (const std::string script : {"cgi-bin/who", "who.cgi", "who.pl"})
-    EXPECT_THAT(Get("http://shop.example/" + script), testing::HasSubstr(" 403 "));
+  // The second save comes from the form, which hides the endings then.
+  for (const std::string fields : {"cgi=off", "cgi=off cgi_ext= hfields=cgi_ext"}) {
+    Edit("shop.example", fields);
+    for (const std::string script : {"cgi-bin/who", "who.cgi", "who.pl", "who.py"})
+      EXPECT_THAT(Get("http://shop.example/" + script), testing::Not(testing::HasSubstr("password"))) << script;
+  }
+  Edit("shop.example", "cgi=on");
+  EXPECT_NE(InPanel("grep '|old|' /etc/nginx/vhosts/bob/shop.example.conf").code, 0);
 }
 
 TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {

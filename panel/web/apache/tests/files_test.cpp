@@ -46,7 +46,7 @@ TEST_F(ApacheFiles, EverySettingGoesAsItCame) {
        "secure=off ipaddrs=192.0.2.1"},
       {"log_access=off log_error=off", "ErrorLog /dev/null", "log_access=on log_error=on"},
       {"ssi=off charset=UTF-8", "AddDefaultCharset UTF-8", "ssi=on charset=off"},
-      {"cgi=on 'cgi_ext=.pl .py'", "AddHandler cgi-script .pl .py", "cgi=off"},
+      {"cgi=on 'cgi_ext=.pl .cgi'", "AddHandler cgi-script .pl .cgi", "cgi=off"},
       {"php=on php_mode=php_mode_mod", "open_basedir \"/var/www/bob/data:.\"", "php=off"},
       {"autosubdomain=autosubdomain_dir aliases=b.example analyzer=awstats", "/www/b.example/webstat\">",
        "autosubdomain=off aliases= analyzer=off"},

@@ -13,8 +13,8 @@ class ApacheItk : public web::tests::ApacheTest {
 };
 
 TEST_F(ApacheItk, CgiRunsAsTheOwner) {
-  AddSite("cgi.example", "cgi=on 'cgi_ext=.cgi .pl' secure=on");
-  for (const char* file : {"cgi-bin/who", "who.cgi", "who.pl"}) PutScript("cgi.example", file);
+  AddSite("cgi.example", "cgi=on 'cgi_ext=.cgi .pl .py' secure=on");
+  for (const char* file : {"cgi-bin/who", "who.cgi", "who.pl", "who.py"}) PutScript("cgi.example", file);
   Put("cgi.example", "page.shtml", "<!--#include virtual=\"/who.cgi\" -->");
   ASSERT_TRUE(Answers("https://cgi.example/cgi-bin/who", "Run by bob for 192.0.2.2, HTTPS on"));
   for (const char* url : {"http://cgi.example/who.cgi", "http://cgi.example/page.shtml"})
@@ -23,8 +23,11 @@ TEST_F(ApacheItk, CgiRunsAsTheOwner) {
   EXPECT_THAT(Sh("cat /var/www/httpd-logs/cgi.example.error.log"), Not(HasSubstr(":error]")));
   // Its text may hold passwords.
   Edit("cgi.example", "cgi=off 'aliases=*.cgi.example' autosubdomain=autosubdomain_subdir");
-  for (const std::string url : {"cgi.example/who.cgi", "cgi.example/who.pl", "cgi-bin.cgi.example/who"})
+  for (const std::string url :
+       {"cgi.example/who.cgi", "cgi.example/who.pl", "cgi.example/who.py", "cgi-bin.cgi.example/who"})
     EXPECT_THAT(Get("http://" + url), HasSubstr(" 403 ")) << url;
+  Edit("cgi.example", "cgi=on");
+  EXPECT_TRUE(Answers("http://cgi.example/who.py", "Run by bob"));
 }
 
 TEST_F(ApacheItk, AScriptMayAskForPasswordsAndItsHtaccessAllowWhatTheSiteHas) {
