@@ -4,6 +4,7 @@
 #include <backup_common/kit/seal.h>
 #include <backup_common/kit/side_files.h>
 #include <backup_common/kit/stored.h>
+#include <fcntl.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -48,6 +49,22 @@ std::string ListingOf(const std::string& archive, const std::string& date) {
   if (date == "custom") name.replace(0, std::min<size_t>(10, name.size()), date);
   if (str::EndsWith(name, ".tgz.aes")) name.resize(name.size() - 4);
   return axo_file::ConcatPath(folder, name);
+}
+
+/// All files in an encrypted storage have one password. Who can write there could put another customer's archive, or the
+/// server's, in the place of a listing that is read anew, and this copy leaves the panel in clear.
+void CheckListing(const std::string& path) {
+  constexpr std::streamsize head = 512;  // of an archive, which has zeros in it
+  const ResHandle file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) throw axo_file::Fail("open_r", path);
+  axo_proc::Execute unpack({"gzip", "-cdq"}, axo_proc::Execute::OutPipe);
+  unpack.SetUser("nobody").RedirectInTo(file);
+  std::string text(head, '\0');
+  unpack.Out().read(text.data(), head);
+  text.resize(static_cast<size_t>(unpack.Out().gcount()));
+  unpack.Terminate();
+  if (text.empty() || text.find('\0') != std::string::npos)
+    throw std::runtime_error("'" + axo_file::Name(path) + "' is no list of files, or it is damaged");
 }
 
 /// Deletes what a copy has left that was encrypted, or wasn't, unlike the one which has replaced it.
@@ -156,6 +173,7 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
     if (!str::EndsWith(last, ending)) archive.resize(std::min(last.rfind(".part"), last.size()));
     const std::string listing = ListingOf(archive, date);
     const std::string local_listing = axo_file::ConcatPath(admin_dir, listing);
+    CheckListing(local_listing);
     keep.Run(local_listing);
 
     // The user's folder gets its files when all is stored: what lies there counts as a backup.

@@ -162,8 +162,8 @@ TEST_F(RunTest, AUserGetsACopyWithItsBase) {
   const auto add = [](const std::string& date, const std::string& archive, const std::string& more) {
     WriteFile("storage/ann/" + date + "/" + archive, date);
     const std::string stem = Local + "/ann/" + date + "/" + date + ".ann";
-    WriteFile(stem + ".tgz", "listing");
     WriteFile(stem + ".info", "last-slice=ann/" + date + "/" + archive + more);
+    Shell("echo listing | gzip >" + stem + ".tgz");
   };
   add(first, "F2026-01-04.ann.tgz.part1", "");
   add(first, "F2026-01-04.ann.tgz.part2", "");
@@ -202,6 +202,12 @@ TEST_F(RunTest, AUserGetsACopyWithItsBase) {
       Shell("grep -l key_hash=" + backup2::BackupToken(secret.substr(1)).Hash() + " " + own + "/*/*.info | wc -l").text,
       "3\n");
   EXPECT_EQ(Shell("find own -type f").text, "");
+
+  // The storage has put another customer's archive in the place of the listing.
+  add("2026-01-07", "F2026-01-07.ann.tgz", "");
+  Shell("rm *.calls; tar -C storage -cz ann | tee " + Local + "/ann/2026-01-07/2026-01-07.ann.tgz >/dev/null");
+  EXPECT_THROW(backup2::CopyToPrivate(job, "2026-01-07", job.GetNode("/doc/user_storage")), std::runtime_error);
+  EXPECT_EQ(Shell("grep 2026-01-07.ann.tgz backup2_copy.calls | sed -E 's,.*/,,'").text, "F2026-01-07.ann.tgz\n");
 }
 
 }  // namespace
