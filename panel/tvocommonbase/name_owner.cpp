@@ -4,6 +4,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/caller.h>
+#include <tvocommonbase/datapass/tables.h>
 #include <tvocommonbase/name_owner.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/notloaded.h>
@@ -19,14 +20,16 @@ using tvo_db::Sql;
 
 struct Claim {
   std::string name, owner;
+  std::string object;     // the site's own name, for one of its aliases
   bool is_zone, is_copy;  // of another server's zone
 };
 
 std::vector<Claim> ClaimsOf(const StringVector& names) {
   StringVector queries;
-  if (HasAction("domain")) queries.push_back(Sql("SELECT name, users, dtype FROM domain WHERE name IN (?)", names));
+  if (HasAction("domain"))
+    queries.push_back(Sql("SELECT name, users, dtype, name FROM domain WHERE name IN (?)", names));
   if (HasAction("emaildomain"))
-    queries.push_back(Sql("SELECT name, users, 'mail' FROM emaildomain WHERE name IN (?)", names));
+    queries.push_back(Sql("SELECT name, users, 'mail', name FROM emaildomain WHERE name IN (?)", names));
   if (HasAction("webdomain")) {
     StringVector sites = names;
     for (const std::string& name : names) {
@@ -35,19 +38,19 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
       if (name.find('.') != std::string::npos && !IsPublicSuffix(name)) sites.push_back("www." + name);
     }
     queries.push_back(
-        Sql("SELECT a.name, w.users, 'site' FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE a.name "
-            "IN (?)",
+        Sql("SELECT a.name, w.users, 'site', w.name FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE "
+            "a.name IN (?)",
             sites));
   }
   std::vector<Claim> claims;
   for (const std::string& query : queries)
     for (auto row = tvo_db::GetCache()->Query(query); !row->Eof(); row->Next()) {
       const std::string kind = row->AsString(2);
-      claims.push_back({row->AsString(0), row->IsNull(1) ? "" : row->AsString(1), kind == "master" || kind == "slave",
-                        kind == "slave"});
+      claims.push_back({row->AsString(0), row->IsNull(1) ? "" : row->AsString(1), row->AsString(3),
+                        kind == "master" || kind == "slave", kind == "slave"});
     }
   for (const std::string& server : GetServersNames())
-    if (std::ranges::count(names, server)) claims.push_back({server, "", false, false});
+    if (std::ranges::count(names, server)) claims.push_back({server, "", "", false, false});
   return claims;
 }
 
@@ -76,6 +79,8 @@ std::string StrangersDomain(const Session& ses, const std::string& name, const t
     return owner == id ||
            (!id.empty() && !owner.empty() && tvo_db::GetCache()->Get<tvo_db::User>(owner)->Owner.AsString() == id);
   };
+  // What he adds below a domain while that is being handed over would stay his.
+  const StringSet leaving = user && HasAction("datapass") ? datapass::LeavingFrom(user->Name) : StringSet();
   bool with_zones = true;
   for (const std::string& domain : names) {
     bool own = false, others = false, copy = false, www = false;
@@ -86,6 +91,7 @@ std::string StrangersDomain(const Session& ses, const std::string& name, const t
       if ((claim.name != domain && claim.name != "*." + domain) || (claim.is_zone && !with_zones)) continue;
       const bool is_administrators = claim.owner.empty() || (user && claim.owner == user->Owner.AsString());
       if (is_own(claim.owner)) {
+        if (leaving.contains(claim.object)) return domain;
         if (claim.is_zone && claim.name == name) return {};  // zones come first
         own = true;
       } else if (!is_administrators && claim.name == name) {

@@ -73,6 +73,17 @@ std::string IsActiveSql(const std::string& prefix) {
   return prefix + "status IN ('rollback', 'processing')";
 }
 
+StringSet LeavingFrom(const std::string& user) {
+  StringSet keys;
+  for (auto row = GetPassCache()->Query("SELECT a.obj_elid FROM datapass_queue q JOIN datapass_actions a ON "
+                                        "a.datapass_queue=q.id WHERE q.old_owner=? AND " +
+                                            IsActiveSql("q."),
+                                        user);
+       !row->Eof(); row->Next())
+    keys.insert(row->AsString(0));
+  return keys;
+}
+
 std::optional<std::string> Hints(const std::string& sql) {
   std::optional<std::string> hints;
   for (auto row = GetPassCache()->Query(sql); !row->Eof(); row->Next())

@@ -21,6 +21,9 @@ std::string Sql(const std::string& condition, const Args&... args) {
 bool HasBegun(const std::string& action);
 bool IsCommitted(const std::string& queue);
 
+/// The keys of what is being handed over from that user.
+StringSet LeavingFrom(const std::string& user);
+
 class DataPassQueueTable : public axo_db::IdTable {
  public:
   DataPassQueueTable();

@@ -150,6 +150,22 @@ TEST_F(Transfer, ANewSiteInTheOldFolderKeepsItsFiles) {
   EXPECT_EQ(Refusal(Filled("next.example")), "datapass shared_docroot");
 }
 
+TEST_F(Transfer, ItsOldOwnerGetsNoMoreNamesBelowTheDomainWhileItsFilesAreCopied) {
+  AddSite("whole.example", "aliases=also.example");
+  Sh(R"(rm -f /tmp/copy sbin/datapass_mv
+printf '#!/bin/bash\nuntil [ -e /tmp/copy ]; do sleep 0.1; done\nexec -a "$0" bin/launcher "$@"\n' >sbin/datapass_mv
+chmod 755 sbin/datapass_mv)");
+  Must(Filled("whole.example"));
+  const std::string add = std::string("webdomain.edit sok=ok su=bob ipaddrs=") + Ip4 + " name=part.";
+  for (const std::string domain : {"whole.example", "also.example"})
+    EXPECT_EQ(Refusal(add + domain), "access domain") << domain;
+  Must(add + "bobs-own.example");
+  Sh("touch /tmp/copy");
+  EXPECT_EQ(End(), "done") << Newest("error");
+  Sh("ln -sf ../bin/launcher sbin/datapass_mv");
+  AddSite("part.whole.example", "", "eve");
+}
+
 TEST_F(Transfer, ASuspendedSiteStaysSoUntilItsNewOwnerResumesIt) {
   AddSite("rest.example", "cgi=on");
   AddScript("rest.example");
