@@ -1,6 +1,7 @@
 // A mail domain on its way to another owner, with all its mail.
 #include <email/backend.h>
 #include <email/private.h>
+#include <email/sorter/rule.h>
 #include <libaxo/axofile.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/datapass/executor.h>
@@ -52,7 +53,8 @@ class EventPassDomain : public datapass::EventProcessDatapass {
           DomainFolder(domain) + (box->Path == "" ? "/" + box->Name : box->Path.AsString().substr(old_folder.size()));
       box->Post();
       ChangeBox(box, {.size = true});  // the line with its size has its owner and its folder too
-      RestoreRules(box);               // they may have changed since the folder was copied
+      SwitchForeignRulesOff(box);
+      RestoreRules(box);  // their scripts stay behind
     }
     WriteDomain(domain);
     ShowCertificate(domain);
@@ -79,6 +81,16 @@ class EventPassDomain : public datapass::EventProcessDatapass {
 
  private:
   static std::string RelPath(const Domain& domain) { return GetOwner(domain)->GetHomeRelPath(DomainFolder(domain)); }
+
+  // No page shows what they do, and it can be that the old owner gets each letter.
+  static void SwitchForeignRulesOff(const Box& box) {
+    for (const std::string& id : RuleIds(box)) {
+      const auto row = tvo_db::GetCache()->Get<tvo_db::EmailFilterTable>(id);
+      if (!IsForeign(row)) continue;
+      row->Active = false;
+      row->Post();
+    }
+  }
 
   // Mail that lies elsewhere would stay behind, where the new owner can't read it.
   static Domain Movable(const Session& ses, const DatapassParams& params) {

@@ -91,6 +91,11 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
      "runuser -u giver -- ln -s ~heir/email/heir.example/box/.maildir .Heirs && runuser -u giver -- ln -s .Sorted "
      ".Same");
 
+  // He would go on getting the letters, also those of a box that comes later.
+  Must("addsorter script=on name=shown plid=" + box);
+  Sh("cd ~giver/email/pass.example && mkdir -p later && echo 'discard;' >box/.sieve/shown.sieve && "
+     "echo 'discard;' | tee other/.dovecot.sieve >later/.dovecot.sieve && chown -R giver: .");
+
   Sh("sed -i '/^other@pass/d' /etc/dovecot/dovecot.passwd");
 
   HandOver("pass.example", "giver", "heir");
@@ -106,6 +111,9 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
   EXPECT_TRUE(Soon(Fetch(box), "Subject: before"));
   ASSERT_TRUE(Sent(box, "sorted"));
   EXPECT_TRUE(Delivered(Fetch(box, "Sorted"), "Subject: sorted"));
+  AddBox("later@pass.example");
+  for (const std::string one : {"other@pass.example", "later@pass.example"}) EXPECT_TRUE(Arrives(one, one, "kept"));
+  EXPECT_EQ(Value("email.sorter elid=" + box, "string(//elem[name='shown']/state)"), "off");
   ExpectShown("mail.pass.example", "mail.pass.example");
   EXPECT_EQ(Sh("find ~giver/email -mindepth 1; find ~heir/email -ignore_readdir_race ! -user heir; find "
                "/etc/dovecot/ssl -xtype l"),

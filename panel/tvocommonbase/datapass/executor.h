@@ -52,7 +52,8 @@ class EventProcessDatapass : public tvo_api::Event {
   /// Where the object's files lie below its owner's home; empty for one without files. Asked before the commit and
   /// after.
   virtual std::string GetRelPath(tvo_api::Session& ses, const DatapassParams& params) const;
-  /// Whether the folders in the object's own are closed to each other: then links between them stay behind too.
+  /// Whether the folders in the object's own are mailboxes, and so closed to each other: then links between them stay
+  /// behind too, and so do the scripts that sort their mail.
   virtual bool HasClosedFolders() const { return false; }
   /// The last step of an object with files, seconds after the commit and just before the old ones are deleted. It is
   /// repeated while the answer is Running, and after a kill.

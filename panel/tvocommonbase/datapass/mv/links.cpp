@@ -18,6 +18,10 @@ using axo_file::raw::Descriptor;
 
 constexpr size_t MostNamed = 20;
 
+/// What Dovecot does with a box's mail. No page shows it: the old owner could have each letter sent to him for ever,
+/// also of boxes that are made later. The panel writes that of its rules anew.
+constexpr const char* SortingScripts[] = {".dovecot.sieve", ".dovecot.svbin"};
+
 void Must(bool done, const std::string& path) {
   if (!done) throw CopyFailure{path, errno};
 }
@@ -131,10 +135,12 @@ void Links::SettleFolder(int folder, const Root& root, const std::string& inner,
     const std::string full = path + "/" + name;
     const Descriptor next(openat(folder, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     Must(bool(next), full);
-    if (root.apart)
-      SettleFolder(next.get(), {next.get(), name + "/", false}, "", full);
-    else
+    if (!root.apart) {
       SettleFolder(next.get(), root, inner + name + "/", full);
+      continue;
+    }
+    for (const char* script : SortingScripts) Must(axo_file::raw::Remove(next.get(), script, true), full);
+    SettleFolder(next.get(), {next.get(), name + "/", false}, "", full);
   }
 }
 
