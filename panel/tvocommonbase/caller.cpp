@@ -12,4 +12,9 @@ bool MayGiveNames(const Session& ses) {
   return ses.auth.level() >= axo_access::Admin || (ses.Checked("given_names") && AnswersForAdmin(ses));
 }
 
+bool MayGiveServersName(const Session& ses) {
+  return MayGiveNames(ses) &&
+         (ses.auth.level() >= axo_access::Super || str::Int(ses.auth.real("level")) >= axo_access::Super);
+}
+
 }  // namespace tvo_api

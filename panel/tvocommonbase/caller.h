@@ -13,4 +13,8 @@ bool AnswersForAdmin(const Session& ses);
 /// has no right to them, whoever restores it.
 bool MayGiveNames(const Session& ses);
 
+/// Whether it may also let a site answer at the server's own name or addresses. Browsers send the panel's cookies
+/// there, and with them a super administrator's login: only he gives them away.
+bool MayGiveServersName(const Session& ses);
+
 }  // namespace tvo_api

@@ -5,8 +5,8 @@
 /// it gets the server's name, bare addresses, and names that no site has. phpMyAdmin, the WebDAV disk and the proofs for
 /// free certificates are there; all else is missing.
 ///
-/// A "Default site" gets bare addresses and unknown names in its place, and an administrator can give a site the server's
-/// name too.
+/// A "Default site" gets bare addresses and unknown names in its place, and a site can be given the server's name too:
+/// both by super administrators only.
 namespace web {
 
 struct WebServer;

@@ -59,8 +59,8 @@ bool IsInStore(const std::string& owner, const std::string& name);
 /// first. None when the domain isn't his.
 StringVector OwnNames(const std::string& user_id, const std::string& kind, const std::string& domain);
 
-/// Leaves only names for which the caller may order a certificate. Those of the server itself are an administrator's to
-/// give; in a certificate that has them already, `held`, they stay.
+/// Leaves only names for which the caller may order a certificate. Those of the server itself are a super
+/// administrator's to give; in a certificate that has them already, `held`, they stay.
 void DropServersNames(const tvo_api::Session& ses, const std::string& held, StringVector& names);
 
 /// The call of KIND.edit that has a row's domain use its certificate.

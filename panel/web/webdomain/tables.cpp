@@ -80,7 +80,8 @@ Domain::Domain()
   // Whose a site is, and what the panel has done with it, never comes from a request.
   Writers(axo_access::AccessNone,
           {FieldByName("name_idn"), &DocRoot, &User, &Active, &IntSuspend, &DroppedDown, &ApacheUsed});
-  Writers(axo_access::AccessAdmin, {&BaseDir, &Foreground});
+  Writers(axo_access::AccessAdmin, {&BaseDir});
+  Writers(axo_access::AccessSuper, {&Foreground});  // it answers at the panel's own addresses too
 }
 
 bool Domain::CheckAccess(int level, const std::string& user_id) {

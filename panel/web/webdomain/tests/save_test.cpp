@@ -121,6 +121,7 @@ TEST_F(Save, ANameAnswersForOneOwnerOnly) {
 
 TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
   Sh("hostname panel.host.example");
+  Must("admin.edit sok=ok name=low passwd=low-secret1");
   const struct {
     const char *fields, *outcome;
   } cases[] = {{"su=eve name=panel.host.example", "web/servers_name"},
@@ -137,8 +138,14 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
                {"owner=bob name=given.example aliases=panel.host.example", "saved"},
                {"su=bob elid=given.example charset=UTF-8 'aliases=panel.host.example also.given.example'", "saved"},
                {"su=bob elid=given.example aliases=also.given.example", "saved"},
-               {"su=bob elid=given.example aliases=panel.host.example", "web/servers_name"}};
+               {"su=bob elid=given.example aliases=panel.host.example", "web/servers_name"},
+               // Browsers send a super administrator's login there.
+               {"authinfo=low:low-secret1 elid=given.example aliases=panel.host.example", "web/servers_name"},
+               {"authinfo=low:low-secret1 su=bob given_names=on for_admin=on elid=given.example aliases=panel.host.example",
+                "web/servers_name"},
+               {"authinfo=low:low-secret1 elid=given.example foreground=on", "saved"}};
   for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
+  EXPECT_THAT(Form("given.example"), HasSubstr("foreground: off"));
   Sh("hostname server.example");
 }
 
