@@ -38,12 +38,19 @@ std::string Postmap() {
   return axo_cf::GetPath("postfix-postmap") + " \"$table\"";
 }
 
+void MakeMaps(std::string script, const StringVector& tables) {
+  for (const std::string& table : tables) script += " " + axo_proc::Escape(axo_cf::GetPath("postfix-" + table));
+  RunAfterSave("postmap", script);
+}
+
 // Whom Postfix lets send as a domain.
 void MapSenders() {
-  std::string command = "etc/features/postfix/senders.sh";
-  for (const char* table : {"postfix-owners", "postfix-virtusertable", "postfix-senders"})
-    command += " " + axo_proc::Escape(axo_cf::GetPath(table));
-  RunAfterSave("postmap", command);
+  MakeMaps("etc/features/postfix/senders.sh", {"owners", "virtusertable", "senders"});
+}
+
+// Where mail goes.
+void MapAddresses() {
+  MakeMaps("etc/features/postfix/maps.sh", {"owners", "virtusertable", "aliases"});
 }
 
 }  // namespace
@@ -66,8 +73,8 @@ void AccessDb::AfterSave(const ConfRef& file, SaveReason) {
               axo_cf::GetPath("postfix-postmap") + R"sh( -i "$table")sh");
 }
 
-void VirtualUserTable::AfterSave(const ConfRef& file, SaveReason) {
-  MakeMap("postmap", file.FileName(), Postmap());
+void VirtualUserTable::AfterSave(const ConfRef&, SaveReason) {
+  MapAddresses();
   MapSenders();
 }
 
@@ -76,7 +83,7 @@ void OwnerTable::AfterSave(const ConfRef&, SaveReason) {
 }
 
 void AliasTable::AfterSave(const ConfRef&, SaveReason) {
-  MakeMap("postalias", axo_cf::GetPath("postfix-aliases"), axo_cf::GetPath("postfix-postalias") + " \"$table\"");
+  MapAddresses();
 }
 
 }  // namespace email
@@ -90,7 +97,6 @@ TVO_MODULE(email_filter, "email_interface execute") {
   email::SendmailLikeInterface::SetPathDefaults("postfix");
   axo_cf::SetPathDefault("postfix-senders", "/etc/mail/senders");
   axo_cf::SetPathDefault("postfix-postmap", "/usr/sbin/postmap");
-  axo_cf::SetPathDefault("postfix-postalias", "/usr/sbin/postalias");
   email::RegisterMta(std::make_shared<PostfixInterface>());
   new email::EmailReload("email.reload", "postfix.reload", "EmailReloadDelay", email::ReloadLine(),
                          email::UnlessOff("postfix", "service postfix restart"),

@@ -30,7 +30,8 @@ namespace tvopriv_mxmod_postfix {
 using email::Box;
 using email::Domain;
 
-/// A box's line leads to the box itself, and to its entry in the aliases file while it has forwards or a responder.
+/// A box's line leads to the box itself, and to its entry in the aliases file while it has forwards or a responder. In
+/// the maps that Postfix gets, these ways have been followed; see etc/features/postfix/follow.awk.
 class PostfixInterface : public email::SendmailLikeInterface {
  public:
   PostfixInterface();

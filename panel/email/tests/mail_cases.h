@@ -57,8 +57,6 @@ TEST_F(MailTest, MailGoesWhereTheFormsSay) {
 }
 
 TEST_F(MailTest, ALetterComesOnceByHoweverManyWays) {
-  // Postfix brings a letter twice to boxes that forward to each other.
-  if (server.software == "postfix") return;
   AddDomain("pair.example", "defaction=redir_email redirval=one@pair.example");
   AddDomain("mate.example", "", "bob");
   AddBox("one@pair.example");
@@ -493,7 +491,7 @@ TEST_F(MailTest, NobodyIsRefusedForGoodWhileTheServerIsChanged) {
   Must("email.movein");
   EXPECT_TRUE(Holds("ann@early.example", "Subject: local"));
   EXPECT_TRUE(Arrives("ann@early.example", "ann@early.example", "late"));
-  EXPECT_TRUE(Soon(Refusal("nobody@early.example"), "No such user"));
+  EXPECT_TRUE(Soon(Unknown("nobody@early.example")));
 
   // Somebody changes a box meanwhile, and the panel that is still there writes it for the server that is going.
   const std::string settings = "etc/panvera.conf.d/panvera-pkg-" + server.software + ".conf";
@@ -505,7 +503,7 @@ TEST_F(MailTest, NobodyIsRefusedForGoodWhileTheServerIsChanged) {
   const std::string other = server.software == "sendmail" ? "ann" : "nobody";
   EXPECT_TRUE(Soon(Swaks(other + "@early.example", "early") + " 2>&1 | grep '^<.* 4[0-9][0-9] '"));
   Must("email.movein");
-  EXPECT_TRUE(Soon(Refusal("nobody@early.example"), "No such user"));
+  EXPECT_TRUE(Soon(Unknown("nobody@early.example")));
   EXPECT_EQ(LinesWith("deleted-since.example"), "");
 }
 

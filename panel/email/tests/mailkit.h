@@ -106,6 +106,11 @@ class MailTest : public testkit::PanelTest {
     return Swaks(to, "refused", "--quit-after RCPT " + options) + " 2>&1 | grep -E '^<(\\*\\*|~\\*) +5[0-9][0-9] '";
   }
 
+  /// The same because nobody has that address.
+  static std::string Unknown(const std::string& to) {
+    return Refusal(to) + " | grep -e 'No such user' -e 'User unknown'";
+  }
+
   static std::string Curl(const std::string& address, const std::string& url, const std::string& password = Password) {
     return "ip netns exec outside curl -sSk -m 20 --ssl-reqd -u " + address + ":" + password + " " + url;
   }

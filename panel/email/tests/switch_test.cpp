@@ -36,7 +36,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
       EXPECT_EQ(Sh(Inbox(box) + " | grep -c '^" + once + "'"), "1\n") << box;
     }
     EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", next));
-    EXPECT_TRUE(Soon(Refusal("nobody@moved.example"), "No such user")) << next;
+    EXPECT_TRUE(Soon(Unknown("nobody@moved.example"))) << next;
     EXPECT_TRUE(Soon("mailq", waiting)) << "what waited in the other's queue";
 
     if (next == "sendmail") EXPECT_TRUE(Arrives("many@moved.example", "many@moved.example", "kept"));

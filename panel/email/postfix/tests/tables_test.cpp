@@ -26,12 +26,37 @@ TEST_F(MailTest, DeliveriesThatAnOwnerHoldsUpLeaveTheOthersPlaces) {
   Sh("postsuper -d ALL");
 }
 
-TEST_F(MailTest, UnknownAddressesAreRefusedOnceTheirBoxIsDeleted) {
-  AddDomain("left.example", "defaction=redir_email redirval=all@left.example");
-  AddBox("all@left.example");
+TEST_F(MailTest, LongWaysEndWhereTheFormsSay) {
+  const std::pair<std::string, std::string> domains[] = {{"first", "redir_domain redirval=second.example"},
+                                                         {"second", "redir_domain redirval=last.example"},
+                                                         {"last", "error"},
+                                                         {"shut", "redir_email redirval=shut@last.example"},
+                                                         {"left", "redir_email redirval=all@left.example"}};
+  for (const auto& [domain, action] : domains) AddDomain(domain + ".example", "defaction=" + action);
+  std::string aliases, forwards;
+  for (int i = 0; i < 120; ++i) {  // more than are followed at once
+    aliases += " m" + std::to_string(i);
+    forwards += " m" + std::to_string(i) + "@last.example";
+  }
+  AddBox("ann@last.example", "'aliases=" + aliases.substr(1) + "'");
+  AddBox("list@last.example", "'forward=" + forwards.substr(1) + "'");
+  for (const char* box : {"shut@last.example", "all@left.example"}) AddBox(box);
   EXPECT_TRUE(Arrives("x@left.example", "all@left.example", "unknown"));
+  Must("email.suspend elid=shut@last.example");
   Must("email.delete elid=all@left.example");
-  for (const char* gone : {"all@left.example", "x@left.example"}) EXPECT_TRUE(Soon(Refusal(gone))) << gone;
+  for (const char* unknown : {"x@first.example", "x@second.example", "x@shut.example", "x@left.example"})
+    EXPECT_TRUE(Soon(Unknown(unknown))) << unknown;
+  ASSERT_TRUE(Settled());
+  for (const char* way : {"m7@first.example", "list@first.example"}) {
+    ASSERT_TRUE(Sent(way, way));
+    EXPECT_TRUE(Holds("ann@last.example", std::string("Subject: ") + way));
+  }
+  EXPECT_TRUE(Holds("list@last.example", "Subject: list@first"));
+
+  // Programs of this server are not asked for each recipient.
+  Sh("echo | sendmail -f ann@last.example no@first.example nobody@last.example");
+  for (const char* unknown : {"<no@first.example>: ", "<nobody@last.example>: "})
+    EXPECT_TRUE(Holds("ann@last.example", unknown));
 }
 
 TEST_F(MailTest, ForwardsOutliveAnEarlierVersionsSettings) {
@@ -51,7 +76,7 @@ TEST_F(MailTest, ForwardsOutliveAnEarlierVersionsSettings) {
       EXPECT_TRUE(Holds(box, std::string("Subject: ") + subject)) << box;
     Software("+postfix");
   }
-  EXPECT_EQ(Sh("postconf -n | grep -e ^panvera_colleagues -e ^enable_original || true"), "");
+  EXPECT_EQ(Sh("postconf -n | grep -e ^panvera_colleagues || true"), "");
 }
 
 TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {

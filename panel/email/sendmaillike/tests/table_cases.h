@@ -67,7 +67,7 @@ TEST_F(MailTest, NoUserStopsASenderOrADomainBelowHisOwn) {
     for (const std::string sender : {"boss@famous.example", "news@famous.example", "news@sub.famous.example"})
       EXPECT_TRUE(Sent("ann@victim.example", "welcome", "--quit-after RCPT --from " + sender)) << sender;
   };
-  ASSERT_TRUE(Soon(Refusal("news@famous.example"), "No such user"));
+  ASSERT_TRUE(Soon(Unknown("news@famous.example")));
   welcome();
   Must("email.suspend elid=boss@famous.example su=bob");
   Must("emaildomain.suspend elid=famous.example su=bob");

@@ -106,7 +106,8 @@ exim_queue() {
     /^         / { line = line "\t" substr($0, 11) } END { if (line) print line }'
 }
 
-# Forwards and responders of a box BOX@DOMAIN are BOX+DOMAIN at the server's own name, which says nothing to others.
+# Forwards and responders of a box BOX@DOMAIN are BOX+DOMAIN or BOX+DOMAIN+ at the server's own name, which says nothing to
+# others.
 postfix_queue() {
   postqueue -p 2>/dev/null | awk -v own="@$(postconf -h panvera_host)" '{ gsub(/\t/, " ") }
     /^[0-9A-Za-z]+[*!#]? +[0-9]+ / {
@@ -115,8 +116,8 @@ postfix_queue() {
       line = line "\t<" ($0 == "MAILER-DAEMON" ? "" : $0) ">"; next }
     /^ +[^ (]/ {
       sub(/^ +/, ""); at = length($0) - length(own)
-      if (substr($0, at + 1) == own && match($0, /[+][^+@]+[.][^+@]+@/))
-        $0 = substr($0, 1, RSTART - 1) "@" substr($0, RSTART + 1, at - RSTART)
+      if (substr($0, at + 1) == own && match($0, /[+][^+@]+[.][^+@]+[+]?@/))
+        $0 = substr($0, 1, RSTART - 1) "@" substr($0, RSTART + 1, at - RSTART - (substr($0, at, 1) == "+"))
       line = line "\t" $0 }
     END { if (line) print line }'
 }

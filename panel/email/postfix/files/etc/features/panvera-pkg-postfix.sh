@@ -26,13 +26,13 @@ put_once /usr/share/postfix/main.cf.debian /etc/postfix/main.cf
 for file in main.cf master.cf; do keep_copy "/etc/postfix/$file"; done
 # An earlier version of the panel hadn't the option; see main.cf.
 sed -i 's/\(postfix-[^ ]*\) \(-o smtp_bind_address6=\)/\1 -o smtp_address_preference=ipv6 \2/' /etc/postfix/master.cf
-etc/features/mail/map.sh /etc/mail/virtusertable 'postmap "$table"' >&2
+etc/features/postfix/maps.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/aliases >&2
 # As the panel does it: a ban that stands behind a suspension goes on to hold. See main.cf.
 etc/features/mail/map.sh /etc/mail/access 'postmap "$table"
   awk "/^[^#].*550 Account disabled/ { held[\$1]; next } \$1 in held { print \"from:\" \$0 }" "$table" |
     postmap -i "$table"' >&2
 etc/features/postfix/senders.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/senders >&2
-for table in /etc/mail/aliases /etc/aliases; do etc/features/mail/map.sh $table 'postalias "$table"' >&2; done
+etc/features/mail/map.sh /etc/aliases 'postalias "$table"' >&2
 # Whoever can read a map can lock it, and Postfix would wait for him with everybody's mail.
 chmod 640 /etc/aliases.db
 
@@ -58,10 +58,11 @@ postconf -P trace/unix/cleanup_service_name=reports trace/unix/internal_mail_fil
     printf '%s\n' "smtpd_tls_cert_file = $mail_cert" "smtpd_tls_key_file = $mail_key" "smtpd_tls_security_level = may" \
       "smtp_tls_security_level = may"
 } | xargs -d '\n' postconf -e
-# An earlier version's, with which a box with thousands of forwards could hold up everybody's mail.
-! grep -q '^panvera_colleagues *=' /etc/postfix/main.cf ||
-  postconf -X panvera_colleagues panvera_led_on panvera_lost panvera_back enable_original_recipient \
-    virtual_alias_expansion_limit duplicate_filter_limit
+# Earlier versions'. One had raised Postfix's own bounds.
+old=$(sed -En 's/^(panvera_(unknown|led|led_on|lost|back|colleagues)) *=.*/\1/p' /etc/postfix/main.cf)
+case $old in *colleagues*) old="$old virtual_alias_expansion_limit duplicate_filter_limit" ;; esac
+# shellcheck disable=SC2086
+[ -z "$old" ] || postconf -X $old
 postfix check >&2
 
 put etc/features/postfix/dovecot.conf "$socket"
