@@ -4,8 +4,8 @@
 // With "renew" it brings that copy up to date. With "late", after the commit, it takes over what was written to the
 // original since it was shut: SINCE is in nanoseconds. The original isn't touched. Links that lead out of PATH stay
 // behind; a line names them. With "apart" PATH holds a folder for each mailbox: then links from one into another stay
-// behind too, and so do the scripts that sort their mail. A failure is exit status 1, with the lines that tell the panel
-// why.
+// behind too, and so do the scripts that sort their mail. A failure is exit status 1, with the lines that tell the
+// panel why.
 #include <fcntl.h>
 #include <libaxo/axostr.h>
 #include <pwd.h>
