@@ -88,6 +88,8 @@ TEST_F(Rotation, ACustomerWhoHaltsHisHoldsUpNobodyElse) {
   As("bob", "truncate -s 2G " + Home("a-halted.example.access.log"));
   std::thread night([] { Night(); });
   EXPECT_EQ(InPanel("timeout 60 sh -c 'until runuser -u bob -- pkill -STOP -x gzip; do sleep 0.1; done'").code, 0);
+  // He can make it do what he likes.
+  EXPECT_THAT(Sh("ps -o supgrp= -p $(pgrep -u bob -x gzip)"), AllOf(HasSubstr("axosecure"), Not(HasSubstr("root"))));
   EXPECT_TRUE(Soon("zcat " + Home("b-other.example.access.log.1.gz", "eve"), "/seen"));
   EXPECT_EQ(Sh("pgrep -u bob -x gzip | wc -l; pkill -KILL -u bob -x gzip"), "1\n");
   night.join();

@@ -45,8 +45,13 @@ sed 's/^include //' "$state/$customer.conf" | xargs awk '$1 == "olddir" { print 
 # shellcheck disable=SC2016 # for awk
 sed 's/^include //' "$state/$customer.conf" |
   xargs awk '$2 == "{" { gsub(/\[\*\]/, "*", $1); print $1 }' >"$state/$customer.logs"
+
+# He can also take over what packs them, for it runs as him. With root's groups in place of his own it could enter the
+# others' homes, and read what root's group may, such as backups.
+groups=$(id -G "$customer" | tr ' ' ,)
 rotate() {
-  LC_ALL=C logrotate -s "$state/$customer.state" "$state/$customer.conf" 2>&1 | tee /dev/stderr |
+  LC_ALL=C setpriv --groups "$groups" logrotate -s "$state/$customer.state" "$state/$customer.conf" 2>&1 |
+    tee /dev/stderr |
     sed -n 's/^error: error copying \([^ ]*\) to .*: \(No space left on device\|Disk quota exceeded\)$/\1/p' |
     grep -Fx -f "$state/$customer.logs" || true
 }
