@@ -46,7 +46,7 @@ StringSet NormalAddresses(const std::string& list) {
 ZoneRecords::ZoneRecords(const Session& ses)
     : ses_(ses), zone_(ses.Param("elid")), owner_(ses.auth.level() == axo_access::User ? "" : ses.Param("owner")) {}
 
-ZoneRecords::Rows ZoneRecords::Find(const std::string& name, const StringSet& types) {
+const ZoneRecords::Rows& ZoneRecords::All() {
   if (rows_.empty()) {
     const auto list = CallAsOwner(ses_, owner_, "domain.record", {{"elid", zone_}});
     for (const auto& row : list.GetNodes("/doc/elem")) {
@@ -54,10 +54,14 @@ ZoneRecords::Rows ZoneRecords::Find(const std::string& name, const StringSet& ty
       rows_.push_back({cell("name"), cell("rtype_hidden"), cell("value"), cell("rkey")});
     }
   }
+  return rows_;
+}
+
+ZoneRecords::Rows ZoneRecords::Find(const std::string& name, const StringSet& types) {
   std::string normal = name;
   test::DomainRecordName(normal);  // the zone says what is wrong with a name when it gets a record
   Rows found;
-  for (const Row& row : rows_)
+  for (const Row& row : All())
     if (row.name == normal && types.contains(row.type)) found.push_back(row);
   return found;
 }
@@ -208,13 +212,22 @@ void CreateAutoRecords_s(Session& ses) {
 
 void MoveAutoRecords_s(Session& ses) {
   ZoneRecords records(ses);
-  const std::string name = ses.Param("web_record");
-  StringVector names = {name};
-  // The zone has these from the beginning, and unless a site has the name nothing else brings them along.
-  if (name == records.zone()) names.insert(names.end(), {"www." + name, "ftp." + name});
+  const std::string name = ses.Param("web_record") + '.', old_ips = ses.Param("old_ips");
+  StringSet names = {name};
+  if (name == records.zone() + '.') {
+    // The zone has these from the beginning, and unless a site has the name nothing else brings them along.
+    names.insert({"www." + name, "ftp." + name});
+    // Nor does anything take its mail servers and name servers from an address that the server has lost.
+    StringSet lost = NormalAddresses(old_ips);
+    StringVector server;
+    tvo_api::GetIpAddrList(server);
+    for (const std::string& address : server) lost.erase(address);
+    for (const auto& row : records.All())
+      if (lost.contains(row.value)) names.insert(row.name);
+  }
   for (const std::string& host : names)
-    if (const auto old = records.LeadingTo(host + '.', ses.Param("old_ips")); !old.empty())
-      records.Settle(host + '.', old, ses.Param("web_ips"));
+    if (const auto old = records.LeadingTo(host, old_ips); !old.empty())
+      records.Settle(host, old, ses.Param("web_ips"));
 }
 
 void DeleteAutoRecords_s(Session& ses) {

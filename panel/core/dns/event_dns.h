@@ -109,7 +109,8 @@ class ZoneRecords {
   const std::string& zone() const { return zone_; }
   const std::string& owner() const { return owner_; }
 
-  /// As they are now.
+  // As they are now.
+  const Rows& All();
   Rows Find(const std::string& name, const StringSet& types);
   /// The name's addresses that are among these.
   Rows LeadingTo(const std::string& name, const std::string& addresses);

@@ -114,11 +114,14 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
 }
 
 TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
-  InPanel("ip addr add 192.0.2.9/24 dev eth0");
+  InPanel("ip addr add 192.0.2.9/24 dev eth0; ip addr add 2001:db8::9/64 dev eth0 nodad");
+  Must(Site("su=ann name=half.example 'ipaddrs=192.0.2.1 2001:db8::9'"));
+  Must(Mail("su=ann name=half.example ipsrc=192.0.2.1"));
+  Must(Record("half.example", "name=ns1 rtype=aaaa ip=2001:db8::9"));
   Must(Site("su=ann name=moves.example ipaddrs=192.0.2.9"));
   Must(Mail("su=ann name=moves.example ipsrc=192.0.2.9"));
   EXPECT_TRUE(Answers("ftp.moves.example A", "192.0.2.9"));
-  InPanel("ip addr del 192.0.2.9/24 dev eth0");
+  InPanel("ip addr del 192.0.2.9/24 dev eth0; ip addr del 2001:db8::9/64 dev eth0");
   Restart();
   for (const std::string problem : {"emaildomain.lostaddresses sites", "webdomain.lostaddresses sites"}) {
     EXPECT_THAT(Must("problems"), HasSubstr(problem));
@@ -127,6 +130,8 @@ TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
     Must("problems.solve 'elid=" + problem + "'");
   }
   EXPECT_THAT(Must("domain.record elid=moves.example"), Not(HasSubstr("192.0.2.9")));
+  EXPECT_THAT(Must("domain.record elid=half.example"), Not(HasSubstr("2001:db8::9")));
+  EXPECT_TRUE(Answers("mail.half.example A", "192.0.2.1"));
   EXPECT_TRUE(Soon(Dig("+short mail.moves.example A"), "192.0.2."));
 }
 
