@@ -105,6 +105,21 @@ class Passed {
 
 }  // namespace
 
+bool IsForEverybody(const std::string& domain) {
+  static const auto services = str::Split<StringSet>(
+      "126.com 163.com aol.com att.net bellsouth.net bk.ru bluewin.ch btinternet.com comcast.net cox.net fastmail.com "
+      "free.fr freenet.de gmail.com gmx.at gmx.ch gmx.com gmx.de gmx.net googlemail.com hey.com hotmail.co.uk "
+      "hotmail.com hotmail.de hotmail.es hotmail.fr hotmail.it icloud.com inbox.ru interia.pl laposte.net libero.it "
+      "list.ru live.ca live.co.uk live.com live.de live.fr live.it live.nl mac.com mail.com mail.ru me.com msn.com "
+      "naver.com o2.pl onet.pl orange.fr outlook.com outlook.de outlook.es outlook.fr outlook.it pm.me proton.me "
+      "protonmail.com qq.com rambler.ru rediffmail.com sbcglobal.net seznam.cz sfr.fr sina.com sky.com t-online.de "
+      "terra.com.br tuta.com tutanota.com ukr.net uol.com.br verizon.net virgilio.it wanadoo.fr web.de wp.pl ya.ru "
+      "yahoo.ca yahoo.co.in yahoo.co.jp yahoo.co.uk yahoo.com yahoo.com.br yahoo.de yahoo.es yahoo.fr yahoo.it "
+      "yandex.com yandex.ru ymail.com ziggo.nl zoho.com",
+      " ");
+  return services.contains(domain);
+}
+
 void RefuseMailOfOthers(const Session& ses, const std::string& name) {
   if (tvo_api::AnswersForAdmin(ses)) return;
   if (str::EndsWith("." + str::Lower(axo_net::GetHostName()), "." + name))

@@ -43,6 +43,7 @@ TEST_F(MailTest, NoValueBecomesACommandAFileOrASecondLine) {
       {domain + "name=CHECK.example", "already"},
       {domain + "name=0/25.2.0.192.in-addr.arpa", "enter a domain"},
       {domain + "name=server.example", "server itself"},
+      {domain + "name=Gmail.com for_admin=on", "Anybody can have an address"},  // an archive says that it is hers
       {domain + "name=x.example ipsrc=203.0.113.1", "this server's addresses"},
       {domain + "name=x.example defaction=redir_email 'redirval=|id'", "mail address"},
       {domain + "name=x.example defaction=redir_domain redirval=x.example", "another domain"},
