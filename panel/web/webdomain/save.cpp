@@ -166,6 +166,12 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
   const bool held = port == old_port && (moved || std::ranges::includes(before, addresses));
   if (site->Secure && !held && port != DefaultValue("ssl_port") && !tvo_api::MayGiveNames(ses))
     throw axo_err::Value("ssl_port", port, "site_own_port", "");
+
+  // A default site answers for bare addresses in the panel's place: on others than it was given it is an ordinary one.
+  if (site->Foreground && !moved && !std::ranges::includes(before, addresses) && !tvo_api::MayGiveServersName(ses)) {
+    Override(ses, site->Foreground, "off");
+    site->Post();
+  }
 }
 
 // An address has one site that answers for unknown names.

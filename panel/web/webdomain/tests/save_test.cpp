@@ -124,28 +124,35 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
   Must("admin.edit sok=ok name=low passwd=low-secret1");
   const struct {
     const char *fields, *outcome;
-  } cases[] = {{"su=eve name=panel.host.example", "web/servers_name"},
-               {"su=eve for_admin=on name=panel.host.example", "web/servers_name"},  // from a customer's own archive
-               {"su=eve name=hers.example aliases=panel.host.example", "web/servers_name"},
-               {"su=eve name=hers.example 'aliases=*.host.example'", "web/servers_name"},
-               {"su=eve name=192.0.2.1", "web/address_name"},
-               {"su=eve name=co.uk", "value/name"},
-               {"su=eve name=hers.example 'aliases=*.co.uk'", "value/name"},
-               {"su=eve name=host.example aliases=www.panel.host.example", "access/domain"},
-               {"su=eve name=host.example aliases=www.host.example", "saved"},
-               {"su=eve elid=host.example 'aliases=*.host.example'", "web/servers_name"},
-               {"owner=bob name=given.example 'aliases=panel.host.example *.host.example'", "exists/aliases"},
-               {"owner=bob name=given.example aliases=panel.host.example", "saved"},
-               {"su=bob elid=given.example charset=UTF-8 'aliases=panel.host.example also.given.example'", "saved"},
-               {"su=bob elid=given.example aliases=also.given.example", "saved"},
-               {"su=bob elid=given.example aliases=panel.host.example", "web/servers_name"},
-               // Browsers send a super administrator's login there.
-               {"authinfo=low:low-secret1 elid=given.example aliases=panel.host.example", "web/servers_name"},
-               {"authinfo=low:low-secret1 su=bob given_names=on for_admin=on elid=given.example aliases=panel.host.example",
-                "web/servers_name"},
-               {"authinfo=low:low-secret1 elid=given.example foreground=on", "saved"}};
+  } cases[] = {
+      {"su=eve name=panel.host.example", "web/servers_name"},
+      {"su=eve for_admin=on name=panel.host.example", "web/servers_name"},  // from a customer's own archive
+      {"su=eve name=hers.example aliases=panel.host.example", "web/servers_name"},
+      {"su=eve name=hers.example 'aliases=*.host.example'", "web/servers_name"},
+      {"su=eve name=192.0.2.1", "web/address_name"},
+      {"su=eve name=co.uk", "value/name"},
+      {"su=eve name=hers.example 'aliases=*.co.uk'", "value/name"},
+      {"su=eve name=host.example aliases=www.panel.host.example", "access/domain"},
+      {"su=eve name=host.example aliases=www.host.example", "saved"},
+      {"su=eve elid=host.example 'aliases=*.host.example'", "web/servers_name"},
+      {"owner=bob name=given.example 'aliases=panel.host.example *.host.example'", "exists/aliases"},
+      {"owner=bob name=given.example aliases=panel.host.example", "saved"},
+      {"su=bob elid=given.example charset=UTF-8 'aliases=panel.host.example also.given.example'", "saved"},
+      {"su=bob elid=given.example aliases=also.given.example", "saved"},
+      {"su=bob elid=given.example aliases=panel.host.example", "web/servers_name"},
+      // Browsers send a super administrator's login there.
+      {"authinfo=low:low-secret1 elid=given.example aliases=panel.host.example", "web/servers_name"},
+      {"authinfo=low:low-secret1 su=bob given_names=on for_admin=on elid=given.example aliases=panel.host.example",
+       "web/servers_name"},
+      {"authinfo=low:low-secret1 elid=given.example foreground=on", "saved"}};
   for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
   EXPECT_THAT(Form("given.example"), HasSubstr("foreground: off"));
+  Edit("given.example", "foreground=on ipaddrs=2001:db8::1");
+  EXPECT_EQ(Refusal("su=bob elid=given.example charset=off"), "saved");
+  EXPECT_THAT(Form("given.example"), HasSubstr("foreground: on"));
+  EXPECT_EQ(Refusal("su=bob elid=given.example ipaddrs=192.0.2.1"), "saved");
+  EXPECT_THAT(Form("given.example"), HasSubstr("foreground: off"));
+  EXPECT_THAT(File("given.example"), Not(HasSubstr("default_server")));
   Sh("hostname server.example");
 }
 
