@@ -92,11 +92,14 @@ void VHost::LinkOwnNames() {
   if (!folder) throw axo_err::Missed("docroot", base);
 
   for (const auto& name : Words(name_ + " " + Trusted(ses_, "aliases"))) {
-    if (name.starts_with('*') || (!beside && name != name_ && !IsSubOf(name, name_))) continue;
+    if (name.starts_with('*')) continue;
     const std::string link = beside ? name : str::CGetWord(name, '.');
-    // A link under the site's own name may be left from another root. Anything else that stands there is the user's.
+    // A link to a folder beside it is left from another root, or from the site that had this name before. Anything else
+    // that stands there is the user's.
     const auto entry = folder.Info(link);
-    if (!entry.IsMissed() && !(beside && name == name_ && name != leaf && entry.IsLink())) continue;
+    const bool left = beside && name != leaf && entry.IsLink() &&
+                      (name == name_ || folder.ReadLink(link).find('/') == std::string::npos);
+    if (!entry.IsMissed() && !left) continue;
     AXO_DEBUG(logger, "creating alias symlink '%s'->'%s'", target.c_str(), link.c_str());
     new axo_job::safe::SymLink(folder, link, target, Owners());
   }

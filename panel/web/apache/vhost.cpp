@@ -235,10 +235,4 @@ void GetApacheConfigPath(Session& ses) {
   ses.SetIParam("apache_path_filled", web::GetStashApacheConfigPath(ses, ses.Param("elid")));
 }
 
-bool IsSubOf(const std::string& sub, const std::string& domain) {
-  if (sub.size() <= domain.size()) return false;
-  AXO_LOG(logger, TRACE, "%s sub = '%s', domain = '%s'", "IsSubOf", sub.c_str(), domain.c_str());
-  return sub.ends_with("." + domain);
-}
-
 }  // namespace tvopriv_template_apache

@@ -79,9 +79,6 @@ void FillSiteValues(tvo_api::Session& ses, axo_template::ParserTemplate& parser)
 /// Leaves the path of the real file for the site `elid` in the internal parameter apache_path_filled.
 void GetApacheConfigPath(tvo_api::Session& ses);
 
-/// Whether a name lies below a domain, at any depth.
-bool IsSubOf(const std::string& sub, const std::string& domain);
-
 /// The place for limits of a site's processes, on systems that have such. `in_apache`: its PHP runs inside the server.
 void ConfigureResources(axo_template::ParserTemplate& parser, const std::string& preset, bool in_apache);
 

@@ -132,15 +132,20 @@ TEST_F(Sites, NobodyReadsANeighboursFilesOrAScriptsSource) {
 }
 
 TEST_F(Sites, AutomaticSubdomainsFindTheirFolders) {
-  AddSite("auto.example", "autosubdomain=autosubdomain_subdir 'aliases=*.auto.example'");
+  AddSite("auto.example", "autosubdomain=autosubdomain_subdir 'aliases=*.auto.example also.example'");
+  AddSite("own.auto.example");  // a site of its own
   Put("auto.example", "shop/index.html", "Inside");
   Put("shop.auto.example", "index.html", "Beside");
-  ASSERT_TRUE(Answers("http://shop.auto.example/", "Inside"));
-  EXPECT_THAT(Get("http://auto.example/"), HasSubstr("<h1>auto.example</h1>"));
-
-  Edit("auto.example", "autosubdomain=autosubdomain_dir");
-  ASSERT_TRUE(Answers("http://shop.auto.example/", "Beside"));
-  EXPECT_THAT(Get("http://auto.example/"), HasSubstr("<h1>auto.example</h1>"));
+  for (const auto& [mode, text] : {std::pair{"subdir", "Inside"}, {"dir", "Beside"}}) {
+    Edit("auto.example", std::string("autosubdomain=autosubdomain_") + mode);
+    ASSERT_TRUE(Answers("http://shop.auto.example/", text));
+    for (const char* url : {"http://auto.example/", "http://also.example/"})
+      EXPECT_THAT(Get(url), HasSubstr("<h1>auto.example</h1>")) << url;
+    EXPECT_THAT(Get("http://own.auto.example/"), HasSubstr("<h1>own.auto.example</h1>"));
+  }
+  Edit("auto.example", "aliases=*.auto.example");
+  AddSite("next.example", "autosubdomain=autosubdomain_dir aliases=also.example");
+  EXPECT_TRUE(Answers("http://also.example/", "<h1>next.example</h1>"));
 }
 
 TEST_F(Sites, ADeletedSiteLeavesTheConfigurationAsItWas) {
