@@ -82,14 +82,14 @@ class EventDomainBackup : public tvo_api::Event {
   bool of_admins_;
 };
 
-/// Addresses of the server that made the dump, and what takes their place here.
+/// Addresses of the server that made the dump, and what takes their place here; empty where nothing does.
 StringMap MovedAddresses(const axo_xml::Xml& dump) {
   StringVector here;
   tvo_api::GetIpAddrList(here);
   StringMap moved;
   for (const auto& ip : dump.GetNodes("/doc/record/ip[@own='yes']")) {
     const auto same = std::ranges::find(here, AddressType(ip.Str()), AddressType);
-    if (!std::ranges::count(here, ip.Str()) && same != here.end()) moved[ip.Str()] = *same;
+    if (!std::ranges::count(here, ip.Str())) moved[ip.Str()] = same == here.end() ? "" : *same;
   }
   return moved;
 }
@@ -110,7 +110,8 @@ void RestoreByXmlRecord(const std::string& name, const XmlNode& record, const St
   fields["value"] = MoveSpf(fields["value"], place);
   const std::string old = fields["ip"];
   fields["ip"] = place(old);
-  // Two addresses can have become one.
+  // Two addresses can have become one, or none.
+  if (fields["ip"].empty() != old.empty()) return;
   if (!moved.empty() && !old.empty() && zone.Find(str::Replace(record.Text("rkey"), "  " + old, "  " + fields["ip"])))
     return;
   AddRecord(zone, name, record.Text("type"), fields);

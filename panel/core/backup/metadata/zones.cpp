@@ -1,7 +1,7 @@
 #include <core/backup/metadata/kinds.h>
 #include <core/dns/action_domain.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axotest.h>
+#include <tvoapi/ipdb/ipbind.h>
 #include <tvoapi/stdconfig.h>
 
 #include <algorithm>
@@ -104,7 +104,8 @@ class DomainRecordRestorer : public BaseRestorer {
     });
   }
 
-  /// Records with an address of the server that made the backup get one that the zone has here.
+  /// Records with an address of the server that made the backup get one that the zone has here, or go if there is none:
+  /// they would lead back there.
   void PointHere(const XmlNode& list, const std::string& zone) const {
     const XmlNode saved = list.Parent().Parent().Parent().FindNode("ipaddrs");
     if (!saved) return;
@@ -114,21 +115,25 @@ class DomainRecordRestorer : public BaseRestorer {
     if (present.empty()) return;
     for (const auto& digest : present) gone.erase(digest);
 
-    const auto addresses = str::Split<StringVector>(Text(query.Call("domain.edit", {{"elid", zone}}), "/doc/ip"), " ");
+    auto addresses = str::Split<StringVector>(Text(query.Call("domain.edit", {{"elid", zone}}), "/doc/ip"), " ");
+    if (addresses.empty()) addresses = {ip_bind::GetDefaultIP()};  // its own name leads nowhere
     StringSet used;
-    for (auto record = list.FirstChild(); record; record = record.Next()) {
+    for (auto record = list.FirstChild(), next = record; record; record = next) {
+      next = record.Next();
       if (!record.IsNode() || IsLate(record)) continue;
       const std::string type = ParamText(record, "rtype");
       if (type == "txt") PointSpfHere(record, gone, addresses);
       const auto ip = GetElemParam(record, "ip");
       if ((type != "a" && type != "aaaa") || !ip || !gone.contains(AddressDigest(ip.Str()))) continue;
-      for (std::string address : addresses) {
-        if (type == "a" ? !test::Ip4(address) : !test::Ip6(address)) continue;
-        const std::string key = KeyFor(record.GetProp("elid"), address);
-        if (!used.insert(key).second) continue;
-        record.SetProp("elid", key);
-        ip.SetContent(address);
-        break;
+      const std::string key = record.GetProp("elid");
+      const auto here = std::ranges::find_if(addresses, [&](const std::string& address) {
+        return str::Lower(tvopriv_action_dns::AddressType(address)) == type && used.insert(KeyFor(key, address)).second;
+      });
+      if (here == addresses.end()) {
+        record.Unlink();
+      } else {
+        record.SetProp("elid", KeyFor(key, *here));
+        ip.SetContent(*here);
       }
     }
   }

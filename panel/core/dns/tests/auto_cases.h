@@ -121,6 +121,10 @@ TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   Must(Site("su=ann name=moves.example ipaddrs=192.0.2.9"));
   Must(Mail("su=ann name=moves.example ipsrc=192.0.2.9"));
   EXPECT_TRUE(Answers("ftp.moves.example A", "192.0.2.9"));
+  AddUser("moe", Limits);
+  Must(Site("su=moe name=saved.example ipaddrs=192.0.2.1"));
+  Must(Site("su=moe name=six.saved.example 'ipaddrs=192.0.2.1 2001:db8::9'"));
+  Must("backup2.metadata command=dump user=moe filename=tmp/moe.xml");
   InPanel("ip addr del 192.0.2.9/24 dev eth0; ip addr del 2001:db8::9/64 dev eth0");
   Restart();
   for (const std::string problem : {"emaildomain.lostaddresses sites", "webdomain.lostaddresses sites"}) {
@@ -132,6 +136,8 @@ TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   EXPECT_THAT(Must("domain.record elid=moves.example"), Not(HasSubstr("192.0.2.9")));
   EXPECT_THAT(Must("domain.record elid=half.example"), Not(HasSubstr("2001:db8::9")));
   EXPECT_TRUE(Answers("mail.half.example A", "192.0.2.1"));
+  Must("backup2.metadata command=restore report_owner=root ours=on user=moe filename=tmp/moe.xml");
+  EXPECT_THAT(Must("domain.record elid=saved.example"), Not(HasSubstr("2001:db8::9")));
   EXPECT_TRUE(Soon(Dig("+short mail.moves.example A"), "192.0.2."));
 }
 
