@@ -380,6 +380,24 @@ int setuid(uid_t uid) noexcept {
   return 0;
 }
 
+/// Dovecot leaves a program that an owner's rule starts only his own group, and so would let him into his neighbours'
+/// homes: he can take over what runs as him. Who is kept out of them stays so.
+int setgroups(size_t count, const gid_t* groups) noexcept {
+  static const auto set = reinterpret_cast<int (*)(size_t, const gid_t*)>(dlsym(RTLD_NEXT, "setgroups"));
+  constexpr size_t most = 64;
+  gid_t present[most], wanted[most + 1];
+  const int had = getgroups(most, present);
+  const group* const closed = had > 0 ? getgrnam("axosecure") : nullptr;
+  const auto has = [closed](const gid_t* list, size_t size) {
+    return std::find(list, list + size, closed->gr_gid) != list + size;
+  };
+  if (!closed || count > most || !has(present, static_cast<size_t>(had)) || has(groups, count))
+    return set(count, groups);
+  std::copy_n(groups, count, wanted);
+  wanted[count] = closed->gr_gid;
+  return set(count + 1, wanted);
+}
+
 int seteuid(uid_t uid) noexcept {
   TakeDelivery(uid);
   WorkAs(uid);
