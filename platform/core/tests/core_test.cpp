@@ -309,6 +309,15 @@ TEST_F(CoreProcess, LetsInWhoProvesWhoHeIs) {
   EXPECT_EQ(Error(Ask("func=auth&key=" + key)), "auth badkey");
 }
 
+TEST_F(CoreProcess, NobodyKeepsByAKeyWhatHeMayNoLongerDo) {
+  Browser("ann", "ann's word").Ask("func=session.newkey&username=bob&key=0123456789abcdef0123");
+  const std::string id = Text(Ask("func=auth&key=0123456789abcdef0123"), "/doc/auth/@id");
+  EXPECT_EQ(Text(Ask("func=whoami&auth=" + id), "/doc/user/@name"), "bob");
+  testkit::WriteFile("var/userconf/trial.ann", "FunctionAccess \"note\" {\n\tDisabled on\n}\n");
+  EXPECT_EQ(Error(Ask("func=whoami&auth=" + id)), "auth badid");
+  std::filesystem::remove("var/userconf/trial.ann");
+}
+
 TEST_F(CoreProcess, RefusesOthersAndLeavesNoSession) {
   const size_t before = Sessions("bob");
   const struct {

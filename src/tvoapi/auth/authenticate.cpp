@@ -2,12 +2,14 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
+#include <tvoapi/action_userrights/subject.h>
 #include <tvoapi/auth/guessers.h>
 #include <tvoapi/auth/store.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/gdpr.h>
 #include <tvoapi/stddb.h>
 #include <tvoapi/totp.h>
+#include <tvoapi/userrights/store.h>
 
 #include <ctime>
 
@@ -111,6 +113,15 @@ Authen AuthenByPassword(const BaseConnection& connection, const std::string& nam
 
 namespace {
 
+// Whether somebody uses it, or stands behind it, whom an administrator has let in who has limits by now. He could have
+// made the key for himself, and in this name they wouldn't hold.
+bool IsOfLimited(const Authen::Data& session) {
+  for (const Authen::Data* who = &session; who; who = who->parent.get())
+    if (const std::string maker = who->ext.Get(LetInBy); !maker.empty())
+      if (userrights::IsLimited(maker, userrights::GetLevel(maker))) return true;
+  return false;
+}
+
 // The identity of a live session. The store is locked only for the look-ups, so that a slow method keeps nobody
 // waiting.
 bool ByCookie(const BaseConnection& connection, std::shared_ptr<Authen::Data>& session) {
@@ -143,6 +154,10 @@ bool ByCookie(const BaseConnection& connection, std::shared_ptr<Authen::Data>& s
       drop();
       throw Fail("usernotfound");
     }
+  }
+  if (IsOfLimited(*session)) {
+    drop();
+    throw Fail("badid");
   }
   session->last_used = time(nullptr);
   return true;
