@@ -48,6 +48,9 @@ bool CheckGroupAccess(const Session& ses, const axo_cf::Group& group) {
 
 void CheckOtherGroup(const Session& ses, const axo_cf::Group& group) {
   for (auto user = ses.auth.data().get(); user && user->level < 31; user = user->parent.get()) {
+    // Freed by him, his equals could free him.
+    if (str::Int(group.Level.Str()) >= axo_access::Admin && IsLimited(user->name, user->level))
+      throw axo_err::Access("group", "");
     const auto own = GetGroupsOf(user->name, user->level);
     if (std::find(own->begin(), own->end(), "#" + group.id.Str()) != own->end()) throw axo_err::Access("self", "");
   }

@@ -219,6 +219,11 @@ TEST_F(RightsTest, NobodyReachesRightsThatAreNotHis) {
   WriteFile("etc/panvera.conf", str::Replace(Group("f2", ""), "16", "29"));
   EXPECT_EQ(Caught([] { Ask("ann", "userrights.group.edit", "sok=ok&elid=%23f2&default=on"); }), "access self");
   EXPECT_EQ(testkit::ReadFile("etc/panvera.conf").find("Default"), std::string::npos);
+  // Whom she freed could free her.
+  EXPECT_NO_THROW(Ask("ann", "userrights.group.users.suspend", "plid=f2&elid=amy"));
+  SetFuncAccess("ann", "sites", 0);
+  panelkit::Commit();
+  EXPECT_EQ(Caught([] { Ask("ann", "userrights.group.users.suspend", "plid=f2&elid=amy"); }), "access group");
 }
 
 TEST_F(RightsTest, ThePageShowsTheMenuOfItsSubject) {
