@@ -67,6 +67,20 @@ TEST_F(MailTest, LongWaysEndWhereTheFormsSay) {
   }
   EXPECT_TRUE(Holds("list@last.example", "Subject: list@first"));
 
+  // A team in which each forwards to all others.
+  std::string team;
+  for (int i = 0; i < 12; ++i) team += " t" + std::to_string(i) + "@last.example";
+  for (int i = 0; i < 12; ++i) {
+    const std::string one = " t" + std::to_string(i) + "@last.example";
+    std::string others = team;
+    AddBox(one.substr(1), "'forward=" + others.erase(others.find(one), one.size()) + "'");
+  }
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Sent("t0@last.example", "team"));
+  EXPECT_TRUE(Holds("t11@last.example", "Subject: team"));
+  EXPECT_TRUE(Soon("mailq", "queue is empty"));
+  EXPECT_EQ(Sh(Inbox("t11@last.example") + " | grep -c team"), "1\n");
+
   // Programs of this server are not asked for each recipient.
   Sh("echo | sendmail -f ann@last.example no@first.example nobody@last.example");
   for (const char* unknown : {"<no@first.example>: ", "<nobody@last.example>: "})

@@ -7,7 +7,8 @@
 
 BEGIN {
   nobody = "postfix_err_nouser"
-  most_ways = 100      # Postfix takes no letter with an address that leads to over 1,000
+  longest_list = 100   # that is followed here
+  most_ways = 900      # Postfix takes no letter with an address that leads to over 1,000
   most_names = 100000  # that an account's domains have from others: the map is made at each change, while people wait
 }
 
@@ -40,7 +41,7 @@ FILENAME == ARGV[2] {
 # Parts an entry's forwards to this server from the rest. A long list stays whole.
 function part_entry(entry,  part, n, i, address) {
   n = split(list[entry], part, ",")
-  if (n > most_ways) {
+  if (n > longest_list) {
     far[entry] = "," list[entry]
     return
   }
