@@ -158,11 +158,7 @@ void VHost::ProcessCGI(bool on) {
   const std::string scripts = ConcatPath(Trusted(ses_, "docroot"), "cgi-bin");
   Set("CGI", str::OnOff(on));
   Set("CGI_EXT_PATH", scripts + "/");
-  if (on) {
-    safe_file::JobCreateOddDirAbs(owner_, scripts, Owners(0751));
-  } else {
-    Set("CGI_EXT", Trusted(ses_, "cgi_ext"));
-  }
+  if (on) safe_file::JobCreateOddDirAbs(owner_, scripts, Owners(0751));
 }
 
 /// Apache reads the links first, and the first host of an address answers for unknown names.

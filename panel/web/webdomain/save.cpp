@@ -79,8 +79,6 @@ void Describe(Session& ses, const SiteCursor& site, const UserCursor& owner) {
   ses.SetParam("docroot", site->DocRoot);
   ses.SetParam("active", site->Active);
   ses.SetParam("enabled", site->Active);
-  // Apache's plug-in must know which handler to take out.
-  if (!site->Cgi) ses.SetParam("cgi_ext", ses.OldValue("cgi_ext"));
   if (site->Secure && ses.OldValue("secure") == "off") ses.SetIParam("enable_ssl", "on");
   if (ses.OldValue("secure") == "on") ses.SetIParam("old_ssl_port", ses.OldValue("ssl_port"));
   AddFPMInfo(ses, owner->Id);

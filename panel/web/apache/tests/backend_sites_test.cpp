@@ -41,6 +41,10 @@ TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
   }
   Edit("shop.example", "cgi=on");
   EXPECT_NE(InPanel("grep '|old|' /etc/nginx/vhosts/bob/shop.example.conf").code, 0);
+  // Nor when the site comes back out of a backup.
+  Must("webdomain.delete elid=shop.example");
+  AddSite("shop.example", "skip_wwwskel=on cgi=off 'cgi_ext=.cgi .pl .py'");
+  EXPECT_THAT(Get("http://shop.example/who.py"), testing::Not(testing::HasSubstr("password")));
 }
 
 TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {
