@@ -46,6 +46,8 @@ class ActionWebDomain : public tvo_api::ExtTableNameListAction<Domain> {
   /// Below administrators only for those who may have sites.
   bool CheckAccess(const tvo_api::Authen& who) const override;
   void List(Session& ses) const override;
+  /// A function that changes the site has the lock from here on, and sees what others have changed until then.
+  bool Find(Session& ses, const Record& site, const std::string& name) const override;
 
   // -- form.cpp and form_values.cpp
 

@@ -52,6 +52,7 @@ void EventWebDomainBeforeDelete::ChildDelete(Session& ses, const std::string& si
 
 void EventWebDomainBeforeDelete::BeforeExecute(Session& ses) const {
   const std::string name = ses.Param("elid");
+  web::LockConfig();  // as in ActionWebDomain::Find
   if (!tvo_db::GetCache()->Get<Domain>()->Name.Lookup(name)) return;
   GetDomain(ses, name);  // refuses a stranger
   tvo_api::NoteUnfinished("webdomain", name);
@@ -65,7 +66,6 @@ void ActionWebDomain::Del(Session& ses, const std::string& elid) const {
   if (!FindAndCheck(ses, site, elid)) tvo_api::SkipOne();
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const UserCursor owner = GetOwner(site);
-  web::AwaitReload();
   const std::string ssl_port = site->Secure ? site->SslPort.AsString() : "";
   Describe(ses, site, owner);
 

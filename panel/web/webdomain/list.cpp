@@ -6,6 +6,7 @@
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 #include <web/php/php.h>
+#include <web/web_server.h>
 #include <web/webdomain/action_webdomain.h>
 
 namespace tvopriv_action_webdomain {
@@ -142,6 +143,13 @@ UserCursor ChooseOwner(const Session& ses, const std::string& name) {
   if (!known) throw axo_err::Missed(owner->name(), name);
   if (owner->Level != axo_access::User) throw axo_err::Access("owner", name);
   return owner;
+}
+
+// With a row from before the lock, a save would write the files that the site had with its former owner, of one that is
+// deleted by now, or of one that has been suspended.
+bool ActionWebDomain::Find(Session& ses, const Record& site, const std::string& name) const {
+  if (ses.IsSubmitted() || ses.action.type() == "group") web::LockConfig();
+  return site->DbFind("name = ?", name);
 }
 
 UserCursor ActionWebDomain::FindSiteAndOwner(Session& ses, const Record& site) const {
