@@ -142,7 +142,7 @@ void UpdateIpAddress(Query& query, const XmlNode& elem, const std::string& param
   const StringVector known = Choices(query.Call(elem.GetProp("name")), slist.empty() ? param : slist);
   if (known.empty()) return;
 
-  const std::string saved = field.Str();
+  const std::string saved = str::Replace(field.Str(), ",", " ");  // a form's field with several values has these
   if (saved.empty()) {
     field.SetContent(known.front());
     return;

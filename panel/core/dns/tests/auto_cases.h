@@ -138,6 +138,7 @@ TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   EXPECT_TRUE(Answers("mail.half.example A", "192.0.2.1"));
   Must("backup2.metadata command=restore report_owner=root ours=on user=moe filename=tmp/moe.xml");
   EXPECT_THAT(Must("domain.record elid=saved.example"), Not(HasSubstr("2001:db8::9")));
+  EXPECT_THAT(Must("webdomain su=moe"), HasSubstr("192.0.2.1, 2001:db8::1"));
   EXPECT_TRUE(Soon(Dig("+short mail.moves.example A"), "192.0.2."));
 }
 
