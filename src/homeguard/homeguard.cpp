@@ -225,6 +225,13 @@ void LeaveOthersLogs(int nowhere) {
   }
 }
 
+/// Scripts inherit what isn't closed for them. FastCGI's module leaves them the pipe by which it is told what to start
+/// as the web server's own account, which may read all sites.
+void CloseForScripts() {
+  constexpr int longest_gap = 64;
+  for (int fd = STDERR_FILENO + 1, gap = 0; gap < longest_gap; ++fd) gap = fcntl(fd, F_SETFD, FD_CLOEXEC) ? gap + 1 : 0;
+}
+
 /// Whom this process of Apache's serves: his connection, and his place until that is closed.
 struct Visitor {
   int socket = -1, place = -1;
@@ -359,7 +366,7 @@ void* apr_dynamic_fn_retrieve(const char* name) {
   return reinterpret_cast<void*>(AsksByHttps);
 }
 
-/// Here a process of Apache's becomes a site's owner.
+/// Here a process of Apache's becomes a site's owner, or before that the web server's account.
 int setuid(uid_t uid) noexcept {
   static const auto become = reinterpret_cast<int (*)(uid_t)>(dlsym(RTLD_NEXT, "setuid"));
   const bool begins = IsApache() && uid != geteuid() && IsPanelUser(uid);
@@ -368,6 +375,7 @@ int setuid(uid_t uid) noexcept {
     return -1;
   }
   if (become(uid)) return -1;
+  if (IsApache()) CloseForScripts();
   is_owner = begins;
   if (begins) unsetenv("LD_PRELOAD");  // what his scripts start is no server, and may read pipes
   // What his scripts start would write into the server's own log, which no quota bounds.

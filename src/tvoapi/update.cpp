@@ -70,8 +70,8 @@ void Fix::Fail() {
 std::string SetUpVersion() {
   axo_hash::Hash files(axo_hash::htSha256);
   for (const auto& line : str::Split<StringSet>(axo_file::ReadAny("var/installed"), "\n"))
-    for (const char* folder : {" etc/features/", " etc/templates/default/"})
-      if (line.find(folder) != std::string::npos) files.Update(line);
+    for (const char* part : {" etc/features/", " etc/templates/default/", "guard.so"})  // daemons load the last
+      if (line.find(part) != std::string::npos) files.Update(line);
   return str::hex::Encode(files.Str());
 }
 

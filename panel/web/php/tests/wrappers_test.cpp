@@ -110,6 +110,18 @@ TEST_F(Wrappers, NeitherCgiNorHtaccessNorALinkReadsANeighboursFile) {
     EXPECT_THAT(Get("http://eve.cgi" + path), Not(HasSubstr("The password"))) << path;
 }
 
+// By one such pipe FastCGI's module is told what to start as the web server's own account.
+TEST_F(Wrappers, NoScriptGetsApachesOwnPipes) {
+  for (const std::string site : {"eve.cgi", "eve.fcgi"}) {
+    Put(site, "pipes.php",
+        "<?php foreach (scandir('/proc/self/fd') as $fd)"
+        " if ($fd > 2 && str_starts_with(@readlink(\"/proc/self/fd/$fd\"), 'pipe:')) echo \"Has $fd. \"; echo 'Looked';",
+        "eve");
+    ASSERT_TRUE(Answers("http://" + site + "/pipes.php", "Looked"));
+    EXPECT_THAT(Get("http://" + site + "/pipes.php"), Not(HasSubstr("Has "))) << site;
+  }
+}
+
 TEST_F(Wrappers, NoUserEndsApacheByRemovingHisWrapper) {
   Settle();
   As("eve",
