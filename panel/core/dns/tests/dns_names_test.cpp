@@ -1,12 +1,14 @@
 // Sites, mail domains and zones come, change and go in any order. After each step all names have to lead where a simple
-// rule wants them. Other steps than the usual ones: --gtest_shuffle --gtest_random_seed=7 --gtest_repeat=20
-#include <gtest/gtest.h>
+// rule wants them, and the name server has to say what the panel says. The environment asks for other rows of steps
+// than the usual ones: NAMES_FIRST=1000 NAMES_ROWS=200 NAMES_STEPS=30 NAMES_SERVER=pdns
+#include <gmock/gmock.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axoxml.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <map>
 #include <random>
 
@@ -14,13 +16,18 @@
 
 namespace dnskit {
 
+std::string Asked(const char* name, const std::string& usual) {
+  const char* asked = std::getenv(name);
+  return asked ? asked : usual;
+}
+
 class Names : public DnsTest, public testing::WithParamInterface<int> {
  protected:
   static void SetUpTestSuite() {
     if (!Host({.installed = AllDebs})) return;
     InPanel("ip addr add 192.0.2.7/24 dev eth0; echo 'nameserver 192.0.2.2' >/etc/resolv.conf");
-    Software("+nginx +dovecot +exim +bind");
-    AddUser("ann", "limit_domains=100 limit_webdomains= limit_emaildomains=");
+    Software("+nginx +dovecot +exim +" + Asked("NAMES_SERVER", "bind"));
+    Must("dnsparam sok=ok usednssec=on");
     ReachCore();
   }
 
@@ -29,28 +36,51 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
   struct Site {
     StringSet names, addresses;
   };
-  /// Names and their addresses. "MX example.com" is there if the name has such a record.
+  /// Names and their addresses. "MX example.com" is there if the name has such a record, and "SPF example.com" has the
+  /// words of that text.
   using Zone = std::map<std::string, StringSet>;
 
-  /// A row of steps with the names of one domain. In some the domain is the administrators', who give ann names in it,
-  /// and in some all customers' mail comes by way of one of its hosts.
+  /// A row of steps of a customer with the names of one domain. In some the domain is the administrators', who give him
+  /// names in it, and in some all customers' mail comes by way of one of its hosts.
   void Play(unsigned seed) {
     random_.seed(seed);
     root_ = "s" + std::to_string(seed) + ".example";
+    user_ = "ann" + std::to_string(seed);
+    AddUser(user_, "limit_domains= limit_webdomains= limit_emaildomains=");
     is_given_ = Below(4) == 0;
     common_ = Below(4) == 0 ? "mail." + root_ : "";
     Try("dnsparam", {{"mx", common_.empty() ? "mail" : common_ + '.'}});
+    is_signed_ = Asked("NAMES_SIGNED", "") != "" || Below(8) == 0;
     if (is_given_) AddZone();
-    for (int i = 0; i < 15; ++i) {
+    for (int i = str::Int(Asked("NAMES_STEPS", "15")); i > 0; --i) {
       const size_t before = steps_.size();
       Step();
       if (steps_.size() == before) continue;
       const std::string faults = Faults();
       ASSERT_EQ(faults, "") << "seed " << seed << " after" << steps_;
+      ASSERT_TRUE(IsSaid()) << "seed " << seed << " after" << steps_;
     }
+    if (!is_given_ && Below(3) == 0) ComesBack();
   }
 
  private:
+  /// Nothing stays of a customer who is deleted, and his names lead where they did when he is restored.
+  void ComesBack() {
+    const auto before = Zones();
+    const std::string sites = Must("webdomain su=" + user_),
+                      backup = " user=" + user_ + " filename=tmp/" + user_ + ".xml";
+    Must("backup2.metadata command=dump" + backup);
+    Must("user.delete elid=" + user_);
+    EXPECT_THAT(Zones(), testing::IsEmpty()) << steps_;
+    Must("backup2.metadata command=restore report_owner=root ours=on" + backup);
+    EXPECT_EQ(Must("webdomain su=" + user_), sites) << steps_;
+    const auto after = Zones();
+    EXPECT_EQ(after.size(), before.size()) << steps_;
+    for (const auto& [zone, names] : before)
+      for (const auto& [name, addresses] : names)
+        EXPECT_TRUE(name.starts_with("SPF") || after.at(zone).at(name) == addresses) << zone << ' ' << name << steps_;
+  }
+
   size_t Below(size_t bound) { return random_() % bound; }
 
   template <class List>
@@ -81,12 +111,12 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
   }
 
   /// The fields of a new site or mail domain: only an administrator gives names away.
-  StringMap New(const std::string& name) const { return {{"name", name}, {is_given_ ? "owner" : "su", "ann"}}; }
+  StringMap New(const std::string& name) const { return {{"name", name}, {is_given_ ? "owner" : "su", user_}}; }
 
   StringSet AllNames() const {
     StringSet names;
     for (const std::string& domain : {root_, "blog." + root_})
-      for (const std::string host : {"", "www.", "mail.", "pop."}) names.insert(host + domain);
+      for (const std::string host : {"", "www.", "mail.", "pop.", "*."}) names.insert(host + domain);
     return names;
   }
 
@@ -105,9 +135,16 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
         const std::string type = record.Text("rtype_hidden"), name = record.Text("name");
         if (type == "A" || type == "AAAA") zone[name.substr(0, name.size() - 1)].insert(record.Text("value"));
         if (type == "MX") zone["MX " + name.substr(0, name.size() - 1)];
+        if (type == "TXT") str::Split(record.Text("value"), " ", zone["SPF " + name.substr(0, name.size() - 1)]);
       }
     }
     return zones;
+  }
+
+  /// The zone that answers for the name, or nothing.
+  static std::string Nearest(const std::map<std::string, Zone>& zones, std::string name) {
+    while (!name.empty() && !zones.contains(name)) str::GetWord(name, '.');
+    return name;
   }
 
   // -- The rule.
@@ -116,8 +153,7 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
     const auto zones = Zones();
     std::string faults;
     for (const std::string& name : AllNames()) {
-      std::string nearest = name;
-      while (!nearest.empty() && !zones.contains(nearest)) str::GetWord(nearest, '.');
+      const std::string nearest = Nearest(zones, name);
       if (nearest.empty()) {
         if (!zone_went_ && (SiteOf(name) || mails_.contains(name))) faults += name + " has no zone. ";
         continue;
@@ -127,12 +163,40 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
       if (!IsRight(name, nearest, now)) faults += name + " leads to '" + str::Join(now, " ") + "'. ";
       if (mails_.contains(name) && !led_.contains(nearest + ' ' + name) && !zone.contains("MX " + name))
         faults += name + " gets no mail. ";
+      if (const auto mail = mails_.find(name); mail != mails_.end()) {
+        const auto spf = zone.find("SPF " + name);
+        const std::string word = (mail->second.find(':') == mail->second.npos ? "ip4:" : "ip6:") + mail->second;
+        if (spf == zone.end() || !spf->second.contains(word)) faults += name + " may not send mail. ";
+      }
     }
     return faults;
   }
 
+  /// Whether the name server soon answers with just the addresses in the panel's lists.
+  testing::AssertionResult IsSaid() const {
+    const auto zones = Zones();
+    std::string questions;
+    StringSet answers;
+    for (const std::string& name : AllNames()) {
+      const std::string nearest = Nearest(zones, name);
+      if (nearest.empty()) continue;
+      const Zone& zone = zones.at(nearest);
+      const auto row = zone.find(name);
+      if (row == zone.end() && std::ranges::any_of(zone, [](const auto& row) { return row.first.starts_with('*'); }))
+        continue;  // it can have the answers of all names
+      questions += ' ' + name + " A " + name + " AAAA";
+      if (row != zone.end())
+        for (const std::string& address : row->second) answers.insert(name + " " + address);
+    }
+    if (questions.empty()) return testing::AssertionSuccess();
+    return Soon("printf '<%s>' \"$(" + Dig("+noall +answer" + questions) +
+                    " | awk '$4 ~ /^A/ { sub(/[.]$/, \"\", $1); print $1, $5 }' | LC_ALL=C sort | paste -sd'|')\"",
+                "<" + str::Join(answers, "|") + ">");
+  }
+
   bool IsRight(const std::string& name, const std::string& zone, const StringSet& now) const {
-    if (const auto led = led_.find(zone + ' ' + name); led != led_.end()) return now.contains(led->second);
+    if (const auto led = led_.find(zone + ' ' + name); led != led_.end())
+      return led->second.empty() || now.contains(led->second);
     if (name == common_) return !now.empty();
     if (const Site* site = SiteOf(name)) return now == site->addresses;
     if (name == zone) return true;  // it has what its form gave it
@@ -148,7 +212,7 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
   // -- The steps.
 
   void Step() {
-    switch (Below(12)) {
+    switch (Below(17)) {
       case 0:
       case 1:
       case 2:
@@ -158,14 +222,14 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
         return ChangeSite();
       case 5:
         if (const std::string name = sites_.empty() ? "" : Any(sites_).first; !name.empty())
-          if (Try("webdomain.delete", {{"elid", name}, {"su", "ann"}})) sites_.erase(name);
+          if (Try("webdomain.delete", {{"elid", name}, {"su", user_}})) sites_.erase(name);
         return;
       case 6:
       case 7:
         return SetMail();
       case 8:
         if (const std::string name = mails_.empty() ? "" : Any(mails_).first; !name.empty())
-          if (Try("emaildomain.delete", {{"elid", name}, {"su", "ann"}})) mails_.erase(name);
+          if (Try("emaildomain.delete", {{"elid", name}, {"su", user_}})) mails_.erase(name);
         return;
       case 9:
         return AddZone();
@@ -173,6 +237,15 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
         return DropZone();
       case 11:
         return LeadElsewhere();
+      case 12:
+      case 13:
+        return AddAll();
+      case 14:
+        return DropAll();
+      case 15:
+        return LeadZone();
+      case 16:
+        return DropRecord();
     }
   }
 
@@ -199,8 +272,8 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
   void AddSite() {
     Site site{{}, SomeAddresses()};
     AddNames(site, 3);
-    if (site.names.empty()) return;
-    const std::string main = Any(site.names);
+    const std::string main = site.names.empty() ? "*" : *site.names.rbegin();
+    if (main.starts_with('*')) return;
     SaveSite(main, site, New(main));
   }
 
@@ -210,29 +283,38 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
     if (Below(2)) site.addresses = SomeAddresses();
     if (Below(2)) std::erase_if(site.names, [&](const std::string& name) { return name != main && Below(2); });
     AddNames(site, Below(2));
-    SaveSite(main, site, {{"elid", main}, {"su", "ann"}});
+    SaveSite(main, site, {{"elid", main}, {"su", user_}});
   }
 
   void SetMail() {
     const std::string name = (Below(2) ? "blog." : "") + root_, address = Any(Here);
     const bool is_new = !mails_.contains(name);
-    StringMap fields = is_new ? New(name) : StringMap{{"elid", name}, {"su", "ann"}};
+    StringMap fields = is_new ? New(name) : StringMap{{"elid", name}, {"su", user_}};
     fields["ipsrc"] = address;
     if (!Try("emaildomain.edit", fields)) return;
     mails_[name] = address;
-    if (is_new)  // it takes its hosts back
-      std::erase_if(led_, [&](const auto& led) {
-        const std::string host = led.first.substr(led.first.find(' ') + 1);
-        return (host == "mail." + name || host == "pop." + name) && !SiteOf(host);
-      });
+    if (!is_new) return;
+    const auto zones = Zones();
+    std::erase_if(led_, [&](const auto& led) {  // it takes its hosts back, but for those of a site in the same zone
+      std::string host = led.first;
+      const std::string zone = str::GetWord(host);
+      return (host == "mail." + name || host == "pop." + name) && !(SiteOf(host) && Nearest(zones, host) == zone);
+    });
   }
 
   void AddZone() {
     const std::string name = (Below(3) ? "" : "blog.") + root_, elsewhere = "198.51.100.7";
     const bool leads_here = Below(4);
     StringMap fields = {{"name", name}, {"ip", leads_here ? str::Join(SomeAddresses(), " ") : elsewhere}};
-    fields.insert(is_given_ ? std::pair("owner_admins", "on") : std::pair("su", "ann"));
-    if (!Try("domain.edit", fields) || leads_here) return;
+    fields.insert(is_given_ ? std::pair("owner_admins", "on") : std::pair("su", user_));
+    if (is_signed_) fields["dnssec"] = "on";
+    const bool done =
+        Try("domain.edit", fields) || (is_signed_ && Try("domain.edit", {{"elid", name}, {"dnssec", "on"}}));
+    if (!done) return;
+    if (is_signed_) {
+      EXPECT_TRUE(Soon("! sbin/axoctl -m panvera domain | grep queue"));
+    }
+    if (leads_here) return;
     const auto zones = Zones();
     for (const auto& [host, addresses] : zones.at(name))
       if (addresses.contains(elsewhere)) led_[name + ' ' + host] = elsewhere;
@@ -244,6 +326,56 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
     if (name.empty() || !Try("domain.delete", {{"elid", name}})) return;
     zone_went_ = true;
     std::erase_if(led_, [&](const auto& led) { return led.first.starts_with(name + ' '); });
+  }
+
+  /// A zone with its site and its mail, from the form of zones.
+  void AddAll() {
+    const std::string name = (Below(3) ? "" : "blog.") + root_, address = Any(Here);
+    if (SiteOf(name) || SiteOf("www." + name) || mails_.contains(name) || is_given_) return;
+    if (!Try("domain.edit",
+             {{"name", name}, {"ip_existing", address}, {"su", user_}, {"webdomain", "on"}, {"maildomain", "on"}}))
+      return;
+    sites_[name] = {{name, "www." + name}, {address}};
+    mails_[name] = address;
+  }
+
+  void DropAll() {
+    const auto zones = Zones();
+    const std::string name = zones.empty() ? "" : Any(zones).first;
+    if (name.empty() ||
+        !Try("domain.delete.request", {{"elid", name}, {"webdomain", "on"}, {"maildomain", "on"}, {"su", user_}}))
+      return;
+    zone_went_ = true;
+    std::erase_if(led_, [&](const auto& led) { return led.first.starts_with(name + ' '); });
+    sites_.erase(name);
+    for (auto& [main, site] : sites_) site.names.erase(name);
+    mails_.erase(name);
+  }
+
+  /// The form of a zone leads all its names elsewhere that have its own address.
+  void LeadZone() {
+    const auto before = Zones();
+    if (before.empty()) return;
+    const auto [zone, names] = Any(before);
+    const std::string elsewhere = "198.51.100.8";
+    if (!Try("domain.edit", {{"elid", zone}, {"ip", elsewhere}})) return;
+    const auto after = Zones();
+    for (const auto& [name, addresses] : names) {
+      const auto now = after.at(zone).find(name);
+      if (now == after.at(zone).end() || now->second != addresses)
+        led_[zone + ' ' + name] = now != after.at(zone).end() && now->second.contains(elsewhere) ? elsewhere : "";
+    }
+  }
+
+  void DropRecord() {
+    const auto zones = Zones();
+    if (zones.empty()) return;
+    const auto [zone, names] = Any(zones);
+    const auto [name, addresses] = Any(names);
+    if (addresses.empty() || name.starts_with("SPF") || name == zone || name == common_) return;
+    const std::string address = Any(addresses), type = address.find(':') == address.npos ? " A  " : " AAAA  ";
+    if (Try("domain.record.delete", {{"plid", zone}, {"elid", name + '.' + type + address}}))
+      led_[zone + ' ' + name] = "";
   }
 
   void LeadElsewhere() {
@@ -258,17 +390,17 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
   }
 
   std::mt19937 random_;
-  std::string root_, common_, steps_;
-  bool is_given_ = false, zone_went_ = false;
+  std::string root_, user_, common_, steps_;
+  bool is_given_ = false, is_signed_ = false, zone_went_ = false;
   std::map<std::string, Site> sites_;
   std::map<std::string, std::string> mails_;
   std::map<std::string, std::string> led_;  // "ZONE NAME", and where its owner has led it
 };
 
 TEST_P(Names, LeadWhereTheyAreWanted) {
-  const bool is_other = GTEST_FLAG_GET(shuffle);
-  Play(GetParam() + (is_other ? 1000 * testing::UnitTest::GetInstance()->random_seed() : 0));
+  Play(GetParam());
 }
-INSTANTIATE_TEST_SUITE_P(Steps, Names, testing::Range(1, 11));
+const int first = str::Int(Asked("NAMES_FIRST", "1")), rows = str::Int(Asked("NAMES_ROWS", "10"));
+INSTANTIATE_TEST_SUITE_P(Steps, Names, testing::Range(first, first + rows));
 
 }  // namespace dnskit
