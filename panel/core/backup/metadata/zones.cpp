@@ -1,8 +1,8 @@
 #include <core/backup/metadata/kinds.h>
 #include <core/dns/action_domain.h>
 #include <libaxo/axostr.h>
-#include <tvoapi/ipdb/ipbind.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/network.h>
 
 #include <algorithm>
 
@@ -104,8 +104,8 @@ class DomainRecordRestorer : public BaseRestorer {
     });
   }
 
-  /// Records with an address of the server that made the backup get one that the zone has here, or go if there is none:
-  /// they would lead back there.
+  /// Records with an address of the server that made the backup get one of this server, first those that the zone has.
+  /// Without any they go: they would lead back there.
   void PointHere(const XmlNode& list, const std::string& zone) const {
     const XmlNode saved = list.Parent().Parent().Parent().FindNode("ipaddrs");
     if (!saved) return;
@@ -116,7 +116,7 @@ class DomainRecordRestorer : public BaseRestorer {
     for (const auto& digest : present) gone.erase(digest);
 
     auto addresses = str::Split<StringVector>(Text(query.Call("domain.edit", {{"elid", zone}}), "/doc/ip"), " ");
-    if (addresses.empty()) addresses = {ip_bind::GetDefaultIP()};  // its own name leads nowhere
+    tvo_api::GetIpAddrList(addresses);  // its own name can have fewer than those below it, or none
     StringSet used;
     for (auto record = list.FirstChild(), next = record; record; record = next) {
       next = record.Next();
