@@ -99,11 +99,14 @@ std::string IsSeenUser(const Session& ses, const std::string& column) {
 }
 
 std::shared_ptr<tvo_db::User> ChosenUser(const Session& ses, const std::string& param) {
-  const std::string name = ses.Param(param);
-  const auto user = tvo_db::UserByName(name);
-  const bool reachable = user->Level == axo_access::User || ses.auth.level() >= axo_access::Super;
-  if (!reachable || HiddenUsers(ses).Has(name, axo_access::User)) throw axo_err::Missed("users", name);
+  const auto user = tvo_db::UserByName(ses.Param(param));
+  RequireReachable(ses, *user);
   return user;
+}
+
+void RequireReachable(const Session& ses, const tvo_db::User& user) {
+  const bool reachable = user.Level == axo_access::User || ses.auth.level() >= axo_access::Super;
+  if (!reachable || HiddenUsers(ses).Has(user.Name, axo_access::User)) throw axo_err::Missed("users", user.Name);
 }
 
 void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id) {

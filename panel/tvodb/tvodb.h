@@ -94,6 +94,8 @@ std::string IsSeenUser(const Session& ses, const std::string& column);
 /// The user whom an administrator's request names in a parameter. Throws axo_err::Missed for one hidden from him, and
 /// for a fellow administrator unless he is a super administrator: root would read and write in its own home for him.
 std::shared_ptr<tvo_db::User> ChosenUser(const Session& ses, const std::string& param);
+/// The same for one whom a request names otherwise, as by a file of his.
+void RequireReachable(const Session& ses, const tvo_db::User& user);
 /// The users that the caller may choose in a list's filter, by id or by name.
 void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id);
 /// Makes a first user for an administrator who creates something that needs an owner, and returns its name. When that

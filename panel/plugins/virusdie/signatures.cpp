@@ -65,6 +65,7 @@ UserCursor Virusdie::VDSignatures::GetUserByFilePath(const Session& ses, const s
   const UserCursor owner = GetCache()->Get<tvo_db::User>();
   if (!owner->DbFind("gid=?", gid)) throw axo_err::Missed("gid", gid);
   if (own && owner->Id != ses.auth.ext("id")) throw axo_err::Access("file", path);
+  tvo_api::RequireReachable(ses, *owner);
   return owner;
 }
 

@@ -206,6 +206,9 @@ TEST_F(Reports, AFileIsSentToTheMakerOnceAndHisWordIsAsked) {
   for (const std::string& refused : {Home + "/link", std::string("/etc/passwd"), Home})
     EXPECT_FALSE(send("bob", refused)) << refused;
   EXPECT_FALSE(send("ann", file));
+  // Root would read in its own home for him.
+  Must("admin.edit sok=ok name=low passwd=low-secret1");
+  EXPECT_FALSE(send("low", "/root/.bashrc"));
   EXPECT_EQ(asked, "");
   EXPECT_TRUE(send("bob", file));
   EXPECT_EQ(asked, "/api/sample_upload_false?filename=odd%2C%20name.php&type=1 <?php 1;\n\n");
