@@ -225,9 +225,10 @@ void LeaveOthersLogs(int nowhere) {
   }
 }
 
-/// Scripts inherit what isn't closed for them. FastCGI's module leaves them the pipe by which it is told what to start
-/// as the web server's own account, which may read all sites.
-void CloseForScripts() {
+/// What a daemon starts inherits all that isn't closed for it, and a customer can take over what runs as him. Apache's
+/// module for FastCGI leaves him the pipe by which it is told what to start as the web server's own account, and
+/// Dovecot the socket on which everybody's mail arrives.
+void CloseForPrograms() {
   constexpr int longest_gap = 64;
   for (int fd = STDERR_FILENO + 1, gap = 0; gap < longest_gap; ++fd) gap = fcntl(fd, F_SETFD, FD_CLOEXEC) ? gap + 1 : 0;
 }
@@ -366,7 +367,8 @@ void* apr_dynamic_fn_retrieve(const char* name) {
   return reinterpret_cast<void*>(AsksByHttps);
 }
 
-/// Here a process of Apache's becomes a site's owner, or before that the web server's account.
+/// Here a process becomes somebody else for good: one of Apache's a site's owner, or before that the web server's
+/// account.
 int setuid(uid_t uid) noexcept {
   static const auto become = reinterpret_cast<int (*)(uid_t)>(dlsym(RTLD_NEXT, "setuid"));
   const bool begins = IsApache() && uid != geteuid() && IsPanelUser(uid);
@@ -375,7 +377,7 @@ int setuid(uid_t uid) noexcept {
     return -1;
   }
   if (become(uid)) return -1;
-  if (IsApache()) CloseForScripts();
+  CloseForPrograms();
   is_owner = begins;
   if (begins) unsetenv("LD_PRELOAD");  // what his scripts start is no server, and may read pipes
   // What his scripts start would write into the server's own log, which no quota bounds.

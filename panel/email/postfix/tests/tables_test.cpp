@@ -27,16 +27,18 @@ TEST_F(MailTest, DeliveriesThatAnOwnerHoldsUpLeaveTheOthersPlaces) {
 }
 
 // The box's owner can take it over, for it runs as he does.
-TEST_F(MailTest, AProgramThatARuleStartsIsKeptOutOfOthersHomes) {
+TEST_F(MailTest, AProgramThatARuleStartsIsKeptOutOfOthersHomesAndMail) {
   AddDomain("starts.example");
   AddBox("box@starts.example");
   Must(
       "addsorter name=on what_1=subject text_1=on deed_1=redirect address_1=postmaster@starts.example "
       "plid=box@starts.example");
   Sh(R"(mkdir -m 1777 /srv/groups && cd /usr/sbin && mv sendmail own-sendmail && chmod 755 own-sendmail
-printf '#!/bin/sh\nid -Gn >/srv/groups/$$\nexec /usr/sbin/own-sendmail "$@"\n' >sendmail && chmod 755 sendmail)");
+printf '#!/bin/sh\n(id -Gn; ls -l /proc/$$/fd) >/srv/groups/$$\nexec /usr/sbin/own-sendmail "$@"\n' >sendmail
+chmod 755 sendmail)");
   EXPECT_TRUE(Sent("box@starts.example", "on"));
   EXPECT_TRUE(Soon("cat /srv/groups/*", "axosecure"));
+  EXPECT_THAT(Sh("cat /srv/groups/*"), Not(HasSubstr("socket:")));  // all mail arrives by one of Dovecot's
   Sh("mv /usr/sbin/own-sendmail /usr/sbin/sendmail");
 }
 
