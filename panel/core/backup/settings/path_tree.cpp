@@ -30,8 +30,9 @@ XmlNode FirstElement(const XmlNode& parent) {
   return child;
 }
 
+/// Names tell secrets too: that of an open terminal has the session of whoever stands behind its user.
 bool SeesServer(const tvo_api::Session& ses) {
-  return ses.auth.level() >= axo_access::Admin;
+  return ses.auth.level() >= axo_access::Super;
 }
 
 std::shared_ptr<tvo_db::User> Caller(const tvo_api::Session& ses) {

@@ -8,8 +8,8 @@
 
 namespace backup2 {
 
-/// Files of the server in a form, one folder at a time, for choosing an archive. Administrators see all of them, others
-/// their home. A form describes one tree, the field "local_tree"; several take turns by a select field, the selector.
+/// Files of the server in a form, one folder at a time, for choosing an archive. Super administrators see all of them,
+/// others their home. A form describes one tree, the field "local_tree"; several take turns by a select field, the selector.
 class PathTree {
  public:
   PathTree(tvo_api::Session& ses, const std::string& selector);

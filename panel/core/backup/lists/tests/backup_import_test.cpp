@@ -141,6 +141,7 @@ TEST_F(BackupPagesTest, AnArchiveComesInByAForm) {
   const auto inside = Page("backup2.list.import su=ann type=type_local " + chosen).GetRoot();
   EXPECT_EQ(inside.Text("local"), home + "/sub");
   EXPECT_THAT(inside.Str(), HasSubstr("old.tgz"));
+  EXPECT_THAT(Page("backup2.superlist.import su=eve " + chosen).Str(), Not(HasSubstr("old.tgz")));
 
   const auto leads = [](const std::string& request) { return Page(request + " sok=ok").GetRoot().Text("ok"); };
   EXPECT_EQ(leads("backup2.list.import su=ann type=panvera4_arc panvera4_arc_path=" + home + "/sub/old.tgz"),
