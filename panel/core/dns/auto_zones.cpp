@@ -93,9 +93,12 @@ bool LeadsElsewhere(const std::string& owner, const std::string& zone, const Ses
   StringVector here = Words(ses.Param("ipaddrs") + ' ' + ses.Param("ipsrc") + ' ' + axo_cf::GetParam("MailServers"));
   tvo_api::GetIpAddrList(here);
   const auto records = CallForOwner(ses, owner, "domain.record", {{"elid", zone}});
-  return std::ranges::any_of(records.GetNodes("/doc/elem"), [&](const axo_xml::XmlNode& row) {
+  const auto rows = records.GetNodes("/doc/elem");
+  for (const auto& row : rows)  // its own name servers
+    if (row.Text("rtype_hidden") == "NS" && row.Text("name") == zone + '.') here.push_back(row.Text("value"));
+  return std::ranges::any_of(rows, [&](const axo_xml::XmlNode& row) {
     const std::string type = row.Text("rtype_hidden"), value = row.Text("value");
-    return StringSet{"A", "AAAA", "CNAME", "MX"}.contains(type) && !std::ranges::count(here, value) &&
+    return StringSet{"A", "AAAA", "CNAME", "MX", "NS", "SRV"}.contains(type) && !std::ranges::count(here, value) &&
            !tvo_dns::IsSubDomainOf(value, zone + '.');
   });
 }

@@ -228,12 +228,15 @@ TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
   for (const std::string name : {"c", "d"}) Must(Mail("su=ann ipsrc=192.0.2.1 name=" + name + ".anns.example"));
   Must(Site("su=ann name=led.example ipaddrs=192.0.2.1"));
   Must("domain.record.edit sok=ok su=ann plid=led.example name=far rtype=a ip=198.51.100.9");
+  Must(Site("su=ann name=served.example ipaddrs=192.0.2.1"));
+  Must("domain.record.edit sok=ok su=ann plid=served.example name=far rtype=ns domain=ns.far.example.");
   Must("userrights.edit sok=ok plid=ann elid=domain access=deny inherit=on");
   Must("webdomain.delete su=ann elid=a.anns.example");
   Must("emaildomain.delete su=ann elid=d.anns.example");
   Must("userrights.policy sok=ok plid=ann policy=denyall");
-  for (const std::string site : {"b.anns.example", "led.example"}) Must("webdomain.delete elid=" + site);
-  EXPECT_THAT(Must("domain"), HasSubstr("led.example")) << "it leads elsewhere";
+  for (const std::string site : {"b.anns.example", "led.example", "served.example"})
+    Must("webdomain.delete elid=" + site);
+  for (const char* zone : {"led.example", "served.example"}) EXPECT_THAT(Must("domain"), HasSubstr(zone));
   Must("emaildomain.delete elid=c.anns.example");
   EXPECT_THAT(Must("domain.record elid=anns.example"), Not(testing::ContainsRegex("[abc]\\.anns")));
   Must("userrights.policy sok=ok plid=ann policy=allowall");
