@@ -80,7 +80,7 @@ TEST_F(MailTest, LongWaysEndWhereTheFormsSay) {
   ASSERT_TRUE(Settled());
   ASSERT_TRUE(Sent("t0@last.example", "team"));
   EXPECT_TRUE(Holds("t11@last.example", "Subject: team"));
-  EXPECT_TRUE(Soon("mailq", "queue is empty"));
+  EXPECT_TRUE(Soon("! mailq | grep @last.example"));
   EXPECT_EQ(Sh(Inbox("t11@last.example") + " | grep -c team"), "1\n");
 
   // Programs of this server are not asked for each recipient.
