@@ -3,7 +3,10 @@
 #
 # The old map serves until the new one is whole: mail bounces when a full disk has cut one. And a process of Postfix tells
 # a changed map by its time, in whole seconds, but it does see that the file which it holds is gone.
+#
+# A set-up script, or one that has outlived its panel, may be at the same map: each waits for the one before.
 set -eu
+[ -n "${MAPS_ARE_HELD-}" ] || MAPS_ARE_HELD=on exec flock var/mailmaps.lock "$0" "$@"
 
 map=$1.db
 folder=$map.new

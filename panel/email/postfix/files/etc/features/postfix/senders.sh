@@ -3,6 +3,7 @@
 # domain leads to the number of its account, and that to the account's log-ins. Aliases are listed too, but nobody can
 # log in with one.
 set -eu
+[ -n "${MAPS_ARE_HELD-}" ] || MAPS_ARE_HELD=on exec flock var/mailmaps.lock "$0" "$@" # as in mail/map.sh
 umask 027
 [ -e "$1" ] || : >"$1" # until this mail server is set up
 awk '
