@@ -108,8 +108,8 @@ class ActionRestore : public tvo_api::Action {
     if (part.starts_with("sorter")) return RestoreRule(ses, request, name);
     if (part == "responder" || Exists(ses, type_, name)) request.set_param("elid", name);
     tvo_api::Submit(request, ses.auth, part == "responder" ? "email.responder" : type_ + ".edit");
-    // The form doesn't take it: what was shut would be open again.
-    if (part == "metadata" && ses.Param("active") == "off")
+    // The form doesn't take it: what was shut would be open again. What was shut with its owner goes by him now.
+    if (part == "metadata" && ses.Param("active") == "off" && !ses.Checked("int_suspend"))
       tvo_api::Submit(ses, type_ + ".suspend", {{"elid", axo_session::AppendElid("", name)}});
   }
 

@@ -190,6 +190,8 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
     }
     EXPECT_EQ(state(), before);
   }
+  Must("restore.emaildomain partname=metadata name=old.example owner=ann active=off int_suspend=on");
+  EXPECT_EQ(state(), before) << "it was suspended with its owner, who isn't any more";
   EXPECT_TRUE(Soon(LogsIn("all@old.example"))) << "by its hash";
   Must("restore.email partname=metadata box=slow@old.example name=slow domainname=old.example owner=ann "
        "'passwd={BLF-CRYPT}$2y$12$x'");
