@@ -1,6 +1,9 @@
 #include <libaxo/axofile.h>
+#include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axothread.h>
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
@@ -15,21 +18,10 @@ TVO_MODULE(sshmasterkey, "") {
   axo_cf::SetPathDefault("MasterKey", "etc/.ssh/master_id");
 }
 
-}  // namespace
-
-std::string PathPrivate() {
-  return axo_cf::GetPath("MasterKey");
-}
-
-std::string PathPublic() {
-  return PathPrivate() + ".pub";
-}
-
-void CheckMasterKey() {
+void MakePair(const std::string& path) {
   // Also who finds the private key waits here: ssh-keygen writes the public one after it.
   static axo_thread::SafeLock lock;
   const axo_thread::SafeSection section(lock);
-  const std::string path = PathPrivate();
   if (axo_file::Exists(path)) return;
 
   if (const std::string folder = axo_file::SplitPath(path).first; !folder.empty() && !axo_file::Exists(folder)) {
@@ -46,12 +38,21 @@ void CheckMasterKey() {
   throw error;
 }
 
-std::string Public() {
-  const std::string path = PathPublic();
-  if (!axo_file::Exists(path)) CheckMasterKey();
-  if (!axo_file::Exists(path) || !axo_file::Info(path, false).IsFile())
-    throw axo_err::Error("masterkey", "public", path);
-  return axo_file::Read(path);
+}  // namespace
+
+std::string PathPrivate(const std::string& url) {
+  const size_t scheme = url.find("://");
+  const std::string place = str::Lower(str::CGetWord(scheme == url.npos ? url : url.substr(scheme + 3), '/'));
+  const std::string name = str::hex::Encode(axo_hash::Hash(axo_hash::htSha256).Update(place));
+  return axo_cf::GetPath("MasterKey") + "." + name.substr(0, 32);
+}
+
+std::string Public(const std::string& url) {
+  const std::string path = PathPrivate(url), half = path + ".pub";
+  if (!axo_file::Exists(half)) MakePair(path);
+  if (!axo_file::Exists(half) || !axo_file::Info(half, false).IsFile())
+    throw axo_err::Error("masterkey", "public", half);
+  return axo_file::Read(half);
 }
 
 }  // namespace tvo_sshmk

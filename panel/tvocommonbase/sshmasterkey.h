@@ -3,7 +3,9 @@
 
 #include <string>
 
-/// The SSH key pair with which the panel logs in to other servers. It is made on first use, and never replaced.
+/// The SSH key pairs with which the panel logs in to other servers, one for the address of each server's panel. An
+/// import gets the rights of that login and gives them to whatever answers at the address: with a key that opens others
+/// too, a stranger's server could lead it into these. A pair is made on first use, and never replaced.
 namespace tvo_sshmk {
 
 class Fail : public axo_err::Error {
@@ -11,12 +13,9 @@ class Fail : public axo_err::Error {
   using Error::Error;
 };
 
-std::string PathPrivate();
-std::string PathPublic();
-
-/// Makes the pair when the private key is missing. Throws Fail with the words of ssh-keygen.
-void CheckMasterKey();
-/// The public key's file, for `authorized_keys`. Throws when only the private key is there.
-std::string Public();
+std::string PathPrivate(const std::string& url);
+/// The public key's file, for `authorized_keys`. Makes the pair when the private key is missing. Throws Fail with the
+/// words of ssh-keygen, and for a private key without its public one.
+std::string Public(const std::string& url);
 
 }  // namespace tvo_sshmk

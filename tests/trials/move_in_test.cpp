@@ -31,8 +31,8 @@ class MoveIn : public trials::CustomerTest {
         "echo 'PublicResolvers 198.51.100.1' >etc/panvera.conf && timeout 400 sbin/feature " +
         str::Replace(software, "+", "+panvera-pkg-"));
     const std::string key =
-        New("sbin/axoctl -m panvera userimport.panvera5_remote itype=panvera5_remote >/dev/null; "
-            "cat etc/.ssh/master_id.pub");
+        New("sbin/axoctl -m panvera userimport.panvera5_remote itype=panvera5_remote "
+            "url=https://198.51.100.1:1500/panvera | sed -n 's/^fmasterkey: //p'");
     Sh("mkdir -p /root/.ssh && echo " + testkit::Quote(key) + " >>/root/.ssh/authorized_keys");
     // Each is the other's secondary name server, as with many a pair.
     New("sbin/axoctl -m panvera slaveserver.edit sok=ok username=root url=https://198.51.100.1:1500/panvera password=" +

@@ -215,7 +215,7 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
                                   const std::function<std::string(const XmlNode&)>& key_of,
                                   const std::function<StringMap(const XmlNode&)>& params_of) {
   const StringMap& known = GetLocalList("domain", "name", "user");
-  const StringVector old_server = OldServer();
+  const StringVector old_server = OldServer(ses);
   const auto secondaries = std::make_shared<Secondaries>(old_server);
   GetStatPtr("stat_20domain");
   kept_zones_.clear();

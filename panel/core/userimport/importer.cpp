@@ -208,9 +208,9 @@ userimport::Login ImportRemoteTools::LoginOf(const Session& ses) const {
                           .ssh_port = static_cast<int>(str::Int(ses.Param("ssh_port"))),
                           .user = ses.Param("remote_user")};
   if (ses.Param("auth_type") == "bykey") {
-    // With it this server is root on others, and what it gets there goes to whatever answers at the typed address.
+    // With it this server is root on another.
     if (ses.auth.level() < axo_access::Super) throw axo_err::Error("userimport", "by_key");
-    login.key = tvo_sshmk::PathPrivate();
+    login.key = tvo_sshmk::PathPrivate(url_);
   } else {
     login.password = ses.Param("passwd");
   }

@@ -177,7 +177,7 @@ class ImportCommonTools : public AbstractImporter {
   /// up their aliases: as new ones they might be refused, and their letters be lost.
   void EmptyMailDomain(Session& ses, const std::string& id, const StringSet& names);
   /// The addresses at which this panel reaches the server that an administrator empties; an archive has none.
-  virtual StringVector OldServer() const { return {}; }
+  virtual StringVector OldServer(const Session&) const { return {}; }
   /// Plans the zones that this panel hasn't, by the source's key and the parameters for each. Replaced, the user's own
   /// stand and get the source's addresses and records: as new ones they might be refused.
   void PlanZones(Session& ses, const axo_xml::XPath& domains,

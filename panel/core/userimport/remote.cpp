@@ -2,7 +2,6 @@
 // files and databases.
 #include "remote.h"
 
-#include <libaxo/axoclient/peer.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_host.h>
@@ -22,7 +21,6 @@
 #include <userimport/transport/sync_user_files.h>
 
 #include <mutex>
-#include <sstream>
 
 #include "moved.h"
 
@@ -197,16 +195,19 @@ std::string ImportRemote::GetIpList(std::string, const std::string& separator) {
   return str::Join(addresses_, separator);
 }
 
-StringVector ImportRemote::OldServer() const {
-  // Whoever owns its name can also give it the address of another server, which would lose its copies. So the panel
-  // there has to prove that it is the same.
-  const std::string host = userimport::HostOf(url_), key = axo_client::Peer(url_).Key();
+StringVector ImportRemote::OldServer(const Session& ses) const {
+  // Whoever owns its name can also give it the address of another server, which would lose its copies. And a customer
+  // there can pass for its panel, at a port of his own or with a site. So it has to let us in as root, where only root
+  // can listen.
+  userimport::Login login = LoginOf(ses);
   StringVector addresses;
-  if (!url_.starts_with("https:")) return addresses;
-  for (const std::string& ip : axo_net::GetHostIp(host)) {
-    std::ostringstream page;
+  if (!shell_ || login.user != "root" || login.ssh_port >= 1024) return addresses;
+  for (const std::string& ip : axo_net::GetHostIp(login.host)) {
+    login.host = ip;
     try {
-      axo_rpc::HttpQuery().SetPeerKey(key).SetAddress(host, ip).SetTimeout(Patience).SetMaxSize(1 << 20).Get(url_, page);
+      auto shell = userimport::Shell(login);
+      shell.SetTimeout(Patience);
+      shell.Connect();
       addresses.push_back(ip);
     } catch (const axo_err::Error& error) {
       AXO_LOG(logger, WARNING, "'%s' isn't the old server's address: %s", ip.c_str(), error.what());
@@ -396,7 +397,7 @@ std::string ImportRemote::NoteTask(const Session& ses, Account& account) {
                       {"password", str::base64::Encode(ses.Param("passwd"))},
                       {"root_auth", auth_id_},
                       {"remotehomedir", home_dir_},
-                      {"masterkey", axo_cf::GetPath("MasterKey")},
+                      {"masterkey", LoginOf(ses).key},
                       {"user_disabled", str::OnOff(account.source_disabled)},
                       {"stays_suspended", str::OnOff(!account.rests)}};
   for (const char* field :

@@ -33,7 +33,7 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
   };
   ImportRemote(const Session& ses, const Version& version) : ImportRemoteTools(this, ses), version_(version) {}
 
-  StringVector OldServer() const override;
+  StringVector OldServer(const Session& ses) const override;
   /// Refuses a panel from which nobody can be taken.
   virtual void CheckProduct() = 0;
   /// Asks what holds for all of its users.

@@ -40,6 +40,14 @@ struct ChooseType : Wizard {
   }
 };
 
+/// A plain name is enough where the panel answers as it does by itself.
+std::string PanelAt(const std::string& typed) {
+  const std::string url = str::Trim(typed);
+  if (url.empty() || url.find('/') != url.npos) return typed;
+  const bool port = url.find(':', url.starts_with('[') ? url.find(']') : 0) != url.npos;
+  return "https://" + url + (port ? "" : ":1500") + "/panvera";
+}
+
 /// How to get into the other server.
 struct ChooseServer : Wizard {
   explicit ChooseServer(const std::string& type)
@@ -55,17 +63,17 @@ struct ChooseServer : Wizard {
     for (const auto& [field, usual] :
          StringMap{{"auth_type", super ? "bykey" : "bypassword"}, {"remote_user", "root"}, {"ssh_port", "22"}})
       if (ses.Param(field).empty()) ses.NewNode(field, usual);
-    ses.NewNode("fmasterkey", tvo_sshmk::Public());
+    ShowKey(ses);
   }
+
+  void SetValues(Session& ses, const std::string&, const std::string&) const override { ShowKey(ses); }
 
   void WizSet(Session& ses) const override {
     std::string port = ses.Param("ssh_port");
     if (!test::Numeric(port) || str::Int(port) < 1 || str::Int(port) > 65535) throw axo_err::Value("ssh_port", port);
-    // A plain name is enough where the panel answers as it does by itself.
-    if (const std::string url = str::Trim(ses.Param("url")); !url.empty() && url.find_first_of("/") == url.npos) {
-      const bool port = url.find(':', url.starts_with('[') ? url.find(']') : 0) != url.npos;
-      ses.SetParam("url", "https://" + url + (port ? "" : ":1500") + "/panvera");
-      ses.NewNode("url", ses.Param("url"));
+    if (const std::string url = PanelAt(ses.Param("url")); url != ses.Param("url")) {
+      ses.SetParam("url", url);
+      ses.NewNode("url", url);
     }
     if (ses.Param("servername").empty()) {
       const std::string host = userimport::HostOf(ses.Param("url"));
@@ -77,6 +85,13 @@ struct ChooseServer : Wizard {
   }
 
  private:
+  /// Each address has its own.
+  static void ShowKey(Session& ses) {
+    const std::string url = PanelAt(ses.Param("url"));
+    const bool has_key = ses.auth.level() >= axo_access::Super && !userimport::HostOf(url).empty();
+    ses.NewNode("fmasterkey", has_key ? tvo_sshmk::Public(url) : "");
+  }
+
   const std::string type_;
 };
 

@@ -109,12 +109,15 @@ TEST_F(ServicesTest, AFixThatFailsStaysOnItsListAndNoneIsMadeTwice) {
   EXPECT_NE(InPanel("test -e var/repairs").code, 0);
 }
 
-TEST_F(ServicesTest, TheMasterKeyIsMadeOnceAndNeverReplaced) {
-  const std::string key = Answer("masterkey");
-  EXPECT_THAT(key, HasSubstr(InPanel("ssh-keygen -y -f etc/.ssh/master_id").text.substr(0, 100)));
-  EXPECT_EQ(Answer("masterkey"), key);
-  EXPECT_EQ(InPanel("stat -c %a etc/.ssh; rm etc/.ssh/master_id.pub").text, "700\n");
-  EXPECT_THAT(Call("masterkey").text, HasSubstr("public half"));
+TEST_F(ServicesTest, EachOtherServerHasAKeyThatIsMadeOnceAndNeverReplaced) {
+  const std::string ask = "masterkey url=https://old.example:1500/panvera", key = Answer(ask);
+  EXPECT_THAT(key, HasSubstr(InPanel("ssh-keygen -y -f $(ls -d etc/.ssh/* | head -1)").text.substr(0, 100)));
+  EXPECT_EQ(Answer("masterkey url=https://Old.example:1500/"), key);
+  // Whoever listens there would get root's rights on the first one.
+  for (const char* other : {"https://old.example:1600/panvera", "https://far.example:1500/panvera"})
+    EXPECT_NE(Answer("masterkey url=" + std::string(other)), key) << other;
+  EXPECT_EQ(InPanel("stat -c %a etc/.ssh; rm etc/.ssh/*.pub").text, "700\n");
+  EXPECT_THAT(Call(ask).text, HasSubstr("public half"));
 }
 
 TEST_F(ServicesTest, AsksAdministratorsForARestartUntilItHasHappened) {

@@ -10,7 +10,6 @@
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
-#include <tvocommonbase/sshmasterkey.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -134,7 +133,6 @@ class ActionAdminImport : public tvo_api::FormAction {
     ses.NewSelect("auth_type");
     ses.AddChildNode("msg", "bypassword").SetProp("key", "bypassword");
     if (super) ses.AddChildNode("msg", "bykey").SetProp("key", "bykey");
-    ses.NewNode("panvera_key", tvo_sshmk::Public());
   }
 
   void SetValues(Session& ses, const std::string& field, const std::string& value) const override {
@@ -179,7 +177,6 @@ class ActionAdminImport : public tvo_api::FormAction {
                                                                {"remote_user", ses.Param("panvera_user")}};
     const std::string by = ses.Param("auth_type");
     if (by == "bypassword") params.emplace_back("passwd", ses.Param("panvera_password"));
-    if (by == "bykey") params.emplace_back("fmasterkey", ses.Param("panvera_key"));
     params.emplace_back("ssh_port", ses.Param("panvera_ssh_port"));
     params.emplace_back("auth_type", by);
     return params;

@@ -110,11 +110,8 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   EXPECT_TRUE(this->SlaveAnswers("+short theirs.test A", "192.0.2.2"));
   EXPECT_TRUE(this->SlaveAnswers("+short www.anns.test A", "192.0.2.1"));
 
-  // Nor does a server from which somebody moves in, though its name also stands for another master's address.
-  ASSERT_EQ(this->InPanel(this->OnSlave("domain.edit sok=ok name=far.test dtype=slave masterip=192.0.2.9")).code, 0);
-  this->InPanel(
-      "for ip in 127.0.0.1 192.0.2.9 2001:db8::9; do echo $ip old.test; done >>/etc/hosts; "
-      "ip route add unreachable 192.0.2.9; ip route add unreachable 2001:db8::9");
+  // Nor does a master's customer who moves in from a port of his own there, as if that were its panel.
+  ASSERT_EQ(this->InPanel(this->OnSlave("domain.edit sok=ok name=far.test dtype=slave masterip=127.0.0.1")).code, 0);
   const testkit::Service old(
       [](const testkit::Service::Request& request) {
         const std::string asked = request.target + "&" + request.body + "&";
@@ -127,11 +124,9 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
       },
       {.port = 1501, .certificate = testkit::Certificate("localhost"), .system = this->system().Pid()});
   this->Must(
-      "userimport.users sok=ok snext=ok itype=panvera5_remote url=https://old.test:1501/panvera servername=old.test "
+      "userimport.users sok=ok snext=ok itype=panvera5_remote url=https://localhost:1501/panvera servername=localhost "
       "remote_user=root auth_type=bypassword passwd=x userlist=zed shell_auto=on overwrite_mode=append "
       "ipaddrs=192.0.2.1");
-  EXPECT_EQ(this->InPanel("grep 'elid=far.*domain.delete' /srv/slave/var/panvera.log | grep -o 'masterip=[^&]*'").text,
-            "masterip=127.0.0.1\n");
   EXPECT_THAT(this->InPanel(this->OnSlave("domain.edit elid=far.test")).text, HasSubstr("dtype: slave"));
 
   EXPECT_TRUE(this->Idle());

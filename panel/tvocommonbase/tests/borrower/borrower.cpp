@@ -135,7 +135,7 @@ struct Repairs : tvo_update::FixByList {
 
 TVO_MODULE(borrower, "tvolimit periodic") {
   (new Repairs)->FillList();
-  new Function("masterkey", [](Session&) { return str::Trim(tvo_sshmk::Public()); });
+  new Function("masterkey", [](Session& ses) { return str::Trim(tvo_sshmk::Public(ses.Param("url"))); });
   MakeReloaders();
   MakeFilters();
   new Block;
