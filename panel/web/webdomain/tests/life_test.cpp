@@ -56,7 +56,8 @@ TEST_F(Life, ASiteIsFoundByItsNameAsPeopleWriteIt) {
 TEST_F(Life, ChangesThatWaitBesideADeletionBringNothingBack) {
   AddSite("gone.example");
   Sh("exec 9>var/webconfig.lock; flock 9; for call in delete 'edit sok=ok' 'edit sok=ok' suspend 'edit sok=ok'; do "
-     "sbin/axoctl -m panvera webdomain.$call elid=gone.example 9>&- >/dev/null 2>&1 & sleep 0.5; done; flock -u 9; wait");
+     "sbin/axoctl -m panvera webdomain.$call elid=gone.example 9>&- >/dev/null 2>&1 & sleep 0.5; done; "
+     "flock -u 9; wait");
   EXPECT_EQ(Sh("find /etc/nginx/vhosts /etc/logrotate.d/web /var/www/httpd-logs -name 'gone.example*'"), "");
 }
 
