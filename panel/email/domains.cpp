@@ -310,7 +310,10 @@ void ActionDomains::Del(Session& ses, const std::string& elid) const {
   for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next())
     addresses = axo_session::AppendElid(addresses, email::GetEmailName(walk.box()));
   // Through the function, for its hooks; as the panel, for the caller may lack the right to it.
-  if (!addresses.empty()) tvo_api::Submit("email.delete", {{"elid", addresses}});
+  if (!addresses.empty()) {
+    const LeaveUnfinished later;  // on a large server that takes a second, and many domains may go at once
+    tvo_api::Submit("email.delete", {{"elid", addresses}});
+  }
   RemoveDomain(domain);
   domain->Delete();
 }

@@ -80,6 +80,12 @@ class Guard : public tvo_api::Event {
   const Prepare prepare_;
 };
 
+/// While it lives, the functions that are called leave it to the caller's guard to let the server finish.
+struct LeaveUnfinished {
+  LeaveUnfinished();
+  ~LeaveUnfinished();
+};
+
 /// Guards a list's "delete", "suspend" and "resume". `stored` gives an element's stored name, or throws.
 void GuardGroups(const std::string& list, std::string (*stored)(const Session&, const std::string&));
 

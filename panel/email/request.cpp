@@ -15,6 +15,8 @@ namespace {
 using tvo_db::GetCache;
 using tvo_db::Sql;
 
+thread_local bool left_unfinished = false;
+
 bool Manages(const Session& ses, const Domain& domain) {
   return !GetCache()->Query("SELECT 1 FROM users u WHERE u.id=" + domain->User + " AND " + Managed(ses))->Eof();
 }
@@ -104,7 +106,15 @@ void Guard::BeforeExecute(Session& ses) const {
 }
 
 void Guard::AfterExecute(Session& ses) const {
-  if (Changes(ses)) email::Mta()->Flush();
+  if (Changes(ses) && !left_unfinished) email::Mta()->Flush();
+}
+
+LeaveUnfinished::LeaveUnfinished() {
+  left_unfinished = true;
+}
+
+LeaveUnfinished::~LeaveUnfinished() {
+  left_unfinished = false;
 }
 
 void GuardGroups(const std::string& list, std::string (*stored)(const Session&, const std::string&)) {
