@@ -70,6 +70,10 @@ bool IsCheapHash(const std::string& hash) {
   return std::regex_search(hash, cheap, std::regex_constants::match_continuous);
 }
 
+bool IsCostlyHash(const std::string& hash) {
+  return hash.find_first_of("$_") == 0 && !IsCheapHash(hash);
+}
+
 bool IsQuickHash(const std::string& hash) {
   static const std::regex slow(R"(\$[56]\$rounds=\d{5}|\$2[abxy]\$(0[89]|1))");
   return IsCheapHash(hash) && !std::regex_search(hash, slow, std::regex_constants::match_continuous);

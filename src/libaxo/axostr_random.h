@@ -41,6 +41,10 @@ std::string Crypt(const std::string& password, const std::string& salt);
 /// makes, and that can be days.
 bool IsCheapHash(const std::string& hash);
 
+/// Whether a hash of crypt(3) names a cost of its own that is higher. Where one log-in waits for the other, each try
+/// with such a one keeps everybody out.
+bool IsCostlyHash(const std::string& hash);
+
 /// The same at a few milliseconds, for servers that check one password after the other: with a quarter of a second, some
 /// hundred requests at once keep everybody else out.
 bool IsQuickHash(const std::string& hash);

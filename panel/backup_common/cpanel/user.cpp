@@ -1,6 +1,7 @@
 #include <backup_common/convert/unpack.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_random.h>
 
 #include <algorithm>
 
@@ -40,7 +41,7 @@ void CpanelConv::ConvertUser() {
   std::string hash = Text("shadow");
   if (hash.starts_with('!') || cp_["SUSPENDED"] == "1") user.SetProp("active", "off");
   hash.erase(0, hash.find_first_not_of('!'));  // his password is good again when he is resumed
-  if (hash.starts_with('$') && hash.find_first_of(": \n") == std::string::npos) {
+  if (str::IsCheapHash(hash) && hash.find_first_of(": \n") == std::string::npos) {
     convert::AddParam(user, "passwd", "");
     convert::AddParam(user, "safepasswd", hash);
   } else {

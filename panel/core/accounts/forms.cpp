@@ -26,6 +26,9 @@ void SetName(const tvo_limit::UserCursor& user) {
 void SetPassword(const tvo_api::Session& ses, const tvo_limit::UserCursor& user) {
   const std::string password = user->Passwd;
   if (!ses.Has("safepasswd") && !password.empty()) user->SafePasswd = str::Crypt(password, str::CryptDefault);
+  if (ses.auth.level() < axo_access::Super && user->SafePasswd != user->SafePasswd.OldValue() &&
+      str::IsCostlyHash(user->SafePasswd))
+    throw axo_err::Value("safepasswd", "");
   user->Passwd.SetNull();
 }
 

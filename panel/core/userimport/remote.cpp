@@ -9,6 +9,7 @@
 #include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
 #include <libaxo/axotask.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
@@ -346,7 +347,8 @@ bool ImportRemote::MakeUser(Session& ses, const axo_xml::Xml& form, Account& acc
   params["owner"] = ses.auth.name();
   account.certificates = params["limit_ssl"] == "on";
   if (!account.certificates) AXO_DEBUG(logger, "SSL import disabled");
-  if (!params.contains("safepasswd")) {
+  if (str::IsCostlyHash(params["safepasswd"]) || params["safepasswd"].empty()) {
+    params.erase("safepasswd");
     AXO_LOG(logger, WARNING, "reset password for imported user '%s'", user_.c_str());
     params["passwd"] = params["confirm"] = userimport::NewPassword();
   }

@@ -108,6 +108,10 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "cd out; find . -type f; grep -c 'name=\"passwd\" generated' .system/metadata.xml",
        "./.system/metadata.xml\n1\n"},
       {"sed -i 's|/public_html/shop.test|/public_html|' userdata/shop.main.test", "ls out/data/www", "main.test\n"},
+      // To check that password would take the server an hour each time.
+      {"echo '$6$rounds=999999999$salt$x' >shadow",
+       "grep -o '<param[^>]* generated[^>]*' out/.system/metadata.xml; grep -c safepasswd out/.system/metadata.xml",
+       "<param name=\"passwd\" generated=\"yes\"\n0\n"},
       {"sed -i /^homedir/d userdata/shop.main.test; rm -r homedir/mail; touch mysql/other.sql; "
        "mkdir va vf psql; printf '*: acct\\nsales@main.test: far@far.test\\n' >va/main.test;"
        "echo '*: far@far.test' >va/shop.test; touch vf/main.test psql/pg.tar",

@@ -6,6 +6,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_random.h>
 #include <tvoapi/action.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userconf_file.h>
@@ -56,8 +57,15 @@ void FitUser(const XmlNode& record, const Xml& form, const std::string& user, ba
   }
 }
 
+/// A customer may have written the record, and a password's hash that takes days to check.
+void ReplaceCostlyPassword(const XmlNode& record) {
+  if (!str::IsCostlyHash(ParamText(record, "safepasswd"))) return;
+  for (const char* field : {"safepasswd", "passwd"}) DropParam(record, field);
+  AddParam(record, "passwd", tvo_db::GenPasswd(20)).SetProp("generated", "yes");
+}
+
 /// Whether the user that the document describes could be made.
-bool MakeUser(const Xml& document, const std::string& user, backup2::BackupReport& report) {
+bool MakeUser(const Xml& document, const std::string& user, bool ours, backup2::BackupReport& report) {
   bool made = false;
   const Xml failure = Attempt([&] {
     const XmlNode record = document.GetNode(UserRecord);
@@ -66,6 +74,7 @@ bool MakeUser(const Xml& document, const std::string& user, backup2::BackupRepor
     const Xml form = panel.Call("user.edit");
     KeepFields(record, form, user);
     FitUser(record, form, user, report);
+    if (!ours) ReplaceCostlyPassword(record);
     record.DropProp("norestore");
     record.DropProp("active");  // he rests when all is there
     made = GetRestorer(panel, "user.edit")->RestoreElem(user, "", record, false, report);
@@ -165,7 +174,7 @@ void Restore(const backup2::BackupContext& context) {
   const bool cut_off = context.ours && !context.keep && context.type.empty() && !has_file && HasOwnFile(document);
   const bool fresh = !present || context.fresh || cut_off;
   const bool rests = fresh && document.GetNode(UserRecord + std::string("[@active='off']"));
-  if (!present && !MakeUser(document, context.user, report)) return;
+  if (!present && !MakeUser(document, context.user, context.ours, report)) return;
   if (fresh && !context.deleted.empty()) {
     tvopriv_action_backup2::DeletedToCreatedInfo(context.user, context.deleted);
     axo_job::Commit();  // he is there, whatever becomes of the rest: else he would pass for the next one with his name
