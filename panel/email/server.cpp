@@ -341,6 +341,7 @@ void ChangeDomain(const Domain& domain, const email::domain::Changing& before) {
 }
 
 void WriteDomain(const Domain& domain) {
+  Note(domain);
   ChangeLines([&] { Mta()->UpdateDomain(domain); }, [&] { RewriteDomain(domain); });
 }
 
