@@ -1,7 +1,8 @@
 """The rest of the world, for tests of signing. The servers end by themselves.
 
   dns                  says on 127.0.0.1 where far.example takes its mail, and that nothing else exists
-  smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer
+  smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer;
+                       /tmp/far.letters gets a line with the subject for each recipient
   verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name
 """
 import re
@@ -30,12 +31,19 @@ class Smtp(socketserver.StreamRequestHandler):
     def handle(self):
         self.wfile.write(b"220 far.example\r\n")
         for line in self.rfile:
+            if line.startswith(b"MAIL"):
+                recipients = []
+            if line.startswith(b"RCPT"):
+                recipients.append(re.search(rb"<(.*?)>", line)[1])
             if line.startswith(b"DATA"):
                 self.wfile.write(b"354 go on\r\n")
                 sender = b"X-Peer: %s\r\n" % self.client_address[0].encode()
                 message = sender + b"".join(iter(self.rfile.readline, b".\r\n"))
-                with open(b"/tmp/far." + re.search(rb"\nSubject: (\w*)", message)[1], "wb") as file:
+                subject = re.search(rb"\nSubject: (\w*)", message)[1]
+                with open(b"/tmp/far." + subject, "wb") as file:
                     file.write(message)
+                with open("/tmp/far.letters", "ab") as file:
+                    file.writelines(b"%s %s\n" % (subject, recipient) for recipient in recipients)
             self.wfile.write(b"221 bye\r\n" if line.startswith(b"QUIT") else b"250 ok\r\n")
 
 

@@ -1,6 +1,7 @@
 #pragma once
 #include <gmock/gmock.h>
 #include <kit/panel.h>
+#include <tvocommonbase/datapass/tests/transfers.h>
 
 #include <ctime>
 #include <string>
@@ -27,7 +28,7 @@ inline const Server Sendmail = {"sendmail", SendmailDebs, SendmailDebs};
 ///
 /// Dovecot is reloaded some seconds after each change of a box, and then drops the log-ins and deliveries that are just
 /// beginning. So nothing that asks Dovecot is tried only once.
-class MailTest : public testkit::PanelTest {
+class MailTest : public datapass::tests::Transfers<testkit::PanelTest> {
  protected:
   using Output = testkit::Output;
 
@@ -146,6 +147,16 @@ class MailTest : public testkit::PanelTest {
   static std::string Shown(const std::string& name, int port) {
     return "ip netns exec outside timeout 20 openssl s_client -connect 198.51.100.1:" + std::to_string(port) +
            " -servername " + name + " </dev/null 2>/dev/null | grep ^subject=";
+  }
+
+  /// Begins to hand a domain over; End() waits for it.
+  static void HandOver(const std::string& domain, const std::string& from, const std::string& to) {
+    const std::string form = "passdomain owner=" + from + " name=" + domain;
+    std::string request = form + " sok=ok maxtrys=1 new_owner=" +
+                          Value(form, "string(//slist[@name='new_owner']/*[.='" + to + "']/@key)");
+    for (const std::string field : {"emaildomains", "sslcerts"})
+      request += " " + field + "=" + testkit::Quote(Value(form, "string(/doc/" + field + ")"));
+    Must(request);
   }
 
   // -- The same as expectations.

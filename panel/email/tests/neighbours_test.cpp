@@ -1,6 +1,5 @@
 // Mail and the other modules: certificates, transfers, backups and accounts.
 #include <kit/browser.h>
-#include <tvocommonbase/datapass/tests/transfers.h>
 
 #include "mailkit.h"
 
@@ -11,7 +10,7 @@ namespace mailkit {
 using testing::HasSubstr;
 using testing::Not;
 
-class Neighbours : public datapass::tests::Transfers<MailTest> {
+class Neighbours : public MailTest {
  protected:
   static constexpr char Limits[] = "limit_emaildomains= limit_emails= limit_ssl=on";
 
@@ -22,14 +21,6 @@ class Neighbours : public datapass::tests::Transfers<MailTest> {
 
   static std::string Query(const std::string& sql) {
     return Line("sqlite3 -cmd '.timeout 30000' etc/panvera.db " + testkit::Quote(sql));
-  }
-
-  static void HandOver(const std::string& domain, const std::string& from, const std::string& to) {
-    const std::string form = "passdomain owner=" + from + " name=" + domain;
-    std::string request = form + " sok=ok maxtrys=1 new_owner=" + Query("SELECT id FROM users WHERE name='" + to + "'");
-    for (const std::string field : {"emaildomains", "sslcerts"})
-      request += " " + field + "=" + testkit::Quote(Value(form, "string(/doc/" + field + ")"));
-    Must(request);
   }
 
   static void ExpectShown(const std::string& name, const std::string& text) {

@@ -1,0 +1,3 @@
+#include <email/tests/steps.h>
+
+const mailkit::Server mailkit::server = mailkit::Exim;
