@@ -114,6 +114,17 @@ TEST_F(MailTest, ListsTakeIpv6AddressesAndBlockLists) {
   EXPECT_THAT(Sh(from_six), HasSubstr("250 Accepted"));
 }
 
+TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
+  Sh("echo | sendmail bob");
+  ASSERT_TRUE(Soon("test -s /var/mail/bob"));
+  Sh("systemd-run -q --uid=bob python3 -c \"import fcntl, time; box = open('/var/mail/bob', 'r+'); "
+     "fcntl.lockf(box, fcntl.LOCK_EX); time.sleep(20)\"; sleep 1");
+  Sh("echo | sendmail -odq bob; (exim4 -q; touch /tmp/went-on) >/dev/null 2>&1 & true");
+  ASSERT_TRUE(Soon("runuser -u bob -- pkill -STOP -x exim4"));
+  Sh("sleep 1; $(cut -d' ' -f7- /etc/cron.d/panvera-exim)");
+  EXPECT_TRUE(Soon("test -e /tmp/went-on"));
+}
+
 TEST_F(MailTest, AServerThatComesAnewGetsAllDomainsAndBoxes) {
   AddDomain("moved.example");
   AddBox("ann@moved.example", "aliases=info");

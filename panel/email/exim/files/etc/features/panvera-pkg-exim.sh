@@ -6,6 +6,7 @@ set -eu
 
 tables="domains passwd aliases domainips owners whitelist blacklist"
 socket=/etc/dovecot/conf.d/99-panvera-exim.conf
+halted=/etc/cron.d/panvera-exim
 
 if [ "$1" != on ]; then
   service_stop exim4
@@ -14,7 +15,7 @@ if [ "$1" != on ]; then
   for run in -qffl -qff; do timeout 60 exim4 $run >&2 || true; done
   keep_queue exim /usr/sbin/exim4
   # Dovecot doesn't start with a socket whose user is gone.
-  rm -f "$socket"
+  rm -f "$socket" $halted
   # shellcheck disable=SC2086
   set_aside /etc/exim4 $tables
   exit
@@ -46,6 +47,9 @@ fi
 put etc/features/exim/dovecot.conf "$socket"
 service_reload dovecot
 restarts_freely exim4
+# Exim becomes a user of the server to deliver his letters, and a customer can halt that. Five such deliveries would
+# keep everybody's deferred mail waiting. They end, and are tried again later.
+echo '* * * * * root pkill -KILL --runstates T -x exim4' | put - $halted
 chmod o+x /usr/sbin/exim4
 if is_moving; then touch /etc/exim4/moving; fi
 bound_guests exim4 '{ 25, 465, 587 }' 60
