@@ -8,7 +8,7 @@
 BEGIN {
   nobody = "postfix_err_nouser"
   longest_list = 100   # that is followed here
-  most_ways = 900      # Postfix takes no letter with an address that leads to over 1,000
+  most_ways = 500      # Postfix takes no letter with an address that leads to over 1,000
   most_names = 100000  # that an account's domains have from others: the map is made at each change, while people wait
 }
 
@@ -74,6 +74,7 @@ function led(address,  at, domain) {
 
 # Whether that ends soon, taken as Postfix does: it follows an address again, unless that leads to itself.
 function has_few_ways(address,  way, ways, part, n, i, j, box) {
+  if (to[address] in few) return 1  # an alias: the table has it behind its box
   way[ways = 1] = address
   for (i = 1; i <= ways; ++i) {
     if (way[i] in box) continue
@@ -87,6 +88,7 @@ function has_few_ways(address,  way, ways, part, n, i, j, box) {
       if (part[j] == way[i]) box[part[j]]
     }
   }
+  few[address]
   return 1
 }
 
