@@ -23,8 +23,8 @@ std::string FillOwners(Session& ses) {
   const int level = ses.auth.level();
   const bool anybody =
       level > axo_access::Super || (level == axo_access::Super && ses.conn.env("REMOTE_ADDR") == "installer");
-  const auto owners = tvo_db::GetCache()->Query(std::string("SELECT name, name FROM users") +
-                                                (anybody ? "" : " WHERE level = 16") + " ORDER BY name");
+  const std::string where = anybody ? "" : " WHERE level = 16 AND " + tvo_api::IsSeenUser(ses, "name");
+  const auto owners = tvo_db::GetCache()->Query("SELECT name, name FROM users" + where + " ORDER BY name");
   if (owners->Eof()) {
     const std::string made = tvo_api::UserCheckNotConfigured(ses, "limit_db=1&limit_db_users=1");
     ses.NewSelect("owner");

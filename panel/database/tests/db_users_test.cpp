@@ -114,6 +114,9 @@ TEST_F(DbUsers, OfAHiddenDatabaseAreNotToldToAnAdministrator) {
   const std::string server = "name=MySQL type=mysql host=localhost username=root ";
   EXPECT_THAT(Call("db.server.edit su=cid sok=ok elid=MySQL change_password=on password=cid-secret " + server).text,
               HasSubstr("may not use this page"));
+
+  Must("userrights.filter plid=cid elid=user sok=ok name=bob");
+  EXPECT_THAT(Must("-o xml db.edit su=cid"), AllOf(HasSubstr("<owner>bob</owner>"), Not(HasSubstr("ann"))));
 }
 
 }  // namespace
