@@ -127,7 +127,8 @@ class Steps : public MailTest {
       for (const std::string& name : Names) {
         const std::string address = name + "@" + host;
         // Exim sends back what is forwarded to a suspended domain. The others keep it for some days.
-        if (const Ways ways = WaysOf(address); mta_ != "exim" && ways.meets_suspended && !ways.seen.empty()) continue;
+        if (const Ways ways = WaysOf(address); server.software != "exim" && ways.meets_suspended && !ways.seen.empty())
+          continue;
         all.push_back(address);
         letters[NewId()] = {address};
       }
@@ -185,7 +186,8 @@ class Steps : public MailTest {
   void CompareBoxes(bool is_last) {
     if (is_last) Sh("touch /tmp/enough; sleep 2");
     const std::string others = is_last ? "grep ." : "grep -v calm@";
-    ASSERT_TRUE(Delivered(". etc/features/mail.sh; " + mta_ + "_queue >/tmp/queue; ! " + others + " /tmp/queue"));
+    ASSERT_TRUE(
+        Delivered(". etc/features/mail.sh; " + server.software + "_queue >/tmp/queue; ! " + others + " /tmp/queue"));
     StringVector wanted(elsewhere_.begin(), elsewhere_.end());
     for (const auto& [host, domain] : domains_)
       for (const auto& [name, box] : domain.boxes)
@@ -388,21 +390,17 @@ for path in glob.glob('/var/www/*/data/email/*/*/.maildir/[cn][ue][rw]/*'):
     ChangeBox(host, domain, name);
   }
 
-  /// As an update does. In trials by hand the mail server is changed too.
+  /// As an update does. In trials by hand the mail server also goes, and comes back.
   void SetUpAnew() {
-    const std::string next = mta_ == "postfix" ? "sendmail" : mta_ == "sendmail" ? "postfix" : mta_;
-    const bool changes = std::getenv("MAIL_STEPS") && Below(2);
-    steps_ += changes ? "\n  the mail server is changed to " + next : "\n  set up anew";
+    const bool goes = std::getenv("MAIL_STEPS") && Below(2);
+    steps_ += goes ? "\n  the mail server goes and comes" : "\n  set up anew";
     ASSERT_TRUE(Settled());
-    if (!changes) {
-      Sh("PACKAGES_ON='dovecot " + mta_ + "' etc/features/panvera-pkg-" + mta_ + ".sh on");
-    } else if (next == mta_) {
-      Software("-" + mta_);
-      Software("+" + mta_);
+    if (goes) {
+      Software("-" + server.software);
+      Software("+" + server.software);
     } else {
-      Software("+" + next + " -" + mta_);
+      Sh("PACKAGES_ON='dovecot " + server.software + "' etc/features/panvera-pkg-" + server.software + ".sh on");
     }
-    if (changes) mta_ = next;
     Must("email.movein");
   }
 
@@ -519,7 +517,7 @@ for path in glob.glob('/var/www/*/data/email/*/*/.maildir/[cn][ue][rw]/*'):
   static inline const StringVector Actions = {"error", "ignore", "redir_email", "redir_domain"};
 
   std::mt19937 random_;
-  std::string steps_, mta_ = server.software;
+  std::string steps_;
   int ids_ = 0;
   std::map<std::string, bool> accounts_ = {{"kim", true}, {"lee", true}};  // whether they are active
   std::map<std::string, Domain> domains_;
