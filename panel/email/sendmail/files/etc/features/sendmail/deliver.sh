@@ -1,8 +1,9 @@
 #!/bin/sh
 # Hands a message to Dovecot, for Sendmail. Dovecot looks for new boxes once a second; what it doesn't know by then (67)
-# stays in the queue (75). The library keeps an owner's pipe among the box's files from holding this up for ever.
+# stays in the queue (75). An owner could hold this up for ever, and all that waits in the queue behind his letter: by a
+# pipe among the box's files, against which the library helps, or by halting Dovecot, which works as him.
 [ $(($(date +%s) - $(stat -c %Y /etc/dovecot/dovecot.passwd))) -gt 1 ] || sleep 1
-LD_PRELOAD=@PANEL@/lib/homeguard.so /usr/lib/dovecot/dovecot-lda "$@"
+LD_PRELOAD=@PANEL@/lib/homeguard.so timeout -s KILL 5m /usr/lib/dovecot/dovecot-lda "$@"
 status=$?
-[ $status != 67 ] || status=75
+case $status in 67 | 137) status=75 ;; esac
 exit $status
