@@ -164,6 +164,8 @@ const StringMap Rare = {
 
 /// Fields that show another spelling of what was typed, and why.
 const StringSet Normalised = {
+    // A note is one line.
+    "userrights.group.edit desc",
     // A path begins with a slash.
     "webdomain.redirect.edit path",
     "webdomain.error.edit uri",
