@@ -188,11 +188,12 @@ void CompleteName(Session& ses, const SiteCursor& site) {
   ses.SetParam("name", name);
 }
 
-// Each gets its records in a zone, and all other changes wait meanwhile: with thousands for hours.
+// Each gets its records in a zone, and all other changes wait meanwhile: with thousands for hours. What an administrator
+// imports for a customer may have some more, but it is a stranger's.
 void RefuseManyNames(const Session& ses, const std::string& before, const std::string& aliases) {
-  constexpr size_t most = 200;
+  const size_t most = tvo_api::AnswersForAdmin(ses) ? 1000 : 200;
   const auto count = [](const std::string& names) { return str::Split<StringSet>(names, " ").size(); };
-  if (count(aliases) > std::max(most, count(before)) && !tvo_api::AnswersForAdmin(ses))
+  if (count(aliases) > std::max(most, count(before)) && !tvo_api::MayGiveNames(ses))
     throw axo_err::Error("web", "many_names", std::to_string(most));
 }
 

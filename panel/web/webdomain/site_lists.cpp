@@ -78,7 +78,8 @@ void DescribeSite(Session& ses, const SiteCursor& site) {
 
 /// Some saves of the site write them all again, and all other changes wait for it: with thousands for hours.
 void RefuseMoreThan(int most, const Session& ses, const std::string& table, const char* error) {
-  if (tvo_api::AnswersForAdmin(ses)) return;
+  if (tvo_api::MayGiveNames(ses)) return;
+  if (tvo_api::AnswersForAdmin(ses)) most *= 5;  // a stranger's, whom an administrator lets in
   const std::string site = GetDomain(ses, ses.Param("plid"))->Id;
   const auto count = tvo_db::GetCache()->Query("SELECT COUNT(*) FROM " + table + " WHERE webdomain = ?", site);
   if (count->Int() >= most) throw axo_err::Error("web", error, str::Str(most));

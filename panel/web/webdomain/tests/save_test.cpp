@@ -212,6 +212,9 @@ TEST_F(Save, OnlyAnAdministratorGivesASiteHundredsOfNames) {
   EXPECT_EQ(Refusal("su=bob name=many.example ipaddrs=192.0.2.1" + names), "web/many_names");
   AddSite("many.example", names);
   EXPECT_EQ(Refusal("su=bob elid=many.example" + names), "saved");
+  // An archive that he imports for somebody can hold any number.
+  const std::string more = " \"aliases=$(seq -s ' ' -f %g.more.example 1001)\"";
+  EXPECT_EQ(Refusal("su=bob for_admin=on name=more.example ipaddrs=192.0.2.1" + more), "web/many_names");
 }
 
 TEST_F(Save, OnlyAnAdministratorGivesAnotherPortThan443) {
