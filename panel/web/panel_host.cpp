@@ -124,6 +124,29 @@ Addresses AddressesOf(const WebServer& server) {
   return addresses;
 }
 
+/// Apache takes the first host that matches, so a site "shop.example.com" is read before "*.example.com" of another one.
+std::string SitesBelowWildcards() {
+  const std::string names =
+      "SELECT a.name, w.name, u.name FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain "
+      "JOIN users u ON u.id=w.users WHERE w.dropped_down='off'";
+  StringMap wildcards;
+  auto row = tvo_db::GetCache()->Query(names + " AND a.name LIKE '*%'");
+  for (; !row->Eof(); row->Next()) wildcards[row->AsString(0)] = row->AsString(1);
+  if (wildcards.empty()) return {};
+  std::string lines;
+  row = tvo_db::GetCache()->Query(names + " ORDER BY LENGTH(a.name) DESC, a.name DESC");
+  for (; !row->Eof(); row->Next()) {
+    const std::string name = row->AsString(0), site = row->AsString(1);
+    const std::string file = ConcatPath(axo_cf::GetPath("apache-vhosts"), row->AsString(2), site);
+    const std::string line = "IncludeOptional " + file + "\n";
+    for (auto dot = name.find('.'); dot != name.npos; dot = name.find('.', dot + 1)) {
+      const auto wide = wildcards.find("*" + name.substr(dot));
+      if (wide != wildcards.end() && wide->second != site && lines.find(line) == lines.npos) lines += line;
+    }
+  }
+  return lines;
+}
+
 std::vector<WebServer> servers;
 
 void Renew() {
@@ -174,6 +197,7 @@ bool PutPanelHost(const WebServer& server) {
                                          {"__CIPHERS__", axo_cf::GetParam("SSLSecureChiphers")},
                                          {"__CERTIFICATE__", CertificateFile()},
                                          {"__APACHE__", str::OnOff(tvo_api::HasFeature("apache"))},
+                                         {"__SITES_BELOW_WILDCARDS__", SitesBelowWildcards()},
                                          {"__BACKEND__", axo_cf::GetParam("BackendBind")}});
   const bool certified = PutCertificate();
   return Write(FileOf(place), text, 0644) || certified;

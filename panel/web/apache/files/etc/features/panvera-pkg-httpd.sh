@@ -56,8 +56,6 @@ mkdir -p $root/vhosts $root/vhosts-default $root/webdav
 put_once $from/sites.conf $root/conf-available/panvera.conf
 sed -i 's/^\(\sAllowOverride .* Options=Indexes,MultiViews,SymLinksIfOwnerMatch\)$/\1,FollowSymLinks/' \
   $root/conf-available/panvera.conf
-grep -q 'vhosts/\*/\*\.' $root/conf-available/panvera.conf ||
-  sed -i 's|^\([[:blank:]]*IncludeOptional vhosts/\*/\)\*$|\1*.*.*.*\n\1*.*.*\n&|' $root/conf-available/panvera.conf
 # With ITK a .htaccess may switch PHP's module off. Without, the module runs as the server's own account, for phpMyAdmin.
 flag=php_admin_flag
 ! is_on httpd-itk || flag=php_flag
