@@ -67,6 +67,11 @@ class TableIdListAction : public TableListAction {
     return true;
   }
 
+  /// The same for a record that is about to be changed.
+  virtual bool FindToChange(Session& ses, const Record& record, const std::string& elid) const {
+    return FindAndCheck(ses, record, elid);
+  }
+
   /// By key, or by name where the key is a number and the text is none.
   virtual bool Find(Session& ses, const Record& record, const std::string& elid) const {
     const auto key = record->FieldByName("id");
@@ -104,7 +109,7 @@ class TableIdListAction : public TableListAction {
     if (elid.empty()) {
       TableDefaults(ses);
     } else {
-      Require(ses, record, elid);
+      if (!FindAndCheck(ses, record, elid)) throw axo_err::Value("elid", elid);
       DbGetProps(ses, record);
       TableGet(ses, record);
     }
@@ -114,7 +119,7 @@ class TableIdListAction : public TableListAction {
 
   void Set(Session& ses, const std::string& elid) const override {
     const Record record = GetCursor();
-    Require(ses, record, elid);
+    if (!FindToChange(ses, record, elid)) throw axo_err::Value("elid", elid);
     record->Edit();  // it tells its old values, also when no column is sent
     DbSetProps(ses, record);
     TableSet(ses, record);
@@ -134,19 +139,15 @@ class TableIdListAction : public TableListAction {
 
   void Del(Session& ses, const std::string& elid) const override {
     const Record record = GetCursor();
-    if (!FindAndCheck(ses, record, elid)) return;
+    if (!FindToChange(ses, record, elid)) return;
     TableBeforeDelete(ses, record);
     record->Delete();
     TableAfterDelete(ses, record);
   }
-
- private:
-  void Require(Session& ses, const Record& record, const std::string& elid) const {
-    if (!FindAndCheck(ses, record, elid)) throw axo_err::Value("elid", elid);
-  }
 };
 
-/// The same for records that can be switched off and on.
+/// The same for records that can be switched off and on. While one is saved, switched or deleted, nobody else changes
+/// it: what a daemon gets is the record as the others have left it.
 template <class T>
 class ExtTableIdListAction : public TableIdListAction<T> {
  public:
@@ -156,6 +157,11 @@ class ExtTableIdListAction : public TableIdListAction<T> {
       : TableIdListAction<T>(name, access, cache),
         suspend_("suspend", access, this, &ExtTableIdListAction::TableSuspend),
         resume_("resume", access, this, &ExtTableIdListAction::TableResume) {}
+
+  bool FindToChange(Session& ses, const Record& record, const std::string& elid) const override {
+    return this->FindAndCheck(ses, record, elid) && record->DbFindForUpdate(record->KeysCondition()) &&
+           this->FindAndCheck(ses, record, elid);
+  }
 
   virtual void TableSuspend(Session&, const Record& record) const { SetActive(record, "off"); }
   virtual void TableResume(Session&, const Record& record) const { SetActive(record, "on"); }
@@ -178,7 +184,7 @@ class ExtTableIdListAction : public TableIdListAction<T> {
 
     void ProcessOne(Session& ses, const std::string& elid) const override {
       const Record record = list_->GetCursor();
-      if (!list_->FindAndCheck(ses, record, elid)) throw axo_err::Missed("elid", elid);
+      if (!list_->FindToChange(ses, record, elid)) throw axo_err::Missed("elid", elid);
       (list_->*operation_)(ses, record);
       record->Post();
     }

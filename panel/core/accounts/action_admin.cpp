@@ -74,14 +74,12 @@ class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
 
   void TableSuspend(Session& ses, const Record& admin) const override {
     if (IsCaller(ses, admin)) return;
-    admin->AssertForUpdate(admin->Id.AsString());  // another request may still be waking him
     if (admin->Level == account::Super) sys_user::interface()->DoSuspend(admin);
     tvo_api::DropAuthen(admin->Name);
     ExtTableIdListAction::TableSuspend(ses, admin);
   }
 
   void TableResume(Session& ses, const Record& admin) const override {
-    admin->AssertForUpdate(admin->Id.AsString());
     if (admin->Level == account::Super) sys_user::interface()->DoResume(admin);
     ExtTableIdListAction::TableResume(ses, admin);
   }

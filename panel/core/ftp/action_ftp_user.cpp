@@ -40,6 +40,7 @@ UserCursor NewOwner(const Session& ses) {
   const bool reseller = ChoosesOwner(ses) && ses.auth.level() < axo_access::Admin;
   if (int(owner->Level) != axo_access::User || (reseller && owner->Owner != tvo_db::UserByName(ses.auth.name())->Id))
     throw axo_err::Missed("users", name);
+  owner->AssertForUpdate(owner->Id.AsString());  // he may just be suspended
   return owner;
 }
 
@@ -237,22 +238,17 @@ void ActionFTPUser::TableSet(Session& ses, const Account& account) const {
     CutOff(account, stored_name);
 }
 
-// Each holds its row first: an older change that is being put right meanwhile would open the login again.
-
 void ActionFTPUser::TableBeforeDelete(Session&, const Account& account) const {
-  account->AssertForUpdate(account->Id.AsString());
   Withdraw(account, account->Name);
 }
 
 void ActionFTPUser::TableSuspend(Session& ses, const Account& account) const {
-  account->AssertForUpdate(account->Id.AsString());
   Withdraw(account, account->Name);
   NameKeyed::TableSuspend(ses, account);
   RememberChoice(ses, account);
 }
 
 void ActionFTPUser::TableResume(Session& ses, const Account& account) const {
-  account->AssertForUpdate(account->Id.AsString());
   Publish(account);
   NameKeyed::TableResume(ses, account);
   RememberChoice(ses, account);

@@ -162,6 +162,10 @@ struct EventUseCount : tvo_api::Event {
   EventUseCount() : Event("sslcert.delete.one", "sslcert.usecount", Before, "#1000") {}
   void BeforeExecute(Session& ses) const override {
     if (str::Int(ses.Param("use_count")) != 0) throw axo_err::Error("cert_used");
+    // Nor may a site be given it after they have counted.
+    std::string owner, name;
+    sslcert::GetUserName(ses, owner, name);
+    tvo_db::GetCache()->Get<tvo_db::User>()->DbFindForUpdate("name = ?", owner);
   }
 };
 

@@ -194,6 +194,7 @@ void DisplaceForegroundSites(Session& ses, const SiteCursor& site) {
 }  // namespace
 
 void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
+  web::LockConfig();  // the owner of a new one may just be suspended
   const UserCursor owner = site->IsNew() ? ChooseOwner(ses, ses.Param("owner")) : GetOwner(site);
   if (site->IsNew()) {
     site->User = owner->Id;
@@ -214,7 +215,6 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   const std::string addresses = GetIpAddrs(ses);
   if (addresses.empty()) throw axo_err::Error("web", "ipaddrs");
 
-  web::AwaitReload();
   site->Post();
   CheckNames(ses, site->Id, owner);  // once more: only now no other request can take one
   CheckLimits(ses, site, owner);

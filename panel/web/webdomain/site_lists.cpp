@@ -150,8 +150,14 @@ bool SiteList<T>::Find(Session& ses, const Record& row, const std::string& elid)
 }
 
 template <class T>
+bool SiteList<T>::FindToChange(Session& ses, const Record& row, const std::string& elid) const {
+  web::LockConfig();
+  return this->FindAndCheck(ses, row, elid);
+}
+
+template <class T>
 auto SiteList<T>::Stored(Session& ses) const -> Record {
-  web::LockConfig();  // from here on neither the site nor its rows change beside this request
+  web::LockConfig();  // for a new row
   const Record stored = this->GetCursor();
   if (const std::string elid = ses.Param("elid"); !elid.empty() && !Find(ses, stored, elid))
     throw axo_err::Value("elid", elid);
@@ -170,9 +176,8 @@ void SiteList<T>::Accept(Session& ses, const Record& row, const Record& stored) 
 
 template <class T>
 void SiteList<T>::Del(Session& ses, const std::string& elid) const {
-  web::LockConfig();
   const Record row = this->GetCursor();
-  if (!this->FindAndCheck(ses, row, elid)) tvo_api::SkipOne();
+  if (!FindToChange(ses, row, elid)) tvo_api::SkipOne();
   const SiteCursor site = GetDomain(ses, ses.Param("plid"));
   ses.SetIParam("int_checked", "yes");
   DescribeSite(ses, site);

@@ -37,6 +37,8 @@ class SiteList : public tvo_api::TableIdListAction<T> {
 
   std::string TableList(Session& ses, const std::string& table) const override;
   bool Find(Session& ses, const Record& row, const std::string& elid) const override;
+  /// From here on neither the site nor its rows change beside this request.
+  bool FindToChange(Session& ses, const Record& row, const std::string& elid) const override;
   std::string KeyValue(const Record& row) const override { return row->FieldByName(key_)->AsString(); }
   /// With `webreconfigure`, for the panel itself, the row stays and only the web servers forget it. An unknown key is
   /// passed over, also by the hooks.

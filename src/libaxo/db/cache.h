@@ -23,7 +23,8 @@ enum class ClearReason : int {
 ///
 /// A thread's first use begins its transaction. Until Commit or Rollback the thread works on records of its own; others
 /// see its changes after the Commit, and a thread that began before it doesn't see them at all, unless it reads the
-/// database. A thread must end what it began.
+/// database. On SQLite it does so from its own first change or lock on: what it finds then is as others have left it. A
+/// thread must end what it began.
 class Cache {
  public:
   /// `limit`: how many records of one table are kept, in common and for each thread.
@@ -153,6 +154,7 @@ class Cache {
   template <class F>
   auto WithFingerprints(F use);
   void EndRevision(Revision* revision);
+  void SeeOthersChanges();
   Connection& Begun();
   bool ClearTable(const std::string& table);
 

@@ -115,7 +115,7 @@ bool Cache::Revision::Add(size_t table, RecordPtr record) {
   }
   AXO_DEBUG(logger, "Old key '%s'", old->key.c_str());
   const auto held = own.Find(old->key);
-  const bool changed = held ? held->record != old : own.overflow();
+  const bool changed = held ? held->record != old : own.overflow() || forgot_;
   // Whoever posts one record again and again must not drag all its former values along. Besides the record, this
   // function and the cache, somebody else may still look at the old one.
   const long own_uses = held && held->record == old ? 3 : 2;
@@ -127,6 +127,11 @@ bool Cache::Revision::Add(size_t table, RecordPtr record) {
     own.Put(std::move(record), nullptr);
   }
   return changed;
+}
+
+void Cache::Revision::Forget() {
+  tables_.clear();
+  forgot_ = true;
 }
 
 void Cache::Revision::MergeChanges(Revision& thread) noexcept {

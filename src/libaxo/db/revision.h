@@ -68,6 +68,9 @@ class Cache::Revision {
   /// Forgets the table's records, also the common ones when the transaction is committed.
   void Clear(size_t table) { GetInfo(table).Clear(); }
 
+  /// Forgets what a thread has read before its first change.
+  void Forget();
+
   /// Takes over what a committed transaction has read and written. What may be outdated is dropped instead.
   void MergeChanges(Revision& thread) noexcept;
 
@@ -89,6 +92,7 @@ class Cache::Revision {
   std::vector<std::unique_ptr<TableInfo>> tables_;
   std::vector<int> lost_;  // common: the last version in which a table's changed record was dropped, not kept
   int version_ = 0;
+  bool forgot_ = false;
   bool finished_ = false;
   axo_thread::RwLock lock_;  // of the common one
 };

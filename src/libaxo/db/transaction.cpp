@@ -137,7 +137,17 @@ Connection& Cache::Begun() {
   return *GetConnection();
 }
 QueryPtr Cache::Query(const std::string& sql) {
-  return Begun().Query(sql);
+  Connection& connection = Begun();
+  const bool reads = !connection.InTransaction();
+  auto result = connection.Query(sql);
+  if (reads && connection.InTransaction()) SeeOthersChanges();
+  return result;
+}
+// The database's lock has come, maybe after others have had it.
+void Cache::SeeOthersChanges() {
+  if (params().type != "sqlite") return;  // on servers this is only the first question
+  const axo_thread::SafeSection section(impl_->commit);  // what they have committed is in the common records, too
+  if (auto& revision = *GetRevision(); revision.version() != LastCommit()) revision.Forget();
 }
 std::string Cache::EscapeValue(const std::string& value) {
   return Begun().EscapeValue(value);

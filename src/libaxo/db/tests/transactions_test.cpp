@@ -101,6 +101,20 @@ TEST_P(Transactions, ChangesOfOneRecordByTwoThreadsAreBothThere) {
   cache.Commit();
 }
 
+// SQLite has one lock for all, and whoever waits for it may have read much by then.
+TEST_P(Transactions, AChangeGoesByWhatOthersHaveLeft) {
+  if (GetParam() != "sqlite") return;
+  Worker late;
+  late.Run([&] { EXPECT_EQ(Level(ann), 0); });
+  SetLevel(ann, 5);
+  cache.Commit();
+  late.Run([&] {
+    SetLevel(bob, 1);
+    EXPECT_EQ(Level(ann), 5);
+    cache.Commit();
+  });
+}
+
 TEST_P(Transactions, ManyThreadsLoseNothing) {
   constexpr int kThreads = 20, kRounds = 50;
   std::vector<std::thread> threads;
