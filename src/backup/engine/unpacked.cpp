@@ -22,6 +22,13 @@ void KeepPlain(const std::string& folder, bool links) {
   if (find.Result() != 0) throw EBackup("extract_error", errors);
 }
 
+void GiveLinks(const std::string& folder, const std::string& owner) {
+  axo_proc::Execute find({"find", folder, "-type", "l", "-exec", "chown", "-h", owner + ":", "{}", "+"},
+                         axo_proc::Execute::ErrPipe);
+  const std::string errors = find.Str();
+  if (find.Result() != 0) throw EBackup("extract_error", errors);
+}
+
 Folder FolderBelow(const Folder& top, const std::string& path) {
   const std::string below = axo_file::GoodPath("/" + path).substr(1);
   if (below.empty()) return top;

@@ -10,6 +10,10 @@ namespace backup_engine {
 /// takes the rights away that a file gives beyond those of its user.
 void KeepPlain(const std::string& folder, bool links);
 
+/// Makes a customer the owner of all links in such a folder. An archive can hold some that its listing doesn't name, and
+/// where only links of a file's owner lead on, the web server would follow those that stay root's.
+void GiveLinks(const std::string& folder, const std::string& owner);
+
 /// A folder below such a one. Empty when it is missing, or lies behind a link: whoever made the archive chose where
 /// that leads.
 axo_file::safe::Folder FolderBelow(const axo_file::safe::Folder& top, const std::string& path);

@@ -226,6 +226,7 @@ std::string KeyOf(const Archive& archive) {
 
 bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, const std::string& path,
              const std::string& target, const std::string& owner, StringList& standing) {
+  if (!owner.empty()) GiveLinks(unpacked, owner);
   const Folder top(unpacked);
   const std::string source = axo_file::ConcatPath(unpacked, path);
   if (const Folder all = FolderBelow(top, path)) {

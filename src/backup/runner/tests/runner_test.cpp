@@ -134,6 +134,17 @@ TEST_F(BackupRunner, ALinkInABackupLeadsNowhere) {
   EXPECT_EQ(InPanel(home + "ls site; cat /srv/theirs/page; rm -r /srv/theirs").text, "theirs\n");
 }
 
+// The program that packs his files runs as he does, and can add what no listing names. Where only links of a file's
+// owner lead on, the web server would follow one of root's.
+TEST_F(BackupRunner, ACustomersBackupBringsNoLinkOfRoots) {
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  InPanel("archive=$(ls /srv/kept/backup_" + Newest() +
+          "/cid/user-*.tgz); mkdir -p /srv/x/var/www/cid/data && ln -s /etc/shadow /srv/x/var/www/cid/data/added && "
+          "tar czf $archive -C /srv/x . && rm -r /srv/x");
+  EXPECT_THAT(Restore("user-cid--", "--initiator cid").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("cd /var/www/cid/data && stat -c '%F %U %G' added && rm added").text, "symbolic link cid cid\n");
+}
+
 // Whoever can write to a storage would lead root's next change of bob's settings to any file.
 TEST_F(BackupRunner, ALinkTakesNoPlaceOfThePanelsOwnFile) {
   const std::string conf = "var/userconf/panvera.bob";
