@@ -38,6 +38,7 @@ OwnerCursor ShowTarget(Session& ses, const ActionDatabase& list, const std::stri
   const auto owner = tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString());
   ses.NewNode("name", database->Name);
   if (ses.auth.level() > axo_access::User) {
+    tvo_api::RequireReachable(ses, *owner);  // the page lists his home
     ses.NewNode("owner", owner->Name);
     ses.NewNode("plid", owner->Home);
     ses.NewNode("plname", database->Name);  // what the page is about, and not that folder

@@ -147,7 +147,9 @@ TEST_F(Dumps, NobodyReachesBeyondWhatIsHis) {
   Must("admin.edit sok=ok name=rad passwd=rad-secret");
   InPanel("ln -s /tmp " + home + "/out; echo 'SELECT 1;' >/tmp/any.sql");
   const std::string on = " server=" + Server::name;
+  Must("db.edit sok=ok owner=root name=roots" + on);
   const std::pair<std::string, std::string> cases[] = {
+      {"db.localupload su=rad elid=" + Key("roots"), "no user"},
       {"db.dump su=bob elid=" + Key("mine"), "database"},
       {"db.dump su=ann name=mine backuptmpdir=/tmp" + on, "not found"},
       {"db.dump su=rad name=mine backuptmpdir=/etc/logrotate.d" + on, "not found"},
@@ -164,6 +166,7 @@ TEST_F(Dumps, NobodyReachesBeyondWhatIsHis) {
       {Restore("postgres", "SELECT 1;"), "reserved"}};
   for (const auto& [request, words] : cases) EXPECT_TRUE(Refused(request, words));
   EXPECT_NE(Call("db.localupload su=bob sv_field=path path=2f657463").code, 0);  // /etc
+  Must("db.delete elid=" + Key("roots"));
   EXPECT_EQ(Number("mine"), "7\n");
   EXPECT_FALSE(Has("more"));
   ExpectNoLeftovers();
