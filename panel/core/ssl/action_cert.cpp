@@ -108,6 +108,7 @@ class ActionSSLCert : public tvo_api::StdListAction {
       std::string name = sslcert::Required(ses, "name");
       str::GetWord(name, sslcert::Separator);
       const std::string owner = sslcert::Required(ses, "owner");
+      if (ses.auth.level() < axo_access::Super && !sslcert::Manages(ses, owner)) throw axo_err::Missed("users", owner);
       tvo_api::RequireSeen(ses, "sslcert", owner + sslcert::Separator + name);
       const auto list = sslcert::GetSslCertList()->GetUserCertList(owner);
       axo_thread::SafeSection section(list->lock());

@@ -36,7 +36,8 @@ class SSLCSRTable : public axo_db::Table {
   std::shared_ptr<tvo_db::User> GetOwner() const { return GetCache()->Get<tvo_db::User>(Owner.AsString()); }
 
   bool CheckAccess(int level, const std::string& who) override {
-    if (Eof() || level >= axo_access::Admin) return true;
+    if (Eof() || level >= axo_access::Super) return true;
+    if (level == axo_access::Admin) return GetOwner()->Level == axo_access::User;
     if (level == axo_access::Reseller)
       return GetOwner()->Owner.AsString() == GetCache()->Get<tvo_db::User>(who)->Id.AsString();
     return level == axo_access::User && Owner.AsString() == who;
@@ -49,7 +50,10 @@ class SSLCSRTable : public axo_db::Table {
 
 namespace {
 
-std::string UserId(const std::string& name) {
+/// Of an owner whom the caller names.
+std::string UserId(const Session& ses, const std::string& name) {
+  const bool own = ses.auth.level() == axo_access::User && name == ses.auth.name();
+  if (!own && !sslcert::Manages(ses, name)) throw axo_err::Missed("users", name);
   const auto user = tvo_db::UserByName(name);
   return user->Id.AsString();
 }
@@ -136,7 +140,7 @@ class ActionSSLCertCSR : public tvo_api::TableNameListAction<SSLCSRTable> {
   struct Dump : Action {
     explicit Dump(const Action* list) : Action("dump", axo_access::AccessAdmin, list) {}
     void Execute(Session& ses) const override {
-      const std::string name = Required(ses, "name"), owner = UserId(Required(ses, "owner"));
+      const std::string name = Required(ses, "name"), owner = UserId(ses, Required(ses, "owner"));
       const auto row = GetCache()->Get<SSLCSRTable>();
       const auto find = [&](const std::string& spelling) { return row->DbFind("users=? AND name=?", owner, spelling); };
       if (!find(name) && !find(Ascii(name))) throw axo_err::Missed("name", Ascii(name));
@@ -154,7 +158,7 @@ class ActionSSLCertCSR : public tvo_api::TableNameListAction<SSLCSRTable> {
       std::string owner;
       if (ses.auth.level() == axo_access::User) owner = ses.auth.name();
       if (ses.auth.level() >= axo_access::Admin) owner = Required(ses, "owner");
-      const std::string id = UserId(owner);
+      const std::string id = UserId(ses, owner);
       const auto row = GetCache()->Get<SSLCSRTable>();
       // It would stand a second time, in its other spelling.
       if (row->Name.Lookup(ses.Param("name"))) throw axo_err::Exists("name", name);
@@ -221,10 +225,7 @@ void ActionSSLCertCSR::TableGet(Session& ses, const Record& row) const {
 void ActionSSLCertCSR::TableSet(Session& ses, const Record& row) const {
   if (!row->IsNew()) throw axo_err::Access("function", "sslcert.csr.edit");
   RequireNewName(row->Name);
-  const bool own = ses.auth.level() == axo_access::User;
-  const std::string owner = own ? ses.auth.name() : ses.Param("username");
-  if (!own && !sslcert::Manages(ses, owner)) throw axo_err::Missed("users", owner);
-  row->Owner.Set(UserId(owner));
+  row->Owner.Set(UserId(ses, ses.auth.level() == axo_access::User ? ses.auth.name() : ses.Param("username")));
 
   sslcert::rdn subject;
   subject.altnames = Required(ses, "domain");

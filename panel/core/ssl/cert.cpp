@@ -34,7 +34,10 @@ bool IsOwnerName(const std::string& owner) {
 bool Manages(const Session& ses, const std::string& user) {
   const auto row = tvo_db::GetCache()->Get<tvo_db::User>();
   if (!row->Name.Lookup(user)) return false;
-  return ses.auth.level() >= axo_access::Admin || (!row->Owner.IsNull() && row->Owner.AsString() == ses.auth.ext("id"));
+  if (ses.auth.level() >= axo_access::Super) return true;
+  if (ses.auth.level() == axo_access::Admin)
+    return row->Level == axo_access::User && !tvo_api::HiddenUsers(ses).Has(user, axo_access::User);
+  return !row->Owner.IsNull() && row->Owner.AsString() == ses.auth.ext("id");
 }
 
 StringVector ManagedUsers(const Session& ses) {
@@ -61,9 +64,7 @@ void GetUserName(const Session& ses, std::string& owner, std::string& name) {
     return;
   }
   owner = str::GetWord(name, Separator);
-  const bool managed =
-      ses.auth.level() >= axo_access::Admin ? !tvo_api::HiddenUsers(ses).Has(owner) : Manages(ses, owner);
-  if (!managed) throw axo_err::Missed("sslcert", name);
+  if (ses.auth.level() < axo_access::Super && !Manages(ses, owner)) throw axo_err::Missed("sslcert", name);
 }
 
 // ---- One certificate

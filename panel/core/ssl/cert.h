@@ -148,7 +148,8 @@ bool IsOwnerName(const std::string& owner);
 /// folder is nearly full.
 void RequireRoom(const std::string& folder);
 
-/// Whether the user has a row and the caller may act for him; for callers above the level of users.
+/// Whether the user has a row and the caller may act for him; for callers above the level of users. What an administrator
+/// has himself, with its keys, is for super administrators only.
 bool Manages(const tvo_api::Session& ses, const std::string& user);
 
 /// The names of the users whom he may act for.

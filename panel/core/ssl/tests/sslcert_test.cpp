@@ -164,6 +164,18 @@ TEST_F(Certs, NobodyReachesAStrangers) {
   EXPECT_EQ(Row("res"), "gil%#%shop: shop.example www.shop.example *.cdn.example, ssl_existing");
   EXPECT_EQ(Value("sslcert.csr.edit su=res", "normalize-space(//slist[@name='username'])"), "gil");
   EXPECT_THAT(Must("sslcert.edit elid=gil%#%shop su=res"), HasSubstr("PRIVATE KEY"));
+
+  // A super administrator's own, with the keys.
+  Must("admin.edit sok=ok name=low passwd=low-secret1");
+  Must(Import("root", "panel", "shop", "a"));
+  Must("sslcert.csr.edit sok=ok username=root name=panel domain=panel.example" + std::string(Subject));
+  for (const std::string request : {"sslcert.edit elid=root%#%panel", "sslcert.dump owner=root name=root%#%panel",
+                                    "sslcert.csr.edit elid=panel", "sslcert.csr.dump owner=root name=panel"}) {
+    EXPECT_THAT(Must("-o xml " + request), HasSubstr("PRIVATE")) << request;
+    EXPECT_NE(Refusal(request + " su=low"), "") << request;
+  }
+  EXPECT_THAT(Must("sslcert.edit elid=cleo%#%shop su=low"), HasSubstr("PRIVATE KEY"));
+  for (const char* request : {"sslcert.delete elid=root%#%panel", "sslcert.csr.delete elid=panel"}) Must(request);
   EXPECT_EQ(Value("sslcert filter=on owner=cleo name=ho", "concat(count(/doc/elem), /doc/elem/key)"), "1cleo%#%shop");
 }
 
