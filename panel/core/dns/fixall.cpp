@@ -3,11 +3,12 @@
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
 
-#include "dns_common.h"
+#include "event_dns.h"
 
 namespace tvopriv_action_dnsparam {
 namespace {
@@ -61,45 +62,45 @@ void FixSoaAndTexts(Zone& zone, const Settings& settings) {
   }
 }
 
-/// Stands at the name's first address record, or at the end.
-bool FindAddress(Zone& zone, const std::string& name) {
+StringVector Addresses(Zone& zone, const std::string& name) {
+  StringVector addresses;
   for (zone.First(); !zone.Eof(); zone.Next())
-    if (IsAddress(zone.Current()) && zone.Current().Name() == name) return true;
-  return false;
+    if (IsAddress(zone.Current()) && zone.Current().Name() == name) addresses.push_back(zone.Current().Addr());
+  return addresses;
 }
 
-/// What its NS records point to: those of its own name, or all.
-StringVector NameServers(Zone& zone, bool delegations_too) {
+StringVector NameServers(Zone& zone) {
   StringVector servers;
   for (zone.First(); !zone.Eof(); zone.Next())
-    if (const auto record = zone.Current(); record.Type() == "NS" && (delegations_too || record.Name() == zone.Name()))
-      servers.push_back(record.Addr());
+    if (zone.Current().Type() == "NS" && zone.Current().Name() == zone.Name()) servers.push_back(zone.Current().Addr());
   return servers;
 }
 
-/// A name server that lies in the zone takes over the address records of its predecessor, and gets the zone's own
-/// addresses where those are too few.
+/// A name server that lies in the zone gets the addresses of its predecessor, and the zone's own where those are too
+/// few.
 void GiveAddresses(Zone& zone, const std::string& server, const std::string& predecessor) {
-  if (!tvo_dns::IsSubDomainOf(server, zone.Name()) || FindAddress(zone, server)) return;
-  std::vector<RecordSmartPtr> own;
-  for (zone.First(); !zone.Eof(); zone.Next())
-    if (IsAddress(zone.Current()) && zone.Current().Name() == zone.Name()) own.push_back(zone.Current());
-  if (own.empty() && FindAddress(zone, predecessor)) own.push_back(zone.Current());
-
-  for (const auto& address : own) {
-    if (FindAddress(zone, predecessor)) {
-      zone.Current().SetName(server);
-      zone.Post();
-    } else {
-      zone.Append(server, address.Type(), address.Addr());
-    }
-  }
+  if (!tvo_dns::IsSubDomainOf(server, zone.Name()) || !Addresses(zone, server).empty()) return;
+  StringVector addresses = Addresses(zone, predecessor);
+  const StringVector own = Addresses(zone, zone.Name());
+  if (addresses.size() < own.size()) addresses.insert(addresses.end(), own.begin() + std::ssize(addresses), own.end());
+  for (const std::string& address : addresses) zone.Append(server, AddressType(address), address);
 }
 
-/// Names that the zone delegates keep their servers, unless their zones are here too. A server that is still named
-/// keeps its addresses.
-void FixNameServers(Zone& zone, const StringVector& wanted) {
-  StringVector going = NameServers(zone, false), coming;
+/// Whether a former name server is still something else: the name of this server, of a site or a mail domain, or what
+/// another record points to.
+bool IsInUse(Session& ses, Zone& zone, const std::string& server) {
+  const std::string name = tvo_dns::DropLastDot(server);
+  if (std::string users; server == zone.Name() || std::ranges::count(tvo_api::GetServersNames(), name) ||
+                         tvopriv_event_dns::ExactDomainOccupied(name, ses, users))
+    return true;
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (zone.Current().Addr() == server) return true;
+  return false;
+}
+
+/// Names that the zone delegates keep their servers, unless their zones are here too.
+void FixNameServers(Session& ses, Zone& zone, const StringVector& wanted) {
+  StringVector going = NameServers(zone), coming;
   for (const std::string& name : wanted)
     if (const std::string server = tvo_dns::toFQDN(name, zone.Name()); !std::ranges::count(coming, server))
       coming.push_back(server);
@@ -118,13 +119,12 @@ void FixNameServers(Zone& zone, const StringVector& wanted) {
       if (zone.Find(name + " NS  " + server)) zone.Delete();
   }
 
-  const StringVector named = NameServers(zone, true);
-  for (std::string& server : going)
-    if (server == zone.Name() || std::ranges::count(named, server)) server.clear();
   going.resize(std::max(going.size(), coming.size()));
   for (size_t i = 0; i < going.size(); ++i) {
     if (i < coming.size()) GiveAddresses(zone, coming[i], going[i]);
-    while (FindAddress(zone, going[i])) zone.Delete();
+    if (Addresses(zone, going[i]).empty() || IsInUse(ses, zone, going[i])) continue;
+    for (zone.First(); !zone.Eof();)
+      IsAddress(zone.Current()) && zone.Current().Name() == going[i] ? zone.Delete() : zone.Next();
   }
 }
 
@@ -154,7 +154,7 @@ struct FixAll : tvo_api::Action {
     for (const std::string& name : names) {
       auto zone = view.GetZone(name);
       FixSoaAndTexts(zone, settings);
-      if (!settings.name_servers.empty()) FixNameServers(zone, settings.name_servers);
+      if (!settings.name_servers.empty()) FixNameServers(ses, zone, settings.name_servers);
       zone.Commit();
     }
     ses.Ok();

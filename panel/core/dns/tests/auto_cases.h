@@ -113,6 +113,19 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   for (const char* gone : {"us.corp.example TXT", "_dmarc.us.corp.example TXT"}) EXPECT_TRUE(Answers(gone, ""));
 }
 
+TEST_F(Automatic, AFormerNameServerKeepsItsAddressWhileItIsSomethingElse) {
+  const std::string servers = "'ns=box.led.test ns2.led.test'";
+  Must("dnsparam sok=ok " + servers);
+  AddZone("led.test", "ann", servers);
+  Must(Site("owner=ann name=box.led.test ipaddrs=192.0.2.7"));
+  Must("dnsparam sok=ok fixall=on 'ns=ns1.led.test ns2.led.test'");
+  EXPECT_TRUE(Answers("led.test NS", "ns1.led.test.|ns2.led.test."));
+  EXPECT_TRUE(Answers("box.led.test A", "192.0.2.7"));
+  EXPECT_TRUE(Answers("ns1.led.test A", "192.0.2.7"));
+  Must("dnsparam sok=ok fixall=on 'ns=ns1.server.example ns2.server.example'");
+  EXPECT_TRUE(Answers("ns1.led.test A", ""));
+}
+
 TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   InPanel("ip addr add 192.0.2.9/24 dev eth0; ip addr add 2001:db8::9/64 dev eth0 nodad");
   Must(Site("su=ann name=half.example 'ipaddrs=192.0.2.1 2001:db8::9'"));
