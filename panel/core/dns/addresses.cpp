@@ -43,17 +43,31 @@ void Replace(tvo_dns::Zone& zone, const std::string& address, const std::string&
   }
 }
 
+/// Whether its owner has led the host to other addresses than the zone's own name has.
+bool LeadsAway(tvo_dns::Zone& zone, const std::string& host, const std::string& apex) {
+  const std::string name = tvo_dns::toFQDN(host, apex);
+  StringSet own, there;
+  for (zone.First(); !zone.Eof(); zone.Next()) {
+    if (!IsAddress(zone.Current())) continue;
+    if (zone.Current().Name() == apex) own.insert(zone.Current().Addr());
+    if (zone.Current().Name() == name) there.insert(zone.Current().Addr());
+  }
+  return !there.empty() && std::ranges::none_of(there, [&](const std::string& ip) { return own.contains(ip); });
+}
+
 void AddAddress(tvo_dns::Zone& zone, const std::string& apex, const std::string& address, const std::string& hosts,
                 const std::string& name_servers) {
   AXO_DEBUG(logger, "Creating %s", address.c_str());
   const std::string type = AddressType(address), suffix = '.' + zone.Name();
   zone.Append(apex, type, address);
-  for (const std::string& host : Words(hosts)) zone.Append(host, type, address);
+  for (const std::string& host : Words(hosts))
+    if (!LeadsAway(zone, host, apex)) zone.Append(host, type, address);
 
   AXO_DEBUG(logger, "nsitems=%s zonename=%s", name_servers.c_str(), suffix.c_str());
   for (const std::string& word : Words(name_servers)) {
     std::string server = ToNameServer(word);
-    if (!test::SubDomain(server) || !tvo_dns::toFQDN(server, apex).ends_with(suffix)) continue;
+    if (!test::SubDomain(server) || !tvo_dns::toFQDN(server, apex).ends_with(suffix) || LeadsAway(zone, server, apex))
+      continue;
     AXO_DEBUG(logger, "Add ns A(AAAA) record %s -> %s", server.c_str(), address.c_str());
     zone.Append(server, type, address);
   }

@@ -126,6 +126,14 @@ TEST_F(Automatic, AFormerNameServerKeepsItsAddressWhileItIsSomethingElse) {
   EXPECT_TRUE(Answers("ns1.led.test A", ""));
 }
 
+TEST_F(Automatic, AnAddressMoreForADomainLeavesItsMailWhereItIs) {
+  AddZone("office.test", "ann");
+  Must(Record("office.test", "'elid=mail.office.test. A  192.0.2.1' ip=198.51.100.9"));
+  Must("domain.edit sok=ok elid=office.test 'ip=192.0.2.1 2001:db8::1'");
+  EXPECT_TRUE(Answers("www.office.test AAAA", "2001:db8::1"));
+  EXPECT_TRUE(Answers("mail.office.test AAAA", ""));
+}
+
 TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   InPanel("ip addr add 192.0.2.9/24 dev eth0; ip addr add 2001:db8::9/64 dev eth0 nodad");
   Must(Site("su=ann name=half.example 'ipaddrs=192.0.2.1 2001:db8::9'"));
