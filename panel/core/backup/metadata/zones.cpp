@@ -50,7 +50,7 @@ class DomainRecordRestorer : public BaseRestorer {
                    backup2::BackupReport& report) override {
     const Xml present = query.Call(func, {{"plid", plid}, {"elid", elid}, {"p_disable", "on"}});
     const std::string parent = Text(present, "/doc/plid");
-    PointHere(list, elid);
+    PointHere(list);
     const std::vector<XmlNode> superfluous = Superfluous(present, list);
 
     Children now, later, last;
@@ -104,9 +104,9 @@ class DomainRecordRestorer : public BaseRestorer {
     });
   }
 
-  /// Records with an address of the server that made the backup get one of this server, first those that the zone has.
-  /// Without any they go: they would lead back there.
-  void PointHere(const XmlNode& list, const std::string& zone) const {
+  /// Records with an address of the server that made the backup get that of this server which a site or a mail domain
+  /// gets in its place. Without any they go: they would lead back there.
+  static void PointHere(const XmlNode& list) {
     const XmlNode saved = list.Parent().Parent().Parent().FindNode("ipaddrs");
     if (!saved) return;
     StringSet gone;
@@ -115,9 +115,11 @@ class DomainRecordRestorer : public BaseRestorer {
     if (present.empty()) return;
     for (const auto& digest : present) gone.erase(digest);
 
-    auto addresses = str::Split<StringVector>(Text(query.Call("domain.edit", {{"elid", zone}}), "/doc/ip"), " ");
-    tvo_api::GetIpAddrList(addresses);  // its own name can have fewer than those below it, or none
+    StringVector addresses;
+    tvo_api::GetIpAddrList(addresses);
     StringSet used;
+    for (auto record = list.FirstChild(); record; record = record.Next())
+      if (record.IsNode()) used.insert(record.GetProp("elid"));
     for (auto record = list.FirstChild(), next = record; record; record = next) {
       next = record.Next();
       if (!record.IsNode() || IsLate(record)) continue;
