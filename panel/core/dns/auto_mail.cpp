@@ -267,7 +267,9 @@ void CreateAutoAMailRecords_s(Session& ses) {
 void MoveAutoAMailRecords_s(Session& ses) {
   if (NormalAddress(ses.Param("old_ips")) == NormalAddress(ses.Param("email_ips"))) return;
   ZoneRecords records(ses);
-  for (const std::string& host : MailHosts(records, MailDomain(ses)))
+  StringSet hosts = MailHosts(records, MailDomain(ses));
+  hosts.merge(records.NamesAtLost(ses.Param("old_ips")));
+  for (const std::string& host : hosts)
     if (const auto old = records.LeadingTo(host, ses.Param("old_ips")); !old.empty())
       SettleHost(ses, records, host, old);
 }

@@ -79,6 +79,16 @@ ZoneRecords::Rows ZoneRecords::LeadingHere(const std::string& name, const std::s
   return LeadingTo(name, former + ' ' + str::Join(server, " "));
 }
 
+StringSet ZoneRecords::NamesAtLost(const std::string& addresses) {
+  StringSet lost = NormalAddresses(addresses), names;
+  StringVector server;
+  tvo_api::GetIpAddrList(server);
+  for (const std::string& address : server) lost.erase(address);
+  for (const Row& row : All())
+    if (lost.contains(row.value)) names.insert(row.name);
+  return names;
+}
+
 void ZoneRecords::Add(const std::string& name, const std::string& type, const std::string& value, int priority) {
   Call("domain.record.edit",
        {{"name", name}, {"rtype", str::Lower(type)}, {ValueField(type), value}, {"priority", str::Str(priority)}});
@@ -96,19 +106,27 @@ void ZoneRecords::Delete(const Rows& rows) {
 
 void ZoneRecords::Settle(const std::string& name, Rows leaving, const std::string& asked) {
   StringSet wanted = SiteAddresses(name);
+  const Rows here = LeadingHere(name), present = Find(name, {"A", "AAAA"});
+  const auto is_in = [](const Rows& rows, const Row& row) { return std::ranges::count(rows, row.key, &Row::key) > 0; };
   if (wanted.empty()) {
     const std::string mail = MailAddress(*this, name);
     wanted = NormalAddresses(mail.empty() ? asked : mail);
     if (IsCommonHost(name)) {  // only addresses that the server has lost leave it
-      const Rows here = LeadingHere(name);
-      std::erase_if(leaving, [&](const Row& row) { return std::ranges::count(here, row.key, &Row::key) > 0; });
-      if (wanted.empty() || (leaving.empty() && !Find(name, {"A", "AAAA"}).empty())) return;
+      std::erase_if(leaving, [&](const Row& row) { return is_in(here, row); });
+      if (wanted.empty() || (leaving.empty() && !present.empty())) return;
     }
   }
-  std::erase_if(leaving, [&](const Row& row) { return wanted.contains(row.value); });
-  for (const Row& row : Find(name, {"A", "AAAA"})) wanted.erase(row.value);
+  StringSet coming = wanted;
+  for (const Row& row : present) {
+    // Its owner has led these visitors elsewhere. With an address of this server beside it, half of them would come.
+    const bool stays_away = !wanted.contains(row.value) && !is_in(leaving, row) && !is_in(here, row);
+    std::erase_if(coming, [&](const std::string& address) {
+      return address == row.value || (stays_away && AddressType(address) == row.type);
+    });
+  }
   // The new ones first: a zone is refused while one of its name servers has no address.
-  for (const std::string& address : wanted) Add(name, AddressType(address), address);
+  for (const std::string& address : coming) Add(name, AddressType(address), address);
+  std::erase_if(leaving, [&](const Row& row) { return wanted.contains(row.value); });
   Delete(leaving);
 }
 
@@ -213,18 +231,10 @@ void CreateAutoRecords_s(Session& ses) {
 void MoveAutoRecords_s(Session& ses) {
   ZoneRecords records(ses);
   const std::string name = ses.Param("web_record") + '.', old_ips = ses.Param("old_ips");
-  StringSet names = {name};
-  if (name == records.zone() + '.') {
-    // The zone has these from the beginning, and unless a site has the name nothing else brings them along.
-    names.insert({"www." + name, "ftp." + name});
-    // Nor does anything take its mail servers and name servers from an address that the server has lost.
-    StringSet lost = NormalAddresses(old_ips);
-    StringVector server;
-    tvo_api::GetIpAddrList(server);
-    for (const std::string& address : server) lost.erase(address);
-    for (const auto& row : records.All())
-      if (lost.contains(row.value)) names.insert(row.name);
-  }
+  StringSet names = records.NamesAtLost(old_ips);
+  names.insert(name);
+  // The zone has these from the beginning, and unless a site has the name nothing else brings them along.
+  if (name == records.zone() + '.') names.insert({"www." + name, "ftp." + name});
   for (const std::string& host : names)
     if (const auto old = records.LeadingTo(host, old_ips); !old.empty())
       records.Settle(host, old, ses.Param("web_ips"));

@@ -114,6 +114,9 @@ class ZoneRecords {
   Rows Find(const std::string& name, const StringSet& types);
   /// The name's addresses that are among these.
   Rows LeadingTo(const std::string& name, const std::string& addresses);
+  /// The names in the zone that lead to one of these, of which this server has none any more: nothing else brings them
+  /// along.
+  StringSet NamesAtLost(const std::string& addresses);
   /// Those that are this server's, or were.
   Rows LeadingHere(const std::string& name, const std::string& former = {});
   /// The value is an address, a text or a mail server; only the last has a priority.

@@ -31,7 +31,7 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
     ReachCore();
   }
 
-  static inline const StringVector Here = {"192.0.2.1", "192.0.2.7", "2001:db8::1"};
+  static inline StringSet Here = {"192.0.2.1", "192.0.2.7", "2001:db8::1"};
 
   struct Site {
     StringSet names, addresses;
@@ -60,25 +60,82 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
       ASSERT_EQ(faults, "") << "seed " << seed << " after" << steps_;
       ASSERT_TRUE(IsSaid()) << "seed " << seed << " after" << steps_;
     }
-    if (!is_given_ && Below(3) == 0) ComesBack();
   }
 
  private:
-  /// Nothing stays of a customer who is deleted, and his names lead where they did when he is restored.
-  void ComesBack() {
+  /// Nothing stays of a customer who is deleted, and his names lead where they did when he is restored; also on a
+  /// server with other addresses.
+  void ComeBack() {
+    if (is_given_ || !common_.empty()) return;
     const auto before = Zones();
     const std::string sites = Must("webdomain su=" + user_),
                       backup = " user=" + user_ + " filename=tmp/" + user_ + ".xml";
     Must("backup2.metadata command=dump" + backup);
     Must("user.delete elid=" + user_);
     EXPECT_THAT(Zones(), testing::IsEmpty()) << steps_;
+    const bool moves = Below(2);
+    if (moves) ChangeAddresses();
+    steps_ += "\n  comes back";
     Must("backup2.metadata command=restore report_owner=root ours=on" + backup);
+    if (moves) return Learn();
     EXPECT_EQ(Must("webdomain su=" + user_), sites) << steps_;
     const auto after = Zones();
     EXPECT_EQ(after.size(), before.size()) << steps_;
     for (const auto& [zone, names] : before)
       for (const auto& [name, addresses] : names)
         EXPECT_TRUE(name.starts_with("SPF") || after.at(zone).at(name) == addresses) << zone << ' ' << name << steps_;
+  }
+
+  static inline const StringVector Possible = {"192.0.2.7", "192.0.2.8", "2001:db8::1", "2001:db8::8"};
+
+  /// The server loses addresses and gets others.
+  void ChangeAddresses() {
+    Here = {"192.0.2.1"};
+    std::string line = "true";
+    for (const std::string& address : Possible) {
+      const bool six = address.find(':') != address.npos, stays = Below(2);
+      line += "; ip addr " + std::string(stays ? "replace " : "del ") + address + (six ? "/64" : "/24") + " dev eth0" +
+              (six && stays ? " nodad" : "");
+      if (stays) Here.insert(address);
+    }
+    InPanel(line);
+    steps_ += "\n  server has " + str::Join(Here, " ");
+  }
+
+  /// An administrator solves the problems that this gives.
+  void MoveServer() {
+    ChangeAddresses();
+    Restart();
+    StringVector problems = {"emaildomain", "webdomain"};
+    if (Below(2)) std::ranges::reverse(problems);
+    for (const std::string& list : problems) Call("problems.solve 'elid=" + list + ".lostaddresses sites'");
+    Learn();
+  }
+
+  /// Where the panel has his sites and mail domains by now.
+  void Learn() {
+    // An address that none of a zone's sites and mail domains had is for its owner to change.
+    const auto zones = Zones();
+    for (const auto& [zone, names] : zones) {
+      StringSet had;
+      for (const std::string& name : AllNames()) {
+        if (Nearest(zones, name) != zone) continue;
+        if (const Site* site = SiteOf(name)) had.insert(site->addresses.begin(), site->addresses.end());
+        if (mails_.contains(name)) had.insert(mails_.at(name));
+      }
+      for (const auto& [name, addresses] : names)
+        if (IsLost(addresses) && !std::ranges::includes(had, addresses)) led_[zone + ' ' + name] = "";
+    }
+    for (auto& [name, site] : sites_) site.addresses.clear();
+    for (const auto& row : Ask("webdomain", {{"su", user_}}).GetNodes("/doc/elem"))
+      str::Split(str::Replace(row.Text("ipaddr"), ",", ""), " ", sites_.at(row.Text("name")).addresses);
+    for (const auto& row : Ask("emaildomain", {{"su", user_}}).GetNodes("/doc/elem"))
+      mails_.at(row.Text("name")) = row.Text("ipaddr");
+  }
+
+  static bool IsLost(const StringSet& addresses) {
+    return std::ranges::any_of(
+        Possible, [&](const std::string& address) { return addresses.contains(address) && !Here.contains(address); });
   }
 
   size_t Below(size_t bound) { return random_() % bound; }
@@ -160,6 +217,7 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
       }
       const Zone& zone = zones.at(nearest);
       const StringSet now = zone.contains(name) ? zone.at(name) : StringSet();
+      if (!led_.contains(nearest + ' ' + name) && IsLost(now)) faults += name + " leads to a lost address. ";
       if (!IsRight(name, nearest, now)) faults += name + " leads to '" + str::Join(now, " ") + "'. ";
       if (mails_.contains(name) && !led_.contains(nearest + ' ' + name) && !zone.contains("MX " + name))
         faults += name + " gets no mail. ";
@@ -196,7 +254,7 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
 
   bool IsRight(const std::string& name, const std::string& zone, const StringSet& now) const {
     if (const auto led = led_.find(zone + ' ' + name); led != led_.end())
-      return led->second.empty() || now.contains(led->second);
+      return led->second.empty() || now == StringSet{led->second};
     if (name == common_) return !now.empty();
     if (const Site* site = SiteOf(name)) return now == site->addresses;
     if (name == zone) return true;  // it has what its form gave it
@@ -212,7 +270,7 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
   // -- The steps.
 
   void Step() {
-    switch (Below(17)) {
+    switch (Below(19)) {
       case 0:
       case 1:
       case 2:
@@ -246,6 +304,10 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
         return LeadZone();
       case 16:
         return DropRecord();
+      case 17:
+        return ComeBack();
+      case 18:
+        return MoveServer();
     }
   }
 
@@ -352,18 +414,20 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
     mails_.erase(name);
   }
 
-  /// The form of a zone leads all its names elsewhere that have its own address.
+  /// The form of a zone leads all its names along that have its own address.
   void LeadZone() {
     const auto before = Zones();
     if (before.empty()) return;
     const auto [zone, names] = Any(before);
-    const std::string elsewhere = "198.51.100.8";
-    if (!Try("domain.edit", {{"elid", zone}, {"ip", elsewhere}})) return;
+    const StringSet there = Below(2) ? StringSet{"198.51.100.8"} : SomeAddresses();
+    if (!Try("domain.edit", {{"elid", zone}, {"ip", str::Join(there, " ")}})) return;
     const auto after = Zones();
-    for (const auto& [name, addresses] : names) {
-      const auto now = after.at(zone).find(name);
-      if (now == after.at(zone).end() || now->second != addresses)
-        led_[zone + ' ' + name] = now != after.at(zone).end() && now->second.contains(elsewhere) ? elsewhere : "";
+    for (const std::string& name : AllNames()) {
+      const auto now = after.at(zone).find(name), then = names.find(name);
+      const StringSet addresses = now == after.at(zone).end() ? StringSet() : now->second;
+      // What was led elsewhere by itself has another address, and keeps that.
+      if (addresses != (then == names.end() ? StringSet() : then->second) && led_[zone + ' ' + name] != Elsewhere)
+        led_[zone + ' ' + name] = "";
     }
   }
 
@@ -378,15 +442,17 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
       led_[zone + ' ' + name] = "";
   }
 
+  static constexpr char Elsewhere[] = "198.51.100.9";
+
   void LeadElsewhere() {
     const auto zones = Zones();
     if (zones.empty()) return;
     const auto [zone, names] = Any(zones);
     const auto [name, addresses] = Any(names);
     if (addresses.size() != 1 || !addresses.begin()->starts_with("192.") || name == zone || name == common_) return;
-    const std::string elsewhere = "198.51.100.9", key = name + ". A  " + *addresses.begin();
-    if (Try("domain.record.edit", {{"plid", zone}, {"elid", key}, {"ip", elsewhere}}))
-      led_[zone + ' ' + name] = elsewhere;
+    const std::string key = name + ". A  " + *addresses.begin();
+    if (Try("domain.record.edit", {{"plid", zone}, {"elid", key}, {"ip", Elsewhere}}))
+      led_[zone + ' ' + name] = Elsewhere;
   }
 
   std::mt19937 random_;
