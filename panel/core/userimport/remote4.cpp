@@ -182,6 +182,7 @@ void ImportAxo4Remote::PlanObjects(Session& ses, bool certificates) {
 
 void ImportAxo4Remote::AddRecords(const axo_xml::XPath& domains) {
   const char missed[] = "rmissed_domain_sublist";
+  size_t kept = 0;
   for (const auto& domain : domains) {
     const std::string id = Encode(domain.Text("elid"));
     const auto list = TryRemoteQuery(user_auth_id_, "func=domain.sublist&elid=" + id, missed);
@@ -189,6 +190,7 @@ void ImportAxo4Remote::AddRecords(const axo_xml::XPath& domains) {
     for (const auto& row : list.GetNodes("/doc/elem")) {
       const auto form = TryRemoteQuery(
           user_auth_id_, "func=domain.sublist.edit&plid=" + id + "&elid=" + Encode(row.Text("key")), missed);
+      userimport::Keep(form, kept);
       const auto record = domain.AppendChild("record").SetProp("number", str::Str(number++));
       for (const auto& field : form.GetNodes("/doc/*[count(*)=0]")) record.AppendChild(field);
     }

@@ -76,6 +76,7 @@ bool ImportAxo5Remote::HasAtSource(const std::string& func) {
 /// Each zone gets its records, with the fields of their forms.
 void ImportAxo5Remote::AddRecords(const axo_xml::XPath& domains) {
   const char missed[] = "rmissed_domain_sublist";
+  size_t kept = 0;
   for (const auto& domain : domains) {
     const std::string id = Encode(ZoneId(domain));
     const auto list = TryRemoteQuery(user_auth_id_, "func=domain.record&elid=" + id, missed);
@@ -83,6 +84,7 @@ void ImportAxo5Remote::AddRecords(const axo_xml::XPath& domains) {
       const auto record = domain.AppendChild("record");
       const auto form =
           TryRemoteQuery(user_auth_id_, "func=domain.record.edit&plid=" + id + "&elid=" + Encode(key.Str()), missed);
+      userimport::Keep(form, kept);
       for (const auto& field : form.GetNodes("/doc/*[count(*)=0]")) record.AppendChild(field);
     }
   }

@@ -19,6 +19,7 @@ constexpr int Patience = 45;        // seconds for an answer of the other panel
 constexpr int LongestAnswer = 600;  // while it says that it needs longer
 constexpr int Pause = 20'000;       // milliseconds until it is asked again
 constexpr size_t LargestLogin = 1 << 20;
+constexpr size_t MostKept = 32 << 20;  // as documents thirty times as much
 
 /// Parameters that say who calls what, and in which form he wants the answer. What the other server names so would run
 /// here as the administrator.
@@ -187,8 +188,14 @@ std::string KeyOf(const axo_xml::XmlNode& elem, const std::string& key_field) {
   return orig.empty() ? cell.Str() : orig;
 }
 
+void Keep(const axo_xml::Xml& form, size_t& kept) {
+  kept += form.Str().size();
+  if (kept > MostKept) throw axo_client::Fail("bad_response");
+}
+
 void Detalize(const std::string& url, const std::string& auth_id, const std::string& form_func,
               const std::string& key_field, const axo_xml::XPath& elems) {
+  size_t kept = 0;
   for (const auto& elem : elems) {
     if (!elem.FindNode(key_field))
       throw axo_err::Error("userimport", "key_missed", str::CGetWord(form_func, '&') + "->" + key_field);
@@ -196,9 +203,11 @@ void Detalize(const std::string& url, const std::string& auth_id, const std::str
         url, auth_id, "func=" + form_func + "&elid=" + str::url::Encode(KeyOf(elem, key_field)) + "&out=devel");
     StringSet multiple;
     for (const auto& name : form.GetNodes("/doc/metadata//select[@type='multiple']/@name")) multiple.insert(name.Str());
+    form.RemoveNodes("/doc/metadata | /doc/messages");
+    Keep(form, kept);
     for (auto child = form.GetRoot().FirstChild(); child; child = child.Next()) {
       const std::string name = child.Name();
-      if (!child.IsNode() || name == "metadata" || name == "messages") continue;
+      if (!child.IsNode()) continue;
       const auto known = elem.FindNode(name);
       if (known && !multiple.contains(name))
         known.SetContent(child.Str());

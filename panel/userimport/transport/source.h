@@ -46,6 +46,10 @@ axo_xml::Xml RemoteQuery(const std::string& url, const std::string& auth_id, con
 void RemoteDownload(const std::string& url, const std::string& auth_id, const std::string& query, std::ostream& file,
                     size_t limit = 0);
 
+/// Counts a form that stays in memory with others of its list. Throws axo_client::Fail "bad_response" when a hostile
+/// panel would fill the memory with them.
+void Keep(const axo_xml::Xml& form, size_t& kept);
+
 /// Completes each listed element by its form: what the form says counts, and several choices stay several children.
 /// `form_func` is a function, with parameters if need be. Throws Error("userimport", "key_missed", ...) for an element
 /// without its key.

@@ -50,6 +50,11 @@ TEST(Source, CompletesWhatAListTells) {
   const axo_xml::XmlString bare("<doc><elem/></doc>");
   EXPECT_EQ(Caught([&] { userimport::Detalize(panel.Address(), "id", "f", "name", bare.GetNodes("/doc/elem")); }),
             "userimport key_missed");
+
+  const Service bomb(Panel({{"f", "<a>" + std::string(12 << 20, 'x') + "</a>"}}));
+  const axo_xml::XmlString rows("<doc><elem><k/></elem><elem><k/></elem><elem><k/></elem></doc>");
+  EXPECT_EQ(Caught([&] { userimport::Detalize(bomb.Address(), "id", "f", "k", rows.GetNodes("/doc/elem")); }),
+            "client bad_response");
 }
 
 TEST(Source, TakesNobodyWhoStillHasToTypeACode) {
