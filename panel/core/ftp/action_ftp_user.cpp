@@ -2,6 +2,7 @@
 
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_random.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/ipdb/ipbind.h>
 #include <tvoapi/userrights.h>
@@ -87,9 +88,10 @@ bool MakeHome(const std::string& home, const UserCursor& owner) {
 void SetPassword(const Session& ses, const Account& account) {
   const std::string password = ses.Param("passwd");
   const bool hash = ses.Param("hash") == "on";
-  // An empty hash lets in with any password. "*" and "!" lock the account, and are welcome.
+  // An empty hash lets in with any password. "*" and "!" lock the account, and are welcome. A hash can also name how long
+  // it takes to check: after each try, root's process would take a processor for hours, also when the guest has left.
   const bool bad_hash = hash && (std::ranges::any_of(password, BreaksLine) || password.find(' ') != std::string::npos ||
-                                 ftp_user::IsHashOf("", password));
+                                 str::IsCostlyHash(password) || ftp_user::IsHashOf("", password));
   // One that can't be hashed could be stored with a suspended account, and would then fail everybody's backup.
   const bool hashable = password.size() <= LongestPassword && password.find('\0') == std::string::npos;
   if (password.empty() || !hashable || bad_hash) throw axo_err::Value("passwd", "");

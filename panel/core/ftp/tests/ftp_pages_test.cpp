@@ -25,6 +25,7 @@ TEST_F(FtpPages, RefusesWhatWouldOpenMoreThanTheOwnersFolder) {
                {"su=bob name=x passwd=", "fill this in"},
                {"su=bob name=x hash=on passwd=a:b", "needs a password"},
                {"su=bob name=x hash=on passwd=\"$(openssl passwd -1 '')\"", "needs a password"},
+               {"su=bob name=x hash=on passwd='$6$rounds=999999999$salt$hash'", "needs a password"},
                {"su=bob name=x hash=on passwd=$(perl -e 'print crypt q(), q($y$j9T$salt)')", "needs a password"},
                {"su=bob name=x active=off passwd=$(printf %0512d 1)", "needs a password"},
                {"su=bob name=x passwd=secret1 home='a /'", "has to lie inside"},
