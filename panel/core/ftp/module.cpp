@@ -99,7 +99,8 @@ class EventUserEvent : public tvo_api::Event {
 
   void BeforeExecute(Session& ses) const override {
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-    if (!user->Name.Lookup(ses.Param("elid"))) return;
+    // From here on he gets no more of them.
+    if (!user->DbFindForUpdate("name=?", ses.Param("elid"))) return;
     const bool active = user->Active;
     if (name() == (active ? "ftp.user.resume" : "ftp.user.suspend")) {
       AXO_LOG(logger, DEBUG, "%s:%d user already %s", __FILE__, __LINE__, active ? "resumed" : "suspended");

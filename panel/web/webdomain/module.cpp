@@ -99,7 +99,7 @@ void MakeEvents() {
   new tvo_api::EventHappyFilter("webdomain", "owner", "id");
   new WebSpecStatEvent;
   for (const char* suffix : {".delete", ".suspend", ".resume"}) new EventUserEvent(suffix);
-  for (const char* func : {"user.suspend.one", "user.resume.one"}) new EventAwaitReload(func);
+  for (const char* func : {"user.suspend.one", "user.resume.one", "user.delete.one"}) new EventAwaitReload(func);
   new EventUserDelete;
   new EventAutoCreate;
   new EventDomainEvent;

@@ -13,6 +13,7 @@ void EventUserEvent::BeforeExecute(Session& ses) const {
     return;
   }
 
+  web::LockConfig();  // from here on he gets no more sites
   std::string sites;
   const auto site =
       tvo_db::GetCache()->Query("SELECT webdomain.name FROM webdomain WHERE webdomain.users = ?", user->Id);
