@@ -69,6 +69,17 @@ TEST_F(FtpPages, OnlyAHashLeavesThePanelAndRestoresTheAccount) {
   EXPECT_EQ(Curl("saved:secret1").code, 0);
 }
 
+TEST_F(FtpPages, ASaveThatWaitsBesideASuspensionOpensNothing) {
+  Add("late");
+  const auto other = InPanel(R"(printf '%s\n' 'BEGIN IMMEDIATE;' \
+    '.shell sbin/axoctl -m panvera ftp.user.edit sok=ok elid=late >tmp/late & sleep 1' \
+    "UPDATE ftp_users SET active = 'off' WHERE name = 'late';" \
+    '.shell sed -i /^late:/d /etc/vsftpd/passwd' 'COMMIT;' | sqlite3 etc/panvera.db)");
+  EXPECT_EQ(other.text, "");
+  EXPECT_TRUE(Soon("cat tmp/late", "elid: late"));
+  EXPECT_THAT(InPanel("cat /etc/vsftpd/passwd").text, Not(HasSubstr("late")));
+}
+
 TEST_F(FtpPages, ALoginThatAKilledPanelLeftIsGoneAtTheNextStart) {
   InPanel("touch var/ftp_kill");
   Call("ftp.user.edit sok=ok su=bob name=orphan passwd=secret1");
