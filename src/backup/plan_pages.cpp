@@ -18,8 +18,6 @@ using backup_engine::backup_system::Backup;
 using backup_pages::logger;
 using tvo_api::Session;
 
-constexpr auto Admins = axo_access::AccessAdmin;
-
 class PlanEdit : public backup_pages::PlanEdit {
  protected:
   void getFilters(Session& ses) const override {
@@ -64,7 +62,7 @@ class PlanEdit : public backup_pages::PlanEdit {
 };
 
 struct BackupDropSettings : tvo_api::Action {
-  BackupDropSettings() : Action("backup.dropsettings", Admins) {}
+  BackupDropSettings() : Action("backup.dropsettings", axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);

@@ -58,6 +58,12 @@ std::list<CachedData> ItemsOf(const Session& ses, const Backup& backup) {
   return items;
 }
 
+/// Nor may anybody else delete it.
+void CheckDeletion(const Session& ses, const Backup& backup) {
+  for (const auto& item : backup.GetCachedData(backup_engine::backup_system::SuperAuth()))
+    if (IsServersOwn(item.typeonly())) RequireSuper(ses, "backup", backup.Id());
+}
+
 std::string InTmp(const char* name) {
   return axo_file::ConcatPath(backup_engine::GetBackupTmpDir(), name);
 }
@@ -172,7 +178,7 @@ class ActionBackups : public tvo_api::ListAction {
 
     void Get(Session& ses, const std::string& elid) const override {
       std::string lines;
-      for (const auto& [storage, backups] : FillBackups(elid)) {
+      for (const auto& [storage, backups] : FillBackups(ses, elid)) {
         const std::string place = Storage::Exists(storage) ? StorageName(storage) : storage;
         for (const auto& id : backups)
           str::inpl::Append(
@@ -187,7 +193,7 @@ class ActionBackups : public tvo_api::ListAction {
     void Set(Session& ses, const std::string& elid) const override {
       const bool clean = !ses.Has("clean_storages") || ses.Checked("clean_storages");
       const bool at_once = GetBuild().machines;
-      for (const auto& [storage, backups] : FillBackups(elid))
+      for (const auto& [storage, backups] : FillBackups(ses, elid))
         // The newest first: should a storage fail on the way, what is left can still be restored.
         for (const auto& id : StringVector(backups.rbegin(), backups.rend())) {
           if (!Backup::Exists(id)) continue;
@@ -203,13 +209,16 @@ class ActionBackups : public tvo_api::ListAction {
 
    private:
     /// By storage: the chosen backups, and those there that are worth nothing without them.
-    static std::map<std::string, StringSet> FillBackups(const std::string& elid) {
+    static std::map<std::string, StringSet> FillBackups(const Session& ses, const std::string& elid) {
       std::map<std::string, StringSet> all;
       for (const auto& row : str::Split<StringList>(elid, ", ")) {
         const RowId id(row);
         if (!Backup::Exists(id.backup)) continue;
-        for (const auto& child : getChildBackups(id.backup))
-          if (Backup(child, false).IsInStorage(id.storage)) all[id.storage].insert(child);
+        for (const auto& child : getChildBackups(id.backup)) {
+          const Backup backup(child, false);
+          CheckDeletion(ses, backup);
+          if (backup.IsInStorage(id.storage)) all[id.storage].insert(child);
+        }
       }
       return all;
     }

@@ -206,9 +206,8 @@ void PlanEdit::Set(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const bool create = elid.empty();
   const Plan plan = create ? Plan() : Plan(elid);
-  const std::string storages = plan.get("storage");
+  if (SavesServersOwn(plan)) RequireSuper(ses, "plan", plan.id());  // it says where they go, and how many stay
   fillPlan(ses, plan);
-  if (SavesServersOwn(plan) && plan.get("storage") != storages) RequireSuper(ses, "plan", plan.id());
   CheckPlan(plan);
   plan.Save(create);
   ses.SetParam("planid", plan.id());

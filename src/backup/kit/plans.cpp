@@ -63,6 +63,7 @@ void BackupPlanList::PlanDelete::Set(Session& ses, const std::string& elid) cons
 void BackupPlanList::PlanDelete::ProcessOne(Session& ses, const std::string& id) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const Plan plan(id);
+  if (SavesServersOwn(plan)) RequireSuper(ses, "plan", id);
   std::string backups;
   for (const Backup& backup : FileBases<Backup>()) {
     if (!backup.IsOf(plan.id())) continue;

@@ -167,7 +167,10 @@ TEST_F(OldBackups, AnAdministratorHasTheCustomersDataAndNotTheServers) {
   // Nor may he lead them to a server of his own.
   const std::string storage = Texts("backup.storages.edit sok=ok type=local path=/srv/all name=all", "/doc/id");
   Must(Plan + "id=all name=All module_files=on storage=" + storage);
-  EXPECT_EQ(Call("backup.plan.edit sok=ok elid=all storage=1" + as).code, 1);
+  // Nor delete them.
+  for (const char* call : {"plan.edit sok=ok elid=all storage=1", "plan.edit sok=ok elid=all dlimit=0",
+                           "plan.delete sok=ok elid=all", "dropsettings"})
+    EXPECT_EQ(Call("backup." + std::string(call) + as).code, 1) << call;
   EXPECT_EQ(Call("backup.plan.edit sok=ok elid=night name=Nightly storage=2 dlimit=9 rewrite_today=on" + as).code, 0);
 
   // One who is shown some customers would reach all.

@@ -187,6 +187,12 @@ TEST_F(BackupRunner, FoldersAboveWhatWasSavedStayAsTheyAre) {
   EXPECT_THAT(Restore("files---, user-bob--").text, HasSubstr("<ok/>"));
   EXPECT_EQ(InPanel(places).text, str::Replace(str::Replace(before, "own 700", "own 755"), "a 750", "a 755"));
   InPanel("rm -r /srv/own /var/www/bob/data/a");
+
+  // What holds the server's own files is no other administrator's to delete.
+  Must("admin.edit sok=ok name=low passwd=low-secret1");
+  const std::string deletion = "backups.delete sok=ok elid='" + Newest() + " 1'";
+  EXPECT_NE(Call(deletion + " su=low").code, 0);
+  Must(deletion);
 }
 
 // No customer could be restored after that, newer ones would lose their accounts, and all their databases.
