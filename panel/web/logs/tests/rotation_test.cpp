@@ -132,6 +132,17 @@ TEST_F(Rotation, ALogWithoutRoomInTheHomeIsEmptiedAndNoOtherFile) {
   Must("webdomain.delete elid=full.example");
 }
 
+TEST_F(Rotation, HugeLogsDontWaitForTheNightWhenTheDiskIsNearlyFull) {
+  const std::string huge = Live("huge.log"), log = Live("small.log");
+  const auto sizes_at = [&](const std::string& used) {
+    return Sh("truncate -s 2G " + huge + "; truncate -s 9 " + log + "; echo 'echo " + used +
+              "' >/srv/df; chmod +x /srv/df; PATH=/srv:$PATH sbin/weblogs.sh --full; stat -c %s " + huge + " " + log +
+              "; rm " + huge + " " + log + " /srv/df");
+  };
+  EXPECT_EQ(sizes_at("96%"), "2147483648\n9\n");
+  EXPECT_EQ(sizes_at("97%"), huge + " was emptied: the disk is nearly full.\n0\n9\n");
+}
+
 TEST_F(Rotation, AnArchiveWithAHugeNumberDoesntHoldUpTheNight) {
   AddSite("huge.example");
   ASSERT_TRUE(Visit("huge.example", "/seen"));

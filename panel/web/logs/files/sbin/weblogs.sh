@@ -1,11 +1,23 @@
 #!/bin/sh
 # weblogs.sh FOLDER: rotates the sites' logs by logrotate's files in that folder.
+# weblogs.sh --full: empties live logs of more than a gigabyte when their disk is nearly full.
 #
 # A customer can halt what runs as him, and make a log endless. So each has a logrotate of his own: eight of them run
 # side by side, and none longer than six hours. The system's own would wait for him with all other logs.
 set -eu
 state=$(realpath "$(dirname "$0")/..")/var/weblogs # of each customer: his files, and when his logs were last rotated
 customer=${2-}
+
+# By HTTP/2 a few bytes of a stranger become a line of 16 KB. Before the night comes he could fill the disk, and the databases
+# and all mail would stand still.
+if [ "$1" = --full ]; then
+  for folder in /var/www/httpd-logs /var/log/nginx /var/log/apache2; do
+    [ -d "$folder" ] || continue
+    ! [ "$(df --output=pcent "$folder" | tr -dc 0-9)" -ge 97 ] || find "$folder" -type f -name '*.log' -size +1G \
+      -printf '%p was emptied: the disk is nearly full.\n' -exec truncate -s 0 {} +
+  done
+  exit
+fi
 
 if [ -z "$customer" ]; then
   mkdir -p "$state"
