@@ -38,6 +38,19 @@ std::string Kind(const RecordSmartPtr& record) {
   return str::Lower(str::CGetWord(record.Addr())) == "v=spf1" ? "spf" : "";
 }
 
+/// The name's mail domain can send from another address than the server's first.
+std::string SpfFor(const std::string& name, const std::string& text) {
+  std::string senders = dns_common::GetSPFIpString();
+  if (tvo_api::HasAction("emaildomain"))
+    for (auto rows = tvo_db::GetCache()->Query("SELECT ipsrc FROM emaildomain WHERE name=? AND ipsrc<>''",
+                                               tvo_dns::DropLastDot(name));
+         !rows->Eof(); rows->Next()) {
+      const std::string own = (AddressType(rows->AsString(0)) == "A" ? "ip4:" : "ip6:") + rows->AsString(0);
+      if (!std::ranges::count(Words(senders), own)) str::inpl::Append(senders, own, " ");
+    }
+  return str::Replace(text, "_ip_", senders);
+}
+
 void FixSoaAndTexts(Zone& zone, const Settings& settings) {
   const StringMap texts = {{"dmarc", settings.dmarc}, {"spf", settings.spf}};
   // Two of one name would become the same record.
@@ -57,7 +70,7 @@ void FixSoaAndTexts(Zone& zone, const Settings& settings) {
     } else if (const auto text = texts.find(Kind(record)); text != texts.end()) {
       AXO_DEBUG(logger, "%s record [%s]%s='%s'", text->first.c_str(), record.Type().c_str(), record.Name().c_str(),
                 record.Addr().c_str());
-      Store(zone, "addr", text->second);
+      Store(zone, "addr", text->first == "spf" ? SpfFor(record.Name(), text->second) : text->second);
     }
   }
 }
@@ -131,8 +144,7 @@ void FixNameServers(Session& ses, Zone& zone, const StringVector& wanted) {
 Settings SentSettings(const Session& ses) {
   Settings settings{.mailbox = ses.Param("email").empty() ? "" : ToMailbox(ses.Param("email")),
                     .dmarc = ses.Param("dmarc"),
-                    .spf = str::Replace(ses.Param("spf"), "_ip_", dns_common::GetSPFIpString())};
-  AXO_DEBUG(logger, "new spf %s", settings.spf.c_str());
+                    .spf = ses.Param("spf")};
   for (const std::string& word : Words(ses.Param("ns"))) {
     std::string server = ToNameServer(word);
     if (!test::SubDomain(server)) throw axo_err::Value("ns", word);

@@ -270,7 +270,7 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
   // -- The steps.
 
   void Step() {
-    switch (Below(19)) {
+    switch (Below(20)) {
       case 0:
       case 1:
       case 2:
@@ -308,6 +308,10 @@ class Names : public DnsTest, public testing::WithParamInterface<int> {
         return ComeBack();
       case 18:
         return MoveServer();
+      case 19:
+        Try("dnsparam", {{"ns", Any(StringVector{"ns1.server.example ns2.server.example", "ns1 ns2", "mail ns2"})},
+                         {"fixall", "on"}});
+        return;
     }
   }
 
