@@ -133,6 +133,7 @@ TEST_F(Rotation, ALogWithoutRoomInTheHomeIsEmptiedAndNoOtherFile) {
 }
 
 TEST_F(Rotation, HugeLogsDontWaitForTheNightWhenTheDiskIsNearlyFull) {
+  AddSite("flood.example");
   const std::string huge = Live("huge.log"), log = Live("small.log");
   const auto sizes_at = [&](const std::string& used) {
     return Sh("truncate -s 2G " + huge + "; truncate -s 9 " + log + "; echo 'echo " + used +
