@@ -1,3 +1,5 @@
+#include <core/feature/catalog/change.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
@@ -7,6 +9,7 @@
 #include <tvocommonbase/fileoperations.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
+#include <web/bulk_change.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
 #include <web/webdomain/certificate.h>
@@ -172,6 +175,14 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
   }
 }
 
+/// While "Software" replaces the web servers all sites are down, and the panel knows the next ones only when it starts
+/// anew. The old one would take the ports that they need.
+void RefuseWhileServersChange(const Session& ses, bool is_down) {
+  if (web::BulkChange::IsOn() || ses.IHas("handed_from") || !axo_file::Exists(tvo_features::UnfinishedFile)) return;
+  if (is_down || !tvo_db::GetCache()->Query("SELECT 1 FROM webdomain WHERE dropped_down='on'")->Eof())
+    throw axo_err::Error("web", "servers_are_replaced");
+}
+
 // An address has one site that answers for unknown names.
 void DisplaceForegroundSites(Session& ses, const SiteCursor& site) {
   const std::string id = site->Id;
@@ -206,6 +217,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   } else if (ses.Checked("datapass")) {
     KeepToRights(ses, site, owner);
   }
+  const bool was_down = site->DroppedDown;
   site->DroppedDown = false;
   Reconcile(ses, site);
   SetPhpVersion(ses, site);
@@ -216,6 +228,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   if (addresses.empty()) throw axo_err::Error("web", "ipaddrs");
 
   site->Post();
+  RefuseWhileServersChange(ses, was_down);
   CheckNames(ses, site->Id, owner);  // once more: only now no other request can take one
   CheckLimits(ses, site, owner);
   StoreAliases(ses, site);

@@ -56,8 +56,13 @@ TEST_F(Reconfigure, DropsAllSitesAndWritesTheSameFilesAgainWithOneWholeTest) {
   Must("webreconfigure.initialize shutdown=on");
   EXPECT_EQ(Sh("find /etc/nginx/vhosts -type f"), "");
   EXPECT_THAT(Get("http://n1.example/"), Not(HasSubstr("<h1>n1.example")));
+  // A customer who saves a site now would take the ports that the next servers need.
+  Sh("touch var/feature.unfinished");
+  for (const std::string site : {"elid=n1.example", "name=new.example"})
+    EXPECT_THAT(Call("webdomain.edit sok=ok su=bob " + site).text, HasSubstr("being replaced just now")) << site;
 
   EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
+  Sh("rm var/feature.unfinished");
   Must("webdomain.filter drop=on");
   Sh("sed -i /counted/d etc/panvera.conf");
   EXPECT_EQ(Sh("cat /tmp/runs"), "-t\n-t\n");  // the first is of the panel's own host, before any site is back
