@@ -124,7 +124,7 @@ Addresses AddressesOf(const WebServer& server) {
   return addresses;
 }
 
-/// Apache takes the first host that matches, so a site "shop.example.com" is read before "*.example.com" of another one.
+/// Apache takes the first host that matches: a site "shop.example.com" has to come before "*.example.com" of another.
 std::string SitesBelowWildcards() {
   const std::string names =
       "SELECT a.name, w.name, u.name FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain "

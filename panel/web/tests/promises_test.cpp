@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <map>
 #include <random>
 #include <sstream>
@@ -43,7 +44,7 @@ done
 for file in run.php app/index.php shop/run.php closed/secret.php; do
   echo "<?php /* SOURCE */ echo '[$site] /$file ', 'by ', posix_getpwuid(posix_geteuid())['name'], '.';" >$file
 done
-for file in run.cgi run.pl cgi-bin/run cgi-bin/run.cgi shop/run.cgi closed/run.cgi; do
+for file in run.cgi run.pl run.py cgi-bin/run cgi-bin/run.cgi shop/run.cgi closed/run.cgi; do
   printf '#!/bin/sh\n# SOURCE\nprintf "Content-Type: text/plain\\n\\n[%s] /%s by $(id -un)."\n' $site $file >$file
   chmod 755 $file
 done
@@ -59,7 +60,7 @@ ln -sfn . way # automatic subdomains need such links, and leave them behind
 constexpr char Paths[] =
     "/ /index.html /page.html /page.shtml /a.png /shop/ /closed/secret.html /closed/secret.png /closed/in/secret.txt "
     "/private/a.html /private/in/a.png /private/a.sql /run.php /app/ /shop/run.php /closed/secret.php /run.cgi /run.pl "
-    "/cgi-bin/run /cgi-bin/run.cgi /shop/run.cgi /closed/run.cgi /photo.php.jpg /photo.php.docx /photo.cgi.jpg "
+    "/run.py /cgi-bin/run /cgi-bin/run.cgi /shop/run.cgi /closed/run.cgi /photo.php.jpg /photo.php.docx /photo.cgi.jpg "
     "/private/.htaccess /.htaccess /.htpasswd /out.txt /out/foreign.txt";
 
 const StringSet Names = {"a.example", "sub.a.example", "b.example", "sub.b.example"};
@@ -153,8 +154,10 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
         return Below(3) ? void() : HandOver(name, site);
       case 12:
         return Below(3) ? void() : ChangeServers();
+      case 13:
+        return SaveSideBySide();
       default:
-        Save(name, site, "elid=" + name + (Below(2) ? " su=" + site.owner : ""));
+        Try(Save(name, site, "elid=" + name + (Below(2) ? " su=" + site.owner : "")));
     }
   }
 
@@ -169,13 +172,15 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
     if (sites_.contains(name)) return;
     Site site;
     site.owner = Any({"bob", "eve"});
-    const std::string home = Below(3) ? "" : " home=" + Any({"apart/", "www/apart/"}) + name;
-    if (!Save(name, site, "name=" + name + " owner=" + site.owner + home)) return;
+    const std::string home = Below(3) ? "" : " home=" + Any({"apart/", "www/apart/", "www/a.example/"}) + name;
+    if (!Try(Save(name, site, "name=" + name + " 'cgi_ext=.cgi .pl .py' owner=" + site.owner + home))) return;
+    sites_[name] = site;
     const std::string other = site.owner == "bob" ? "eve" : "bob";
     As(site.owner, "site=" + name + " other=" + other + "; cd ~" + Field(name, "docroot") + Tree);
   }
 
-  bool Save(const std::string& name, Site site, std::string request) {
+  /// A request that changes some of the site's fields.
+  std::string Save(const std::string& name, const Site& site, std::string request) {
     StringMap changed;
     const bool is_new = site.fields.empty(), has_apache = GetParam().name != std::string("Nginx");
     if (Below(2)) changed = {{"php", OnOff()}, {"php_mode", Any(GetParam().php_modes)}};
@@ -188,20 +193,24 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
     if (Below(2)) changed["autosubdomain"] = Any({"off", "autosubdomain_dir", "autosubdomain_subdir"});
     if (Below(10) == 0) changed.insert_or_assign("autosubdomain", "off"), changed["foreground"] = OnOff();
     if (Below(3) == 0 || is_new) {
-      site.aliases = {name};
-      for (const std::string& alias : {"www." + name, "*." + name, std::string("alias.example")})
-        if (Below(2)) site.aliases.insert(alias);
-      for (const std::string& alias : site.aliases)
-        if (alias != name) changed["aliases"] += alias + " ";
       changed["aliases"];
+      for (const std::string& alias : {"www." + name, "*." + name, std::string("alias.example")})
+        if (Below(2)) changed["aliases"] += alias + " ";
     }
-    for (const auto& [field, value] : changed) {
-      site.fields[field] = value;
-      request += " " + field + "=" + Quote(value);
+    for (const auto& [field, value] : changed) request += " " + field + "=" + Quote(value);
+    return "webdomain.edit sok=ok " + request;
+  }
+
+  /// Several clients change sites at once.
+  void SaveSideBySide() {
+    std::string line;
+    for (int i = 0; i < 5; ++i) {
+      const auto& [name, site] = *std::next(sites_.begin(), Below(sites_.size()));
+      const std::string call =
+          Below(4) ? Save(name, site, "elid=" + name) : "webdomain." + Any({"suspend", "resume"}) + " elid=" + name;
+      line += "sbin/axoctl -m panvera " + call + " &\n";
     }
-    if (!Try("webdomain.edit sok=ok " + request)) return false;
-    sites_[name] = site;
-    return true;
+    steps_ += "\n  at once:\n" + line + InPanel(line + "wait").text;
   }
 
   void Protect(const std::string& name, Site& site, const std::string& folder) {
@@ -253,15 +262,25 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
     }
   }
 
-  /// What also changes with the owner, his rights and other sites.
+  /// What the panel says of each site by now.
   void ReadStates() {
-    const std::string columns = "w.active, w.php, w.php_mode, w.cgi, w.foreground";
-    std::istringstream rows(Sh("sqlite3 -separator ' ' etc/panvera.db 'SELECT w.name, u.name, " + columns +
-                               " FROM webdomain w JOIN users u ON u.id = w.users'"));
-    for (std::string name; rows >> name;) {
+    const StringVector fields = {"active", "php", "php_mode", "cgi", "foreground", "secure", "redirect_http"};
+    std::string columns;
+    for (const auto& field : fields) columns += ", w." + field;
+    std::istringstream rows(
+        Sh("sqlite3 etc/panvera.db \"SELECT w.name, u.name" + columns +
+           ", (SELECT group_concat(value, ' ') FROM webdomain_ipaddr WHERE webdomain = w.id), (SELECT "
+           "group_concat(name, ' ') FROM webdomain_alias WHERE webdomain = w.id) FROM webdomain w JOIN users u ON "
+           "u.id = w.users\""));
+    for (std::string name; std::getline(rows, name, '|');) {
       Site& site = sites_.at(name);
-      rows >> site.owner;
-      for (const char* field : {"active", "php", "php_mode", "cgi", "foreground"}) rows >> site.fields[field];
+      std::getline(rows, site.owner, '|');
+      for (const auto& field : fields) std::getline(rows, site.fields[field], '|');
+      std::getline(rows, site.fields["ipaddrs"], '|');
+      std::string names;
+      std::getline(rows, names);
+      std::istringstream words(names);
+      site.aliases = {std::istream_iterator<std::string>(words), {}};
     }
   }
 
@@ -407,7 +426,7 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
     const bool is_shown = answer.find("[" + name + "] /") != std::string::npos;
     if (is_led || is_redirected || !IsOpen(site, path, question.has_password)) return !is_shown;
     const bool is_page = path == "/" || path.ends_with(".html") || path.ends_with(".png");
-    const bool is_cgi = path.ends_with("run") || path.ends_with(".cgi") || path.ends_with(".pl");
+    const bool is_cgi = path.find("run") != path.npos && !path.ends_with(".php");
     const bool runs = (path.ends_with(".php") && site.Is("php")) || (is_cgi && site.Is("cgi") && IsApaches(site));
     return is_shown || path.starts_with("/private/") || !(is_page || runs);
   }
