@@ -114,14 +114,14 @@ TEST_F(Nginx, AStrangerHasOnlySoManyLargeFilesAtATime) {
   ASSERT_TRUE(Answers("http://large.example/", "<h1>large.example</h1>"));
   EXPECT_EQ(Sh(R"(ip netns exec outside python3 -c "
 import socket
-readers = [socket.create_connection(('192.0.2.1', 80)) for _ in range(40)]
+readers = [socket.create_connection(('192.0.2.1', 80)) for _ in range(70)]
 for reader in readers: reader.send(b'GET /a.zip HTTP/1.1\r\nHost: large.example\r\n\r\n')
 print(sum(reader.recv(12).endswith(b' 200') for reader in readers))
 reader = socket.create_connection(('192.0.2.1', 80))
 reader.send(b'GET /index.html HTTP/1.1\r\nHost: large.example\r\n\r\n')
 print(reader.recv(12).decode())
 ")"),
-            "30\nHTTP/1.1 200\n");
+            "60\nHTTP/1.1 200\n");
 }
 
 // An upgrade of its package goes this way.
