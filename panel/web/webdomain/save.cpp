@@ -217,7 +217,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   } else if (ses.Checked("datapass")) {
     KeepToRights(ses, site, owner);
   }
-  const bool was_down = site->DroppedDown;
+  const bool is_new = site->IsNew(), was_down = site->DroppedDown;
   site->DroppedDown = false;
   Reconcile(ses, site);
   SetPhpVersion(ses, site);
@@ -228,7 +228,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   if (addresses.empty()) throw axo_err::Error("web", "ipaddrs");
 
   site->Post();
-  RefuseWhileServersChange(ses, was_down);
+  if (is_new || was_down) RefuseWhileServersChange(ses, was_down);
   CheckNames(ses, site->Id, owner);  // once more: only now no other request can take one
   CheckLimits(ses, site, owner);
   StoreAliases(ses, site);
