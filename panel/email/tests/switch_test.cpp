@@ -25,8 +25,8 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     const std::string once = "Subject: once-" + next;
     Sh("systemctl stop dovecot; printf '" + once + "\n\nText\n' | sendmail -f bob@outside.example both@moved.example");
     EXPECT_TRUE(Soon(". etc/features/mail.sh; " + before + "_queue", "one@moved.example"));
-    // As on a server that has begun with Sendmail, which makes its own.
-    if (next == "sendmail") Sh("rm -f /etc/aliases /etc/aliases.db");
+    // As on a server that has begun with Sendmail, which makes its own; and somebody has restarted Postfix by hand.
+    if (next == "sendmail") Sh("rm -f /etc/aliases /etc/aliases.db; postfix stop && postfix start");
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     Must("email.movein");
     Sh(box + "rm .maildir; mv kept .maildir");

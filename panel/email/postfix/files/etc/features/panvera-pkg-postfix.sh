@@ -11,6 +11,7 @@ if [ "$1" != on ]; then
   if postqueue -f >&2; then sleep 5; fi
   service_stop postfix@-
   service_stop postfix
+  postfix stop >&2 || true # an administrator may have started it by hand
   keep_queue postfix /usr/sbin/postdrop
   # Dovecot doesn't start with a socket whose user or folder is gone.
   rm -f "$socket" /etc/postfix/domainips
