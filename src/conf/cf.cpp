@@ -341,6 +341,10 @@ bool Cf::Offer(const ConfDataSet& set, std::vector<conf::Record>& records) {
     std::tie(record.begin, record.end) = TakeSpan(word, data_.ends_here);
     if (record.insert == None) record.insert = record.end;
     content.values.resize(set.fields().size());
+    for (conf::Value& value : content.values) {
+      for (size_t* place : {&value.begin, &value.end, &value.line, &value.line_end})
+        if (*place != None) *place -= record.begin;
+    }
     content.slaves.resize(set.slaves_.size());
     const auto whole = std::make_shared<conf::Record::Content>(std::move(content));
     record.content = whole;

@@ -98,6 +98,10 @@ Change::Splices Change::Rewrite(const Record& record, const Quoted& quoted) cons
           {old.begin, old.end, (old.text.empty() ? old.before : "") + Fill("__" + field->name() + "__", quoted)});
     }
   }
+  for (Splice& splice : splices) {
+    splice.begin += record.begin;
+    splice.end += record.begin;
+  }
   const bool in_line = record.insert > 0 && now_->text[record.insert - 1] != '\n';
   if (!lines.empty()) splices.push_back({record.insert, record.insert, (in_line ? "\n" : "") + lines});
   std::stable_sort(splices.begin(), splices.end(), [](auto& a, auto& b) { return a.begin < b.begin; });

@@ -14,10 +14,9 @@ Records::const_iterator FirstFrom(const Records& list, size_t position) {
 
 void Move(Record& record, std::ptrdiff_t distance) {
   if (!distance) return;
-  const auto move = [distance](auto&... places) { ((places += places == None ? 0 : distance), ...); };
-  move(record.begin, record.end, record.insert);
+  for (size_t* place : {&record.begin, &record.end, &record.insert}) *place += distance;
+  if (record.slaves().empty()) return;
   const auto content = std::make_shared<Record::Content>(*record.content);
-  for (Value& value : content->values) move(value.begin, value.end, value.line, value.line_end);
   for (Records& list : content->slaves) {
     for (Record& slave : list) Move(slave, distance);
   }

@@ -14,7 +14,7 @@ namespace conf {
 
 inline constexpr size_t None = std::string::npos;
 
-/// A field's value, and where it stands.
+/// A field's value, and where it stands in its record.
 struct Value {
   std::string text;
   size_t begin = None, end = None;      // none: the record doesn't have it
@@ -35,7 +35,7 @@ struct Record {
   const std::vector<std::vector<Record>>& slaves() const { return content->slaves; }
   const std::string& key() const { return content->key; }
 
-  std::shared_ptr<const Content> content;  // shared by the versions of a file, while it stands in the same place
+  std::shared_ptr<const Content> content;  // shared by the versions of a file
   size_t begin = 0, end = 0;
   size_t insert = None;     // where it takes new lines
   bool in_section = false;  // of which nobody knows when it holds

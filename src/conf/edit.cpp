@@ -64,7 +64,7 @@ Edit::Edit(std::shared_ptr<File> file, const Document& now, std::shared_ptr<cons
 
 Edit::~Edit() {
   const axo_thread::SafeSection section(file_->lock_);
-  file_->edits_.remove(this);
+  file_->edits_.erase(std::ranges::find(file_->edits_, this));  // a commit ends the first one first
 }
 
 void Edit::Commit() noexcept {
