@@ -86,7 +86,7 @@ TEST_F(SystemServicesTest, TheMonitorRestartsOnlyWhatFails) {
   EXPECT_EQ(Pid(both), nginx + postfix);
 
   InPanel("kill -9 $(cat " + both + ")");
-  ASSERT_TRUE(Soon(Row("nginx"), "state=stopped"));
+  for (const char* name : {"nginx", "postfix"}) ASSERT_TRUE(Soon(Row(name), "state=stopped"));
   Monitor();
   EXPECT_TRUE(Soon("curl -sI http://127.0.0.1", "200"));
   EXPECT_TRUE(Soon(Row("postfix"), "state=started"));

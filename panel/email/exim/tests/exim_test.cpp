@@ -115,7 +115,7 @@ TEST_F(MailTest, ListsTakeIpv6AddressesAndBlockLists) {
 }
 
 TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
-  Sh("echo | sendmail bob");
+  Sh("rm -f /var/mail/bob; echo | sendmail bob");
   ASSERT_TRUE(Soon("test -s /var/mail/bob"));
   Sh("systemd-run -q --uid=bob python3 -c \"import fcntl, time; box = open('/var/mail/bob', 'r+'); "
      "fcntl.lockf(box, fcntl.LOCK_EX); time.sleep(20)\"; sleep 1");
