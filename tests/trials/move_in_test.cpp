@@ -69,7 +69,7 @@ class MoveIn : public trials::CustomerTest {
     browser.Open(PanelUrl + "?func=auth&key=" + key);
     browser.Open(PanelUrl + "?func=userimport");
     browser.Press("form.sheet button.main");
-    browser.Type("[name=url]", "https://198.51.100.1:1500/panvera");
+    browser.Type("[name=url]", "198.51.100.1");
     browser.Press("form.sheet button.main");
     for (const auto& [field, chosen] : {std::pair("userlist", users), {"same_users", same}})
       browser.Eval("for (const user of document.querySelector('[name=\"" + std::string(field) +

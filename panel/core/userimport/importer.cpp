@@ -199,7 +199,7 @@ void GetUNameLenMap(Session& ses, std::map<std::string, unsigned long>& table, c
 // ---- The other server
 
 ImportRemoteTools::ImportRemoteTools(AbstractImporter* importer, const Session& ses)
-    : importer_(importer), url_(ses.Param("url")) {}
+    : importer_(importer), url_(userimport::PanelAt(ses.Param("url"))) {}
 
 userimport::Login ImportRemoteTools::LoginOf(const Session& ses) const {
   userimport::Login login{.type = importer_->import_type(),

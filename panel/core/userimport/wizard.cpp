@@ -40,14 +40,6 @@ struct ChooseType : Wizard {
   }
 };
 
-/// A plain name is enough where the panel answers as it does by itself.
-std::string PanelAt(const std::string& typed) {
-  const std::string url = str::Trim(typed);
-  if (url.empty() || url.find('/') != url.npos) return typed;
-  const bool port = url.find(':', url.starts_with('[') ? url.find(']') : 0) != url.npos;
-  return "https://" + url + (port ? "" : ":1500") + "/panvera";
-}
-
 /// How to get into the other server.
 struct ChooseServer : Wizard {
   explicit ChooseServer(const std::string& type)
@@ -71,12 +63,8 @@ struct ChooseServer : Wizard {
   void WizSet(Session& ses) const override {
     std::string port = ses.Param("ssh_port");
     if (!test::Numeric(port) || str::Int(port) < 1 || str::Int(port) > 65535) throw axo_err::Value("ssh_port", port);
-    if (const std::string url = PanelAt(ses.Param("url")); url != ses.Param("url")) {
-      ses.SetParam("url", url);
-      ses.NewNode("url", url);
-    }
     if (ses.Param("servername").empty()) {
-      const std::string host = userimport::HostOf(ses.Param("url"));
+      const std::string host = userimport::HostOf(userimport::PanelAt(ses.Param("url")));
       if (host.empty()) throw axo_err::Value("url", ses.Param("url"));
       ses.SetParam("servername", host);
       ses.NewNode("servername", host);
@@ -87,7 +75,7 @@ struct ChooseServer : Wizard {
  private:
   /// Each address has its own.
   static void ShowKey(Session& ses) {
-    const std::string url = PanelAt(ses.Param("url"));
+    const std::string url = userimport::PanelAt(ses.Param("url"));
     const bool has_key = ses.auth.level() >= axo_access::Super && !userimport::HostOf(url).empty();
     ses.NewNode("fmasterkey", has_key ? tvo_sshmk::Public(url) : "");
   }

@@ -104,6 +104,13 @@ bool IsOpen(const std::string& url, const std::string& id) {
 
 }  // namespace
 
+std::string PanelAt(const std::string& typed) {
+  const std::string url = str::Trim(typed);
+  if (url.empty() || url.find('/') != url.npos) return typed;
+  const bool port = url.find(':', url.starts_with('[') ? url.find(']') : 0) != url.npos;
+  return "https://" + url + (port ? "" : ":1500") + "/panvera";
+}
+
 std::string HostOf(std::string url) {
   const size_t scheme = url.find("://");
   if (scheme == std::string::npos) return {};

@@ -20,6 +20,9 @@ struct Login {
   std::string key;  // path of a private key; it goes before the password
 };
 
+/// The address of the panel that somebody means: a plain name is enough where it answers as it does by itself.
+std::string PanelAt(const std::string& typed);
+
 /// The host in an address, without the brackets of IPv6. Empty when there is none.
 std::string HostOf(std::string url);
 
