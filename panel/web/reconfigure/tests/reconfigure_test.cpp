@@ -79,7 +79,7 @@ TEST_F(Reconfigure, ANewVersionSavesTheSitesThatStandOnceMore) {
   Restart();
   EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
   EXPECT_THAT(Sh("cat /etc/nginx/vhosts/*/*"), Not(HasSubstr("try_files $uri @fallback")));
-  Sh("flock var/feature.lock true");  // "Software" is set up again beside it
+  EXPECT_TRUE(Soon("test ! -e var/feature.unfinished"));  // "Software" is set up again beside it
   EXPECT_EQ(Configuration().size(), before.size());
   ExpectAllServed();
 }
