@@ -213,7 +213,7 @@ TEST_F(MailTest, NoUserLearnsWhereOthersMailIsForwarded) {
       echo | timeout 10 sendmail $way ann@led.example; done;
       printf "MAIL FROM:<>\nRCPT TO:<ann@led.example>\nDATA\n.\nQUIT\n" | timeout 10 sendmail -v -bs' \
       >/tmp/told 2>&1 || true; sleep 3)");
-  EXPECT_THAT(Sh("touch /var/mail/bob; cat /tmp/told /var/mail/bob"), Not(HasSubstr("private")));
+  EXPECT_THAT(Sh("find /tmp/told /var/mail -type f -exec cat {} +"), Not(HasSubstr("private")));
   Sh("timeout 20 sendmail -q");  // other cases look at the queue
 }
 
