@@ -213,6 +213,18 @@ void TakeDelivery(uid_t uid) {
   if (place < 0) _exit(0);
 }
 
+/// Known from the beginning, for Dovecot gives its processes other names.
+const bool is_delivery = !std::strcmp(program_invocation_short_name, "lmtp") ||
+                         !std::strcmp(program_invocation_short_name, "dovecot-lda");
+
+/// The compiled form of a box's sorting rules. Dovecot follows it blindly, and can become root again: by one that the
+/// owner has made himself he would lead it anywhere. It finds none, and compiles the rules for each letter.
+bool IsCompiledRules(const char* path) {
+  constexpr char ending[] = ".svbin";
+  const size_t size = std::strlen(path);
+  return is_delivery && size >= sizeof ending - 1 && !std::strcmp(path + size - (sizeof ending - 1), ending);
+}
+
 /// Apache has the logs of all sites open. What a user loads into his process could write and empty them, so it keeps
 /// only his own.
 void LeaveOthersLogs(int nowhere) {
@@ -429,6 +441,10 @@ int open(const char* path, int flags, ...) {
     va_end(more);
   }
   if (IsLocks(path)) return OpenOwnLocks(path, flags);
+  if (IsCompiledRules(path)) {
+    errno = ENOENT;
+    return -1;
+  }
   const bool may_wait = (flags & (O_ACCMODE | O_NONBLOCK | O_PATH)) == O_RDONLY;
   return Judge(path, may_wait ? OpenToRead(path, flags, mode) : Open(path, flags, mode));
 }

@@ -132,6 +132,13 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
      "runuser -u ann -- mkfifo .dovecot.svbin");
   ASSERT_TRUE(Sent(box, "later"));
   EXPECT_TRUE(Delivered(Subjects(box), "[later plain urgent]"));
+
+  // Root's process would follow whatever she has compiled herself.
+  Sh("cd \"$(grep -m1 '^" + box + ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm -f .dovecot.svbin && "
+     "mv .dovecot.sieve own && echo 'discard;' >.dovecot.sieve && sievec .dovecot.sieve .dovecot.svbin && "
+     "mv own .dovecot.sieve && chown ann: .dovecot.svbin && touch -d 2020-01-01 .dovecot.sieve");
+  ASSERT_TRUE(Sent(box, "last"));
+  EXPECT_TRUE(Delivered(Subjects(box), "[last later plain urgent]"));
 }
 
 TEST_F(MailTest, ADomainShowsItsOwnCertificate) {
