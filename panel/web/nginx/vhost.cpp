@@ -79,8 +79,7 @@ void VHost::Create(StringSet& features) {
   }
   const bool ssl = features.erase("ssl");
   CreateBackend(!features.empty());
-  Set("SSI", "off");  // told in nginx-vhosts.template
-  Set("INCLUDES", str::OnOff(ses_.Param("ssi") != "off"));
+  ProcessSSI(ses_.Param("ssi") != "off");
   ProcessSSL(ssl);
   AXO_LOG(logger, EXT, "Features before = %d, after = %d", static_cast<int>(offered),
           static_cast<int>(features.size()));
@@ -174,6 +173,12 @@ void VHost::CreateWebstatLoc() {
   Set("WEBSTAT_LOCATION", "/" + folder + (folder.ends_with('/') ? "" : "/"));
   Set("WEBSTAT_ENCODING", encoding.empty() ? "utf-8" : encoding);
   Set("ANALYZER", Trusted(ses_, "analyzer"));
+}
+
+bool VHost::ProcessSSI(bool on) {
+  Set("SSI", "off");  // told in nginx-vhosts.template
+  Set("INCLUDES", str::OnOff(on));
+  return true;
 }
 
 void VHost::CreateBackend(bool have_backend) {

@@ -25,6 +25,7 @@ class VHost {
   void CreateLogs();
   void AutoSubdomain();
   void CreateWebstatLoc();
+  bool ProcessSSI(bool on);
   void CreateBackend(bool have_backend);
   void RedirectToBackend();
   bool ProcessSSL(bool ssl);
