@@ -140,8 +140,8 @@ TEST_F(Rotation, HugeLogsDontWaitForTheNightWhenTheDiskIsNearlyFull) {
               "' >/srv/df; chmod +x /srv/df; PATH=/srv:$PATH sbin/weblogs.sh --full; stat -c %s " + huge + " " + log +
               "; rm " + huge + " " + log + " /srv/df");
   };
-  EXPECT_EQ(sizes_at("96%"), "2147483648\n9\n");
-  EXPECT_EQ(sizes_at("97%"), huge + " was emptied: the disk is nearly full.\n0\n9\n");
+  for (const char* enough : {"96% 19G", "97% 120G"}) EXPECT_EQ(sizes_at(enough), "2147483648\n9\n") << enough;
+  EXPECT_EQ(sizes_at("97% 3G"), huge + " was emptied: the disk is nearly full.\n0\n9\n");
 }
 
 TEST_F(Rotation, AnArchiveWithAHugeNumberDoesntHoldUpTheNight) {

@@ -13,8 +13,9 @@ customer=${2-}
 if [ "$1" = --full ]; then
   for folder in /var/www/httpd-logs /var/log/nginx /var/log/apache2; do
     [ -d "$folder" ] || continue
-    ! [ "$(df --output=pcent "$folder" | tr -dc 0-9)" -ge 97 ] || find "$folder" -type f -name '*.log' -size +1G \
-      -printf '%p was emptied: the disk is nearly full.\n' -exec truncate -s 0 {} +
+    df -BG --output=pcent,avail "$folder" | awk '$1 ~ /%$/ && $1 + 0 >= 97 && $2 + 0 < 20 { exit 1 }' ||
+      find "$folder" -type f -name '*.log' -size +1G \
+        -printf '%p was emptied: the disk is nearly full.\n' -exec truncate -s 0 {} +
   done
   exit
 fi
