@@ -2,6 +2,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axoproc.h>
+#include <libaxo/axoproc/tree.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <signal.h>
@@ -44,13 +45,16 @@ bool Soon(const std::function<bool()>& condition, int seconds = 20) {
   return condition();
 }
 
-/// The runners of this test's installation.
+/// The runners of this test's installation. A runner's child has its name too until it becomes the task's program; it
+/// is left out, because a signal meant for it could reach the program.
 std::vector<axo_proc::Pid_t> Runners() {
   std::vector<axo_proc::Pid_t> runners;
   axo_proc::List("jobrunner", runners, true);
   std::erase_if(runners, [](axo_proc::Pid_t pid) {
+    const std::string parent = axo_proc::ToString(axo_proc::ReadStat(pid).parent);
     std::error_code gone;
-    return std::filesystem::read_symlink("/proc/" + axo_proc::ToString(pid) + "/cwd", gone) != testkit::WorkDir();
+    return axo_file::ReadE("/proc/" + parent + "/comm") == "jobrunner\n" ||
+           std::filesystem::read_symlink("/proc/" + axo_proc::ToString(pid) + "/cwd", gone) != testkit::WorkDir();
   });
   return runners;
 }
