@@ -24,6 +24,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <string_view>
 
 namespace {
 
@@ -220,9 +221,7 @@ const bool is_delivery = !std::strcmp(program_invocation_short_name, "lmtp") ||
 /// The compiled form of a box's sorting rules. Dovecot follows it blindly, and can become root again: by one that the
 /// owner has made himself he would lead it anywhere. It finds none, and compiles the rules for each letter.
 bool IsCompiledRules(const char* path) {
-  constexpr char ending[] = ".svbin";
-  const size_t size = std::strlen(path);
-  return is_delivery && size >= sizeof ending - 1 && !std::strcmp(path + size - (sizeof ending - 1), ending);
+  return is_delivery && std::string_view(path).ends_with(".svbin");
 }
 
 /// Apache has the logs of all sites open. What a user loads into his process could write and empty them, so it keeps
