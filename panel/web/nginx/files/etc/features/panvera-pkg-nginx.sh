@@ -34,7 +34,7 @@ keep_copy /etc/nginx/nginx.conf
 sed -i 's/^\([[:space:]]*worker_connections[[:space:]]\{1,\}\)768;/\116384;/' /etc/nginx/nginx.conf
 grep -qs '^[[:space:]]*client_header_timeout' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/waiting.conf /etc/nginx/conf.d/waiting.conf
-grep -qsE '^[[:space:]]*(limit_conn|proxy_max_temp)' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
+grep -qs '^[[:space:]]*limit_conn' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/large.conf /etc/nginx/conf.d/large.conf
 
 # Each reload leaves workers behind until their last download ends, which may be never. Debian includes this folder where
