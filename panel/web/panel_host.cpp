@@ -141,7 +141,10 @@ std::string SitesBelowWildcards() {
     const std::string line = "IncludeOptional " + file + "\n";
     for (auto dot = name.find('.'); dot != name.npos; dot = name.find('.', dot + 1)) {
       const auto wide = wildcards.find("*" + name.substr(dot));
-      if (wide != wildcards.end() && wide->second != site && lines.find(line) == lines.npos) lines += line;
+      if (wide == wildcards.end() || wide->second == site || lines.find(line) != lines.npos) continue;
+      // Apache refuses these lines of an administrator's when it reads them again.
+      const std::string text = axo_file::ReadE(file);
+      if (text.find("WSGIDaemonProcess ") == text.npos && text.find("Listen ") == text.npos) lines += line;
     }
   }
   return lines;

@@ -323,6 +323,7 @@ void WebServer::Resume(Session& ses) const {
   BeginChange(*this, live);
   if (axo_file::Exists(parked)) {
     Move(parked, live);
+    if (!BulkChange::IsOn()) PutPanelHost(*this);
     TestOrLeaveToGroup(*this, ses, live);
   } else {
     new axo_job::RemoveFile(live);
