@@ -40,6 +40,8 @@ class On : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
     if (!Host({.installed = Server::debs})) return;
+    // The panel makes up for failures every minute. Here it does so when a test asks, and not while one looks.
+    InPanel("systemctl stop cron");
     Software("+" + Server::package);
     for (const char* user : {"ann", "bob"}) AddUser(user, "limit_db=100 limit_db_users=100");
   }
