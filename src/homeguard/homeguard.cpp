@@ -19,6 +19,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <csignal>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -204,10 +205,35 @@ bool HasPlace(uid_t uid) {
 /// Dovecot forgets its environment as it begins.
 const int deliveries = Places("PANVERA_DELIVERIES");
 
+/// The process that delivers, and not what that has started.
+pid_t delivering = 0;
+
+void EndDelivery(int signal) {
+  if (getpid() != delivering) return;
+  constexpr char words[] = "This delivery has crashed.\n";
+  _exit(signal && write(STDERR_FILENO, words, sizeof words - 1) < 0);
+}
+
+/// Dovecot bears only some deliveries that end with an error, and then lets everybody's mail wait. What an owner has in
+/// his box can make all of its own fail: a damaged index, or a rule that takes the whole stack. They end without one,
+/// and the mail server tries the letter again.
+void EndWithoutErrors() {
+  if (delivering) return;
+  delivering = getpid();
+  static char room[1 << 16];
+  const stack_t stack{room, 0, sizeof room};
+  sigaltstack(&stack, nullptr);
+  struct sigaction end {};
+  end.sa_handler = EndDelivery;
+  end.sa_flags = SA_ONSTACK | static_cast<int>(SA_RESETHAND);
+  for (const int signal : {SIGABRT, SIGBUS, SIGFPE, SIGSEGV}) sigaction(signal, &end, nullptr);
+  std::atexit([] { EndDelivery(0); });
+}
+
 /// It delivers mail as each box's owner, who can make that wait: by a lock, or by a lease on the box's files. Such
-/// deliveries leave the others places. One too many ends without an error, of which Dovecot would bear only some, and
-/// the mail server tries that letter again.
+/// deliveries leave the others places, and one too many ends.
 void TakeDelivery(uid_t uid) {
+  if (deliveries && uid) EndWithoutErrors();
   static int place = 0;
   if (place > 0) syscall(SYS_close, place);
   place = uid ? TakePlace(deliveries, "/run/dovecot/panvera-deliveries", uid) : 0;

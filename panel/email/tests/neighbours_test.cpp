@@ -120,6 +120,25 @@ TEST_F(Neighbours, DeliveriesThatAnOwnerHoldsUpLeaveTheOthersPlaces) {
   EXPECT_TRUE(Arrives("ann@free.example", "ann@free.example", "free"));
 }
 
+TEST_F(Neighbours, DeliveriesThatFailKeepNobodyElseWaiting) {
+  for (const std::string name : {"calm", "fails"}) {
+    AddDomain(name + ".example", "", name == "calm" ? "ann" : "bob");
+    AddBox("box@" + name + ".example");
+  }
+  const std::string box = "box@fails.example", rule = "~bob/email/fails.example/box/.dovecot.sieve";
+  ASSERT_TRUE(Arrives(box, box, "before"));
+  ASSERT_TRUE(Settled());
+  // To read so many brackets takes more than the whole stack.
+  Sh("(echo 'require \"regex\"; if header :regex \"subject\" \"'; head -c 100000 /dev/zero | tr '\\0' '('; "
+     "echo '\" { stop; }') >" +
+     rule + "; chown bob: " + rule);
+  Sh("doveadm reload; sleep 1; for letter in $(seq 40); do echo | sendmail " + box + "; done");
+  EXPECT_TRUE(Arrives("box@calm.example", "box@calm.example", "calm"));
+  EXPECT_EQ(Sh("journalctl -q -u dovecot | grep 'lmtp.*throttling' || true"), "");
+  Sh("rm " + rule);
+  EXPECT_TRUE(Arrives(box, box, "after"));
+}
+
 // Twenty messages a second come to a full box, and its owner's mail program has a session in which it keeps others.
 // Each notes what the server has taken.
 constexpr char Busy[] = R"(import imaplib, os, smtplib, ssl, threading, time
