@@ -5,5 +5,5 @@
 [ $(($(date +%s) - $(stat -c %Y /etc/dovecot/dovecot.passwd))) -gt 1 ] || sleep 1
 LD_PRELOAD=@PANEL@/lib/homeguard.so timeout -s KILL 5m /usr/lib/dovecot/dovecot-lda "$@"
 status=$?
-case $status in 67 | 137) status=75 ;; esac
+case $status in 67 | 1[2-9]?) status=75 ;; esac # a damaged index can make Dovecot crash
 exit $status
