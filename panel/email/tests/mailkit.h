@@ -88,6 +88,13 @@ class MailTest : public datapass::tests::Transfers<testkit::PanelTest> {
        "); do echo | sendmail m$box@" + domain + "; done; done");
   }
 
+  /// Writes a sorting rule at which each delivery crashes: to read so many brackets takes more than the whole stack.
+  static void WriteCrashingRule(const std::string& owner, const std::string& path) {
+    Sh("(echo 'require \"regex\"; if header :regex \"subject\" \"'; head -c 100000 /dev/zero | tr '\\0' '('; "
+       "echo '\" { stop; }') >" +
+       path + "; chown " + owner + ": " + path);
+  }
+
   // -- Lines of shell for the other host. Servers read their tables a moment after a change: give them to Soon.
 
   /// Sends a message from the stranger; later options of swaks replace earlier ones.

@@ -128,10 +128,7 @@ TEST_F(Neighbours, DeliveriesThatFailKeepNobodyElseWaiting) {
   const std::string box = "box@fails.example", rule = "~bob/email/fails.example/box/.dovecot.sieve";
   ASSERT_TRUE(Arrives(box, box, "before"));
   ASSERT_TRUE(Settled());
-  // To read so many brackets takes more than the whole stack.
-  Sh("(echo 'require \"regex\"; if header :regex \"subject\" \"'; head -c 100000 /dev/zero | tr '\\0' '('; "
-     "echo '\" { stop; }') >" +
-     rule + "; chown bob: " + rule);
+  WriteCrashingRule("bob", rule);
   Sh("doveadm reload; sleep 1; for letter in $(seq 40); do echo | sendmail " + box + "; done");
   EXPECT_TRUE(Arrives("box@calm.example", "box@calm.example", "calm"));
   EXPECT_EQ(Sh("journalctl -q -u dovecot | grep 'lmtp.*throttling' || true"), "");
