@@ -244,10 +244,13 @@ void TakeDelivery(uid_t uid) {
 const bool is_delivery = !std::strcmp(program_invocation_short_name, "lmtp") ||
                          !std::strcmp(program_invocation_short_name, "dovecot-lda");
 
-/// The compiled form of a box's sorting rules. Dovecot follows it blindly, and can become root again: by one that the
-/// owner has made himself he would lead it anywhere. It finds none, and compiles the rules for each letter.
-bool IsCompiledRules(const char* path) {
-  return is_delivery && std::string_view(path).ends_with(".svbin");
+/// What a delivery doesn't find. Dovecot follows the compiled form of a box's sorting rules blindly, and can become
+/// root again: by one that the owner has made himself he would lead it anywhere. Without it the rules are compiled for
+/// each letter. And for its statistics it would be root for a moment when a letter is saved, and lose its place to
+/// another delivery: the mail server would send the letter once more.
+bool IsHidden(const char* path) {
+  const std::string_view file = is_delivery ? path : "";
+  return file.ends_with(".svbin") || file == "/proc/self/io";
 }
 
 /// Apache has the logs of all sites open. What a user loads into his process could write and empty them, so it keeps
@@ -466,7 +469,7 @@ int open(const char* path, int flags, ...) {
     va_end(more);
   }
   if (IsLocks(path)) return OpenOwnLocks(path, flags);
-  if (IsCompiledRules(path)) {
+  if (IsHidden(path)) {
     errno = ENOENT;
     return -1;
   }
