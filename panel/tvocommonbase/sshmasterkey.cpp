@@ -18,10 +18,24 @@ TVO_MODULE(sshmasterkey, "") {
   axo_cf::SetPathDefault("MasterKey", "etc/.ssh/master_id");
 }
 
-void MakePair(const std::string& path) {
+}  // namespace
+
+std::string PathPrivate(const std::string& url) {
+  const size_t scheme = url.find("://");
+  const std::string place = str::Lower(str::CGetWord(scheme == url.npos ? url : url.substr(scheme + 3), '/'));
+  const std::string name = str::hex::Encode(axo_hash::Hash(axo_hash::htSha256).Update(place));
+  return axo_cf::GetPath("MasterKey") + "." + name.substr(0, 32);
+}
+
+std::string PathPublic(const std::string& url) {
+  return PathPrivate(url) + ".pub";
+}
+
+void CheckMasterKey(const std::string& url) {
   // Also who finds the private key waits here: ssh-keygen writes the public one after it.
   static axo_thread::SafeLock lock;
   const axo_thread::SafeSection section(lock);
+  const std::string path = PathPrivate(url);
   if (axo_file::Exists(path)) return;
 
   if (const std::string folder = axo_file::SplitPath(path).first; !folder.empty() && !axo_file::Exists(folder)) {
@@ -38,21 +52,12 @@ void MakePair(const std::string& path) {
   throw error;
 }
 
-}  // namespace
-
-std::string PathPrivate(const std::string& url) {
-  const size_t scheme = url.find("://");
-  const std::string place = str::Lower(str::CGetWord(scheme == url.npos ? url : url.substr(scheme + 3), '/'));
-  const std::string name = str::hex::Encode(axo_hash::Hash(axo_hash::htSha256).Update(place));
-  return axo_cf::GetPath("MasterKey") + "." + name.substr(0, 32);
-}
-
 std::string Public(const std::string& url) {
-  const std::string path = PathPrivate(url), half = path + ".pub";
-  if (!axo_file::Exists(half)) MakePair(path);
-  if (!axo_file::Exists(half) || !axo_file::Info(half, false).IsFile())
-    throw axo_err::Error("masterkey", "public", half);
-  return axo_file::Read(half);
+  const std::string path = PathPublic(url);
+  if (!axo_file::Exists(path)) CheckMasterKey(url);
+  if (!axo_file::Exists(path) || !axo_file::Info(path, false).IsFile())
+    throw axo_err::Error("masterkey", "public", path);
+  return axo_file::Read(path);
 }
 
 }  // namespace tvo_sshmk

@@ -14,8 +14,11 @@ class Fail : public axo_err::Error {
 };
 
 std::string PathPrivate(const std::string& url);
-/// The public key's file, for `authorized_keys`. Makes the pair when the private key is missing. Throws Fail with the
-/// words of ssh-keygen, and for a private key without its public one.
+std::string PathPublic(const std::string& url);
+
+/// Makes the pair when the private key is missing. Throws Fail with the words of ssh-keygen.
+void CheckMasterKey(const std::string& url);
+/// The public key's file, for `authorized_keys`. Throws when only the private key is there.
 std::string Public(const std::string& url);
 
 }  // namespace tvo_sshmk
