@@ -51,7 +51,14 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
   ASSERT_EQ(Call("admin.edit sok=ok name=cid passwd=secret1").code, 0);
   for (const char* user : {"rose", "tulip"})
     ASSERT_EQ(Call(std::string("user.edit sok=ok passwd=secret1 limit_db=1 name=") + user).code, 0);
+  const auto log_in_as = [](const std::string& user) {
+    return "whoami auth=" + Must("su authinfo=cid:secret1 elid=" + user).substr(strlen("auth: "), 24);
+  };
+  const std::string as_rose = log_in_as("rose"), as_tulip = log_in_as("tulip");
+  EXPECT_THAT(Must(as_tulip), HasSubstr("tulip"));
   ASSERT_EQ(Call("userrights.filter plid=cid elid=user sok=ok fullname= active=any name=rose").code, 0);
+  EXPECT_THAT(Must(as_rose), HasSubstr("rose"));
+  EXPECT_THAT(Call(as_tulip).text, HasSubstr("has ended"));
   for (const char* page : {"user", "adminstat.details elid=limit_shell", "session", "userrights.user level=16"})
     EXPECT_THAT(Call(std::string(page) + " su=cid").text, Not(HasSubstr("tulip"))) << page;
   EXPECT_EQ(Call("userstat su=cid elid=rose").code, 0);
