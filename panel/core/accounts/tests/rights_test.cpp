@@ -71,6 +71,13 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
   EXPECT_THAT(Must("globalindex su=cid elid=rose"), HasSubstr("rose"));
   EXPECT_THAT(Must("globalindex su=cid elid=tulip"), Not(HasSubstr("tulip")));
 
+  // Others may be in a group too.
+  Must("userrights.group.edit sok=ok name=some level=level_16");
+  Must("userrights.group su=cid");
+  for (const char* change : {"userrights.group.edit sok=ok name=all level=level_16 default=on",
+                             "userrights.group.delete elid=#some", "userrights.suspend plid=#some elid=webdomain"})
+    EXPECT_NE(Call(change + std::string(" su=cid")).code, 0) << change;
+
   // A failed task's name tells whose work it was.
   InPanel(
       "mkdir -p var/run/userimport; for user in rose tulip; do printf 'status=ERR\\ncreated=1\\nrealname=moving\\n' "
