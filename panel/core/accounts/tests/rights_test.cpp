@@ -190,6 +190,13 @@ TEST_F(HiddenThings, AreReachedByNoParameter) {
       "domain.delete.request sok=ok elid=NAME.example webdomain=on",
       "domain.delete.request sok=ok elid=NAME.example maildomain=on",
   };
+  // Nor is its name put together from two of them.
+  Must("webdomain.edit sok=ok secure=off ipaddrs=192.0.2.1 name=hidden.exam owner=ann su=cid");
+  EXPECT_THAT(Refusal("webdomain.diraccess.add sok=ok plid=hidden.exam path=/mine stored_path=ple/closed name=cid "
+                      "passwd=cid-secret su=cid"),
+              StartsWith("missed "));
+  EXPECT_THAT(Refusal("webdomain.diraccess.user plid=hidden.exam elid=ple/closed su=cid"), StartsWith("missed "));
+  Must("webdomain.delete elid=hidden.exam");
   const auto filled = [](std::string request, const std::string& user, const std::string& name) {
     for (const auto& [word, value] : {std::pair<std::string, std::string>{"USER", user}, {"NAME", name}})
       for (size_t at; (at = request.find(word)) != std::string::npos;) request.replace(at, word.size(), value);
