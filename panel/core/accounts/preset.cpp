@@ -63,6 +63,7 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
   void TableGet(Session& ses, const Record& preset) const override { tvo_limit::GetLimits(preset, ses, true); }
 
   void TableDefaults(Session& ses) const override {
+    ses.NewNode("backup", "on");  // or nobody would save the data of the users made from it
     for (const char* limit : {"limit_db", "limit_webdomains", "limit_emaildomains"})
       ses.NewNode(std::string(limit) + "_enabled", "on");
     ses.NewNode("level", str::Str(account::User));
@@ -72,6 +73,7 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
     CheckLevel(ses);
     if (preset->Name == Custom) throw axo_err::Value("name", Custom);
     if (preset->Level.IsNull()) preset->Level = account::User;
+    if (preset->IsNew() && !ses.Has("backup")) preset->Backup = true;
     if (preset->Level != account::User && preset->Level != account::Reseller)
       throw axo_err::Value("level", preset->Level);
     const std::string before = preset->IsNew() ? std::string() : preset->Name.OldValue();
@@ -142,6 +144,17 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
 class EventUserEdit : public tvo_api::Event {
  public:
   EventUserEdit() : Event("user.edit", "preset", After, "") {}
+
+  // A call that gives a user a preset, and names no limits, means those of the preset.
+  void BeforeExecute(Session& ses) const override {
+    const std::string name = ses.Param("preset");
+    if (!ses.IsSubmitted() || name.empty() || name == Custom || account::SendsLimits(ses)) return;
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (user->Name.Lookup(ses.Param("elid")) && user->Preset == name) return;
+    const auto preset = tvo_db::GetCache()->Get<tvo_db::Preset>();
+    preset->AssertByName(name);
+    tvo_api::KeepUnsent(ses, [&](Session& form) { tvo_limit::GetLimits(preset, form, false); });
+  }
 
   void AfterExecute(Session& ses) const override {
     const bool shown = ses.IsGet(), chosen = ses.IsSetValues() && ses.Param("sv_field") == "preset";

@@ -175,11 +175,13 @@ TEST_F(AccountTest, NeverGetsAnEmptyPassword) {
 }
 
 TEST_F(AccountTest, MadeFromAPresetFollowsIt) {
-  Must("preset.edit sok=ok name=small limit_shell=on backup=on");
+  Must("preset.edit sok=ok name=small limit_shell=on");
   EXPECT_THAT(Call("-o xml user.edit preset=small").text, HasSubstr("<limit_shell>on</limit_shell>"));
   EXPECT_THAT(Call("-o xml user.edit sv_field=preset preset=small").text, HasSubstr("<limit_shell>on</limit_shell>"));
   EXPECT_THAT(Call("user.edit preset=none").text, HasSubstr("no preset \"none\""));
-  Must("user.edit sok=ok name=cid passwd=secret1 preset=small limit_shell=on");
+  Must("user.edit sok=ok name=cid passwd=secret1 preset=small");
+  EXPECT_THAT(Call("user.edit elid=cid").text, HasSubstr("limit_shell: on"));
+  EXPECT_THAT(Call("preset.edit elid=small").text, HasSubstr("backup: on"));
 
   // A new name reaches him, his limits stay until they are applied.
   Must("preset.edit sok=ok elid=small name=tiny");
