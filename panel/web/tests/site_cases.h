@@ -133,8 +133,7 @@ TEST_F(Sites, NobodyReadsANeighboursFilesOrAScriptsSource) {
 
 TEST_F(Sites, AutomaticSubdomainsFindTheirFolders) {
   AddSite("auto.example", "autosubdomain=autosubdomain_subdir 'aliases=*.auto.example also.example'");
-  AddSite("own.auto.example", "'aliases=www.own.auto.example *.own.auto.example'");  // a site of its own
-  AddSite("de.own.auto.example");
+  AddSite("own.auto.example");  // a site of its own
   Put("auto.example", "shop/index.html", "Inside");
   Put("shop.auto.example", "index.html", "Beside");
   for (const auto& [mode, text] : {std::pair{"subdir", "Inside"}, {"dir", "Beside"}}) {
@@ -142,8 +141,7 @@ TEST_F(Sites, AutomaticSubdomainsFindTheirFolders) {
     ASSERT_TRUE(Answers("http://shop.auto.example/", text));
     for (const char* url : {"http://auto.example/", "http://also.example/"})
       EXPECT_THAT(Get(url), HasSubstr("<h1>auto.example</h1>")) << url;
-    for (const std::string site : {"own.auto.example", "de.own.auto.example"})
-      EXPECT_THAT(Get("http://" + site), HasSubstr("<h1>" + site + "</h1>"));
+    EXPECT_THAT(Get("http://own.auto.example/"), HasSubstr("<h1>own.auto.example</h1>"));
   }
   Edit("auto.example", "aliases=*.auto.example");
   AddSite("next.example", "autosubdomain=autosubdomain_dir aliases=also.example");

@@ -71,11 +71,10 @@ void ActionWebDomain::List(Session& ses) const {
   if (dropped && !super) throw axo_err::Access("function", name()).add_message("msgval", name());
   if (!dropped && super) TellOfDroppedSites(ses);
 
-  std::string which =
-      Sql(" FROM webdomain LEFT JOIN users ON webdomain.users = users.id WHERE webdomain.dropped_down=? AND "
-          "users.level = 16 AND ",
-          str::OnOff(dropped)) +
-      tvo_api::IsSeenUser(ses, "users.name");
+  std::string which = " FROM webdomain LEFT JOIN users ON webdomain.users = users.id WHERE users.level = 16 AND " +
+                      tvo_api::IsSeenUser(ses, "users.name");
+  // His site is a customer's also while no server has it: a backup without it would lose it.
+  if (!ses.Checked("backup2")) which += Sql(" AND webdomain.dropped_down = ?", str::OnOff(dropped));
   if (ses.auth.level() < axo_access::Admin) which += Sql(" AND users.name = ?", ses.auth.name());
   StringMap php_versions;
   if (tvo_api::HasFeature("web_alt_version")) php::GetPHPVersions(php_versions);

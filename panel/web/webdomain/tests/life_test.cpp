@@ -122,6 +122,8 @@ TEST_F(Life, ADroppedSiteKeepsItsRowAndComesBackWithASave) {
   Must("user.suspend elid=bob");
   Must("user.resume elid=bob");
   EXPECT_THAT(Must("webdomain.bad"), HasSubstr("dropped.example"));
+  Must("backup2.metadata command=dump user=bob filename=tmp/bob.xml");
+  EXPECT_EQ(InPanel("grep -q 'webdomain.edit. elid=.dropped.example' tmp/bob.xml").code, 0);
   Edit("dropped.example", "");
   EXPECT_TRUE(Answers("http://www.dropped.example/", "<h1>dropped.example"));
 }
