@@ -4,9 +4,14 @@
 #include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <libaxo/axotask.h>
 #include <tvoapi/action.h>
+#include <tvoapi/problems.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/network.h>
+#include <tvocommonbase/periodic.h>
 #include <tvocommonbase/public_dns.h>
 
 #include <algorithm>
@@ -103,6 +108,51 @@ class Passed {
   std::map<std::string, Clock::time_point> until_;
 } passed;
 
+// An administrator's import brings any domain: that of somebody who moves here looks like a bank's.
+
+constexpr char Problem[] = "emaildomain.elsewhere", Period[] = "ImportedMailCheckPeriod";
+
+bool ComesHere(const std::string& name) {
+  try {
+    return Column("SELECT id FROM emaildomain WHERE name=?", name).empty() || ServersElsewhere(name).empty();
+  } catch (const axo_err::Error&) {  // nobody answers
+    return false;
+  }
+}
+
+/// Looks at a domain that has just come, or without "elid" at those that "Problems" names.
+struct CheckImported : tvo_api::Action {
+  CheckImported() : Action("emaildomain.imported", axo_access::AccessSuper) {}
+
+  void Execute(Session& ses) const override {
+    const std::string newcomer = ses.Param("elid");
+    const auto known = [] {
+      const bool any = tvo_api::HasProblem(Problem, "imported");
+      return str::Split<StringSet>(any ? tvo_api::GetProblemParams(Problem, "imported")["names"] : "", ", ");
+    };
+    StringSet here;
+    for (const std::string& name : newcomer.empty() ? known() : StringSet{newcomer})
+      if (ComesHere(name)) here.insert(name);
+    StringSet names = known();  // others may have come meanwhile
+    if (!newcomer.empty()) names.insert(newcomer);
+    std::erase_if(names, [&](const std::string& name) { return here.contains(name); });
+    if (names.empty()) {
+      tvo_api::DeleteProblem(Problem, "imported");
+    } else {
+      tvo_api::RegisterProblem(Problem, "imported", tvo_api::ProblemWarning, 0)
+          .add_param("names", str::Join(names, ", "))
+          .Post();
+    }
+  }
+};
+
+TVO_MODULE(email_imported, "email problems periodic") {
+  if (!tvo_api::HasAction("emaildomain")) return;
+  axo_cf::AddParam(Period, "720");
+  new CheckImported;
+  periodic::RegisterAction("emaildomain.imported", "", Period);
+}
+
 }  // namespace
 
 bool IsForEverybody(const std::string& domain) {
@@ -121,7 +171,13 @@ bool IsForEverybody(const std::string& domain) {
 }
 
 void RefuseMailOfOthers(const Session& ses, const std::string& name) {
-  if (tvo_api::AnswersForAdmin(ses)) return;
+  if (tvo_api::AnswersForAdmin(ses)) {
+    if (!tvo_api::MayGiveNames(ses))  // others' archives, and moves; an answer can take longer than all the rest
+      axo_task::LongTask("sbin/axoctl", "mail_" + name, "email_imported")
+          .SetParams({"-m", "panvera", "emaildomain.imported", "elid=" + name})
+          .Start(axo_task::AtCommit | axo_task::Reenter);
+    return;
+  }
   if (str::EndsWith("." + str::Lower(axo_net::GetHostName()), "." + name))
     throw axo_err::Error("emaildomain", "above_hostname", name);
   if (passed.Has(name)) return;

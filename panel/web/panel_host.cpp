@@ -134,7 +134,7 @@ std::string SitesBelowWildcards() {
   for (; !row->Eof(); row->Next()) wildcards[row->AsString(0)] = row->AsString(1);
   if (wildcards.empty()) return {};
   std::string lines;
-  row = tvo_db::GetCache()->Query(names + " ORDER BY LENGTH(a.name) DESC, a.name DESC");
+  row = tvo_db::GetCache()->Query(names + " ORDER BY LENGTH(w.name) DESC, w.name");
   for (; !row->Eof(); row->Next()) {
     const std::string name = row->AsString(0), site = row->AsString(1);
     const std::string file = ConcatPath(axo_cf::GetPath("apache-vhosts"), row->AsString(2), site);

@@ -92,12 +92,18 @@ void PutRight(const WebServer& server, const std::string& live) {
   server.ReloadOnCommit();
 }
 
+/// The panel's own host names some of the sites' files, by what stands in them.
+void TestAll(const WebServer& server, const std::string& live) {
+  if (!BulkChange::IsOn()) PutPanelHost(server);
+  server.test(live);
+}
+
 /// A test reads all sites, so an operation on a group of them has one, at its end.
 void TestOrLeaveToGroup(const WebServer& server, Session& ses, const std::string& live) {
   if (ses.action.type() == "group") {
     ses.SetIParam(Untested(server), live);
   } else {
-    server.test(live);
+    TestAll(server, live);
   }
   server.ReloadOnCommit();
 }
@@ -108,7 +114,7 @@ class EventTestGroup : public tvo_api::Event {
       : Event(group, server.name + std::string("fin_group"), After, "#20"), server_(server) {}
 
   void AfterExecute(Session& ses) const override {
-    if (const std::string live = Take(ses, Untested(server_)); !live.empty()) server_.test(live);
+    if (const std::string live = Take(ses, Untested(server_)); !live.empty()) TestAll(server_, live);
   }
 
  private:
@@ -241,8 +247,7 @@ void WebServer::Finish(const std::string& tmp, const std::string& target) const 
   if (!target.starts_with(VhostsDir(*this) + "/")) return Move(tmp, target);
   BeginChange(*this, target);
   Move(tmp, target);
-  if (!BulkChange::IsOn()) PutPanelHost(*this);
-  test(target);
+  TestAll(*this, target);
   ReloadOnCommit();
 }
 
@@ -323,7 +328,6 @@ void WebServer::Resume(Session& ses) const {
   BeginChange(*this, live);
   if (axo_file::Exists(parked)) {
     Move(parked, live);
-    if (!BulkChange::IsOn()) PutPanelHost(*this);
     TestOrLeaveToGroup(*this, ses, live);
   } else {
     new axo_job::RemoveFile(live);

@@ -3,6 +3,7 @@
 #include <dns/signing.h>
 #include <dns/statements.h>
 #include <dns/tables.h>
+#include <dns/way.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <tvoapi/module.h>
@@ -111,6 +112,7 @@ void Repair(const ZoneId& id, bool kept, StringMap facts) {
 Change::Change() {
   Database().Query(Database().ForUpdate("SELECT id FROM core_dns_zone WHERE id=0"));
   lock_.DoLock(ZonesLock, true);
+  former_way_ = WayToServer();
   current = this;
 }
 
@@ -139,6 +141,10 @@ std::vector<ZoneId> Change::Unchecked(const std::string& view) {
   for (const auto& [key, entry] : current->zones_)
     if (entry.id.view == view && entry.copy && entry.copy->accepted) ids.push_back(entry.id);
   return ids;
+}
+
+const StringSet* Change::FormerWay() {
+  return current ? &current->former_way_ : nullptr;
 }
 
 Change::Entry& Change::Touch(const ZoneId& id) {

@@ -25,6 +25,8 @@ class Change : public axo_job::SafeJob {
   static std::shared_ptr<WorkingCopy> Open(const ZoneId& id);
   /// The zones of a view in which the thread has changes that wait for Accept.
   static std::vector<ZoneId> Unchecked(const std::string& view);
+  /// Where the way to this server led before the thread's changes; nothing without any.
+  static const StringSet* FormerWay();
 
   /// The copy of a master zone, to be changed.
   WorkingCopy& Edit(const ZoneId& id);
@@ -74,6 +76,7 @@ class Change : public axo_job::SafeJob {
   void End();
 
   axo_file::Lock lock_;
+  StringSet former_way_;
   std::map<std::string, Entry> zones_;
   std::vector<std::pair<std::string, std::function<void()>>> steps_;
   const Server* new_transfers_ = nullptr;

@@ -1,6 +1,7 @@
 // Zones in backups, and zones that the name server had before the panel.
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/ipdb/ipbind.h>
@@ -148,6 +149,8 @@ class ActionDomainRestore : public tvo_api::Action {
     const StringMap moved = MovedAddresses(dump);
     for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, moved, zone);
     zone.Commit();
+    // Whoever owns the storage could have written the file.
+    if (tvo_dns::LeadServerAway(ip_bind::GetDefaultIP(), true)) throw Fail("own_name", axo_net::GetHostName());
     if (view.isUsingDnssec()) DelegateBelow(name);
   }
 

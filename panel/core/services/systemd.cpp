@@ -22,6 +22,9 @@ const StringVector UnitFolders = {
     "/run/systemd/transient",      "/run/systemd/generator",        "/run/systemd/generator.early",
     "/run/systemd/generator.late", "/usr/local/lib/systemd/system", "/usr/lib/systemd/system"};
 
+/// Only who has a root shell already may start this one: that is nobody here, nor is it the monitor.
+constexpr char OpenShell[] = "debug-shell";
+
 std::string Unit(const std::string& name) {
   return name + ".service";
 }
@@ -102,7 +105,9 @@ class SystemdServiceList : public services::ServiceList {
     return words.empty() ? Launch({"restart"}, name, "Failed to restart service!") : Launch(words, name, nullptr);
   }
 
-  Outcome Enable(const std::string& name) override { return Order({"enable"}, name, "Failed to enable service"); }
+  Outcome Enable(const std::string& name) override {
+    return name == OpenShell ? Refused() : Order({"enable"}, name, "Failed to enable service");
+  }
   Outcome Disable(const std::string& name) override { return Order({"disable"}, name, "Failed to disable service"); }
 
   Condition ConditionOf(const std::string& name) const override {
@@ -167,8 +172,11 @@ class SystemdServiceList : public services::ServiceList {
     return RunTool(words, warning);
   }
 
+  static Outcome Refused() { return {false, "It gives a root shell to everybody at the console, without a password."}; }
+
   /// An order after which the service is to run.
   Outcome Launch(const StringVector& words, const std::string& name, const char* warning) const {
+    if (name == OpenShell) return Refused();
     // systemd refuses the sixth start within ten seconds, however good the last repair was.
     RunTool({systemctl_, "reset-failed", "--", Unit(name), Instances(name)});
     const std::time_t began = std::time(nullptr);

@@ -24,7 +24,9 @@ constexpr size_t MaxOutput = 1 << 20;
 void AddBaseUrl(const Domain& site, const std::string& path, StringMap& environment) {
   environment["BASE_URL_SCHEME"] = site.Secure ? "https" : "http";
   environment["BASE_URL_HOST"] = site.Name;
-  environment["BASE_URL_PATH"] = path.ends_with('/') ? path : path + "/";
+  // People write "blog" too, and scripts put it right behind the host.
+  const std::string folder = axo_file::ConcatPath("/", path);
+  environment["BASE_URL_PATH"] = folder.ends_with('/') ? folder : folder + "/";
   if (site.Secure && site.SslPort.AsString() != "443") environment["BASE_URL_PORT"] = site.SslPort.AsString();
 }
 

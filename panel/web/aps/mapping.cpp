@@ -24,25 +24,39 @@ StringVector Components(const std::string& path) {
   return names;
 }
 
-/// Takes back the files that a failing script has left in a folder of the site, such as its settings. New folders stay:
-/// one of them may be another application by now.
-class ForgetNewFiles : public axo_job::SafeJob {
+/// What a script writes to set an application up. Any other new file may be one of the site's visitors or its owner.
+bool IsSettings(const std::string& name) {
+  return name.ends_with(".php") || name == ".htaccess";
+}
+
+/// Takes back the settings that a failing script has left in a folder of the site. New folders stay: one of them may be
+/// another application by now.
+class ForgetNewSettings : public axo_job::SafeJob {
  public:
-  explicit ForgetNewFiles(const Folder& folder) : folder_(folder), before_(Names(folder)) {}
+  explicit ForgetNewSettings(const Folder& folder) : folder_(folder), before_(Names(folder)) {}
 
  private:
   void onRollback() override {
     for (const auto& name : Names(folder_))
-      if (!before_.contains(name) && folder_.Info(name).IsFile()) folder_.Remove(name, false);
+      if (IsSettings(name) && !before_.contains(name) && folder_.Info(name).IsFile()) folder_.Remove(name, false);
   }
 
   const Folder folder_;
   const StringSet before_;
 };
 
+/// The script gets a copy of settings that are there, and a failure brings back the file itself.
+void KeepSettings(const Folder& folder, const std::string& name) {
+  const auto file = folder.GetFile(name);
+  new axo_job::safe::RemoveFile(folder, name);
+  file.Copy(folder, name);
+}
+
 /// Folders that both have are filled up; anything else of the same name is replaced.
 void LayOver(const Folder& from, const Folder& to, const Attrs& attrs) {
-  new ForgetNewFiles(to);
+  new ForgetNewSettings(to);
+  for (const auto& name : Names(to))
+    if (IsSettings(name) && from.Info(name).IsMissed() && to.Info(name).IsFile()) KeepSettings(to, name);
   for (const auto& name : Names(from)) {
     if (from.Info(name).IsDir() && to.Info(name).IsDir()) {
       LayOver(from.GetFolder(name), to.GetFolder(name), attrs);

@@ -48,6 +48,16 @@ void GetScriptListForSession(Session& ses) {
   if (rows.empty()) HideScriptList(ses);
 }
 
+/// Fetches the application that a form names: before any row is written, from when on other requests wait. Returns its
+/// name and its catalogue id; both are empty when none was chosen.
+std::pair<std::string, std::string> FetchChosen(Session& ses) {
+  const std::string choice = ses.Param("script_selector");
+  if (choice.empty() || choice == "*") return {};
+  const std::string application = choice.substr(0, choice.rfind(' ')), id = DefaultVersionId(ses, application);
+  APSInstall(ses, VersionById(id));
+  return {application, id};
+}
+
 /// The words of the owner's notice, with the values in their places.
 std::string Tell(const std::string& lang, const std::string& message, const StringMap& values, StringMap also = {}) {
   for (const auto& [name, value] : values) also["__" + name + "__"] = value;
@@ -167,12 +177,10 @@ class QuickInstall {
 struct EventWebdomainScripts : tvo_api::Event {
   EventWebdomainScripts() : Event("webdomain.edit", "aps.webdomain.scriptlist", After, "#1") {}
 
-  // The package is fetched before the site's row is written, from when on other requests wait.
   void BeforeExecute(Session& ses) const override {
-    const std::string choice = ses.Param("script_selector");
-    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || choice.empty() || choice == "*") return;
-    const std::string application = choice.substr(0, choice.rfind(' ')), id = DefaultVersionId(ses, application);
-    APSInstall(ses, VersionById(id));
+    if (!ses.IsSubmitted() || !ses.Param("elid").empty()) return;
+    const auto [application, id] = FetchChosen(ses);
+    if (id.empty()) return;
     ses.SetIParam("aps_name", application);
     ses.SetIParam("aps_id", id);
 
@@ -219,6 +227,15 @@ struct EventUserWebdomainScripts : tvo_api::Event {
 
   void AfterExecute(Session& ses) const override {
     if (ses.IsGet()) GetScriptListForSession(ses);
+  }
+};
+
+/// By the time when his site is made, the new user's row is written.
+struct EventNewUser : tvo_api::Event {
+  EventNewUser() : Event("user.add", "aps.fetch", After, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    if (ses.IHas("sok") && ses.Checked("webdomain")) FetchChosen(ses);
   }
 };
 
@@ -276,6 +293,7 @@ void AddSiteEvents() {
   new EventHandedOver;
   new EventWebdomainScripts;
   new EventUserWebdomainScripts;
+  new EventNewUser;
   new EventShowPasswords;
 }
 

@@ -133,7 +133,8 @@ TEST_F(Sites, NobodyReadsANeighboursFilesOrAScriptsSource) {
 
 TEST_F(Sites, AutomaticSubdomainsFindTheirFolders) {
   AddSite("auto.example", "autosubdomain=autosubdomain_subdir 'aliases=*.auto.example also.example'");
-  AddSite("own.auto.example");  // a site of its own
+  AddSite("own.auto.example", "'aliases=www.own.auto.example *.own.auto.example'");  // a site of its own
+  AddSite("de.own.auto.example");
   Put("auto.example", "shop/index.html", "Inside");
   Put("shop.auto.example", "index.html", "Beside");
   for (const auto& [mode, text] : {std::pair{"subdir", "Inside"}, {"dir", "Beside"}}) {
@@ -141,7 +142,8 @@ TEST_F(Sites, AutomaticSubdomainsFindTheirFolders) {
     ASSERT_TRUE(Answers("http://shop.auto.example/", text));
     for (const char* url : {"http://auto.example/", "http://also.example/"})
       EXPECT_THAT(Get(url), HasSubstr("<h1>auto.example</h1>")) << url;
-    EXPECT_THAT(Get("http://own.auto.example/"), HasSubstr("<h1>own.auto.example</h1>"));
+    for (const std::string site : {"own.auto.example", "de.own.auto.example"})
+      EXPECT_THAT(Get("http://" + site), HasSubstr("<h1>" + site + "</h1>"));
   }
   Edit("auto.example", "aliases=*.auto.example");
   AddSite("next.example", "autosubdomain=autosubdomain_dir aliases=also.example");

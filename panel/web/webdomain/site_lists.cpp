@@ -387,6 +387,11 @@ void ActionWebDomainAccessDir::Describe(Session& ses, const SiteCursor& site, co
 
 namespace {
 
+/// SITE/PATH, from two parameters of which one may have it all. Together they must not name another site.
+std::string FolderKey(const std::string& site, const std::string& path) {
+  return site + (site.empty() || path.empty() || path.starts_with('/') ? "" : "/") + path;
+}
+
 /// The id of the folder SITE/PATH. When there is none, the error's object is `object`.
 std::string FolderId(const Session& ses, std::string key, const std::string& object) {
   const std::string name = str::GetWord(key, '/'), path = "/" + key;
@@ -430,7 +435,7 @@ std::string ActionWebDomainAccessUser::GetParentID(const Session& ses) {
 
 std::string ActionWebDomainAccessUser::TableList(Session& ses, const std::string& table) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  const std::string key = ses.Param("plid") + ses.Param("elid"), id = FolderId(ses, key, name());
+  const std::string key = FolderKey(ses.Param("plid"), ses.Param("elid")), id = FolderId(ses, key, name());
   ses.NewNode("plid", key);
   return "SELECT name, active FROM " + table + " WHERE webdomain_access_dir = " + id;
 }
@@ -502,7 +507,7 @@ void ActionWebdomainAccessDirAdd::WizDone(Session& ses) const {
 
 void ActionWebDomainAccessUserAdd::WizDone(Session& ses) const {
   tvo_api::SessionConnection request(ses);
-  request.set_param("plid", ses.Param("plid") + ses.Param(ses.Has("stored_path") ? "stored_path" : "path"));
+  request.set_param("plid", FolderKey(ses.Param("plid"), ses.Param(ses.Has("stored_path") ? "stored_path" : "path")));
   tvo_api::Submit(request, ses.auth, form_);
 }
 

@@ -24,6 +24,22 @@ bool MayUsePhp(const Session& ses) {
   return false;
 }
 
+void MakeSite(Session& ses, const std::string& application) {
+  const std::string site = ses.Param("webdomain_name");
+  tvo_api::Submit(ses, "webdomain.edit",
+                  {{"owner", ses.Param("name")},
+                   {"name", site},
+                   {"aliases", tvopriv_action_webdomain::DefaultAliases(site)},
+                   {"ipsrc", "manual"},
+                   {"ipaddrs", ses.Param("webdomain_ip")},
+                   {"email", "webmaster@" + site},
+                   {"cgi", ses.Param("limit_cgi")},
+                   {"secure", ses.Param("limit_ssl")},
+                   {"ssl_cert", "selfsigned"},
+                   {"php", str::OnOff(MayUsePhp(ses))},
+                   {"script_selector", application}});
+}
+
 /// The parameters `domain` and `ip` are shared with the blocks of other modules.
 struct ActionUserAdd : tvo_api::UserAddEvent {
   ActionUserAdd() : UserAddEvent("web", "#300") {}
@@ -58,19 +74,13 @@ struct ActionUserAdd : tvo_api::UserAddEvent {
 
   void WizDone(Session& ses) const override {
     if (!ses.Checked("webdomain")) return;
-    const std::string site = ses.Param("webdomain_name");
-    tvo_api::Submit(ses, "webdomain.edit",
-                    {{"owner", ses.Param("name")},
-                     {"name", site},
-                     {"aliases", tvopriv_action_webdomain::DefaultAliases(site)},
-                     {"ipsrc", "manual"},
-                     {"ipaddrs", ses.Param("webdomain_ip")},
-                     {"email", "webmaster@" + site},
-                     {"cgi", ses.Param("limit_cgi")},
-                     {"secure", ses.Param("limit_ssl")},
-                     {"ssl_cert", "selfsigned"},
-                     {"php", str::OnOff(MayUsePhp(ses))},
-                     {"script_selector", ses.Param("script_selector")}});
+    try {
+      MakeSite(ses, ses.Param("script_selector"));
+    } catch (const axo_err::Error& error) {
+      // Before an application's script runs, the new user is committed. Without it he still gets his site and the rest.
+      if (error.type() != "aps_install" || error.object() != "script") throw;
+      MakeSite(ses, "");
+    }
   }
 };
 

@@ -99,7 +99,10 @@ class ActionNewKey : public tvo_api::Action {
     Ward(ses, user);
     RequireNoLimits(ses, user);
     const bool by_root = ses.conn.isAdmin() && !ses.auth.data()->parent;
-    keys.With(Digest(key), [&](Key& made) { made = {user, ses.auth.real("name"), by_root}; });
+    // Whoever has come in with a key answers for those that are made there: else he could come back as somebody else.
+    const std::string let_in_by = ses.auth.real(tvo_api::LetInBy);
+    const std::string maker = let_in_by.empty() ? ses.auth.real("name") : let_in_by;
+    keys.With(Digest(key), [&](Key& made) { made = {user, maker, by_root}; });
     ses.Ok();
   }
 };

@@ -310,11 +310,17 @@ TEST_F(CoreProcess, LetsInWhoProvesWhoHeIs) {
 }
 
 TEST_F(CoreProcess, NobodyKeepsByAKeyWhatHeMayNoLongerDo) {
-  Browser("ann", "ann's word").Ask("func=session.newkey&username=bob&key=0123456789abcdef0123");
-  const std::string id = Text(Ask("func=auth&key=0123456789abcdef0123"), "/doc/auth/@id");
+  const std::string key = "0123456789abcdef0123", new_key = "func=session.newkey&username=bob&key=" + key;
+  const auto enter = [&key] { return Text(Ask("func=auth&key=" + key), "/doc/auth/@id"); };
+  Browser("ann", "ann's word").Ask(new_key);
+  const std::string id = enter();
+  Ask(new_key + "&auth=" + id);
+  const std::string again = enter();  // with a key that bob seems to have made himself
   EXPECT_EQ(Text(Ask("func=whoami&auth=" + id), "/doc/user/@name"), "bob");
+  EXPECT_EQ(Text(Ask("func=whoami&auth=" + again), "/doc/user/@name"), "bob");
   testkit::WriteFile("var/userconf/trial.ann", "FunctionAccess \"note\" {\n\tDisabled on\n}\n");
   EXPECT_EQ(Error(Ask("func=whoami&auth=" + id)), "auth badid");
+  EXPECT_EQ(Error(Ask("func=whoami&auth=" + again)), "auth badid");
   std::filesystem::remove("var/userconf/trial.ann");
 }
 

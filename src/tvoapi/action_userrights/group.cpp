@@ -4,6 +4,7 @@
 #include <tvoapi/action_userrights/group.h>
 #include <tvoapi/action_userrights/subject.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/userrights.h>
 
 #include <algorithm>
 
@@ -128,6 +129,7 @@ void RightsGroup::FormSetValues(Session& ses, const std::string& mode, const std
 }
 
 void RightsGroup::New(Session& ses) const {
+  RequireAllSeen(ses);
   // Only levels that the caller may look after: a default group reaches everybody there.
   const std::string choice = ses.Param("level");
   const std::string level = choice.starts_with(LevelPrefix) ? choice.substr(LevelPrefix.size()) : "";

@@ -47,6 +47,7 @@ bool CheckGroupAccess(const Session& ses, const axo_cf::Group& group) {
 }
 
 void CheckOtherGroup(const Session& ses, const axo_cf::Group& group) {
+  if (IsModify(ses)) RequireAllSeen(ses);  // others of its users may be hidden from him
   for (auto user = ses.auth.data().get(); user && user->level < 31; user = user->parent.get()) {
     // Freed by him, his equals could free him.
     if (str::Int(group.Level.Str()) >= axo_access::Admin && IsLimited(user->name, user->level))

@@ -19,7 +19,7 @@ std::string SubjectOf(const Session& ses);
 /// Administrators share their groups; all others see only their own.
 bool CheckGroupAccess(const Session& ses, const axo_cf::Group& group);
 /// Throws axo_err::Access when the group applies to the caller, for its rights are his own, or to administrators while
-/// he has limits himself.
+/// he has limits himself; and when he is shown only some users, and would change it.
 void CheckOtherGroup(const Session& ses, const axo_cf::Group& group);
 
 // Who applies to the same user must agree: a function, a field or a filter that one of his groups allows can't be

@@ -113,12 +113,18 @@ Authen AuthenByPassword(const BaseConnection& connection, const std::string& nam
 
 namespace {
 
-// Whether somebody uses it, or stands behind it, whom an administrator has let in who has limits by now. He could have
-// made the key for himself, and in this name they wouldn't hold.
-bool IsOfLimited(const Authen::Data& session) {
-  for (const Authen::Data* who = &session; who; who = who->parent.get())
+// Whether it goes on past the limits that an administrator has got meanwhile: he acts as somebody who is hidden from him
+// by now, or is his equal; or he has let somebody in, who may be himself, and in this name they wouldn't hold.
+bool EvadesLimits(const Authen::Data& session) {
+  constexpr int admin = axo_access::Admin;
+  for (const Authen::Data* who = &session; who; who = who->parent.get()) {
+    const auto& acting = who->parent;
+    if (acting && acting->level == admin && userrights::IsLimited(acting->name, admin) &&
+        !IsOwner(Authen(acting), who->name))
+      return true;
     if (const std::string maker = who->ext.Get(LetInBy); !maker.empty())
       if (userrights::IsLimited(maker, userrights::GetLevel(maker))) return true;
+  }
   return false;
 }
 
@@ -155,7 +161,7 @@ bool ByCookie(const BaseConnection& connection, std::shared_ptr<Authen::Data>& s
       throw Fail("usernotfound");
     }
   }
-  if (IsOfLimited(*session)) {
+  if (EvadesLimits(*session)) {
     drop();
     throw Fail("badid");
   }

@@ -51,7 +51,14 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
   ASSERT_EQ(Call("admin.edit sok=ok name=cid passwd=secret1").code, 0);
   for (const char* user : {"rose", "tulip"})
     ASSERT_EQ(Call(std::string("user.edit sok=ok passwd=secret1 limit_db=1 name=") + user).code, 0);
+  const auto log_in_as = [](const std::string& user) {
+    return "whoami auth=" + Must("su authinfo=cid:secret1 elid=" + user).substr(strlen("auth: "), 24);
+  };
+  const std::string as_rose = log_in_as("rose"), as_tulip = log_in_as("tulip");
+  EXPECT_THAT(Must(as_tulip), HasSubstr("tulip"));
   ASSERT_EQ(Call("userrights.filter plid=cid elid=user sok=ok fullname= active=any name=rose").code, 0);
+  EXPECT_THAT(Must(as_rose), HasSubstr("rose"));
+  EXPECT_THAT(Call(as_tulip).text, HasSubstr("has ended"));
   for (const char* page : {"user", "adminstat.details elid=limit_shell", "session", "userrights.user level=16"})
     EXPECT_THAT(Call(std::string(page) + " su=cid").text, Not(HasSubstr("tulip"))) << page;
   EXPECT_EQ(Call("userstat su=cid elid=rose").code, 0);
@@ -63,6 +70,13 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
 
   EXPECT_THAT(Must("globalindex su=cid elid=rose"), HasSubstr("rose"));
   EXPECT_THAT(Must("globalindex su=cid elid=tulip"), Not(HasSubstr("tulip")));
+
+  // Others may be in a group too.
+  Must("userrights.group.edit sok=ok name=some level=level_16");
+  Must("userrights.group su=cid");
+  for (const char* change : {"userrights.group.edit sok=ok name=all level=level_16 default=on",
+                             "userrights.group.delete elid=#some", "userrights.suspend plid=#some elid=webdomain"})
+    EXPECT_NE(Call(change + std::string(" su=cid")).code, 0) << change;
 
   // A failed task's name tells whose work it was.
   InPanel(
@@ -176,6 +190,13 @@ TEST_F(HiddenThings, AreReachedByNoParameter) {
       "domain.delete.request sok=ok elid=NAME.example webdomain=on",
       "domain.delete.request sok=ok elid=NAME.example maildomain=on",
   };
+  // Nor is its name put together from two of them.
+  Must("webdomain.edit sok=ok secure=off ipaddrs=192.0.2.1 name=hidden.exam owner=ann su=cid");
+  EXPECT_THAT(Refusal("webdomain.diraccess.add sok=ok plid=hidden.exam path=/mine stored_path=ple/closed name=cid "
+                      "passwd=cid-secret su=cid"),
+              StartsWith("missed "));
+  EXPECT_THAT(Refusal("webdomain.diraccess.user plid=hidden.exam elid=ple/closed su=cid"), StartsWith("missed "));
+  Must("webdomain.delete elid=hidden.exam");
   const auto filled = [](std::string request, const std::string& user, const std::string& name) {
     for (const auto& [word, value] : {std::pair<std::string, std::string>{"USER", user}, {"NAME", name}})
       for (size_t at; (at = request.find(word)) != std::string::npos;) request.replace(at, word.size(), value);

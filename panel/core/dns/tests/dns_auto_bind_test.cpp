@@ -314,6 +314,15 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   InPanel("echo 'PublicResolvers 192.0.2.9' >>etc/panvera.conf; echo 'nameserver 127.0.0.1' >/etc/resolv.conf");
   EXPECT_TRUE(Refused(Mail("su=max name=copied.example ipsrc=192.0.2.1"), "goes to other servers"));
   EXPECT_TRUE(Refused(Mail("su=max name=large-provider.example ipsrc=192.0.2.1"), "No name server answers"));
+
+  // An administrator's import brings it all the same. "Problems" names it until it has moved or is gone.
+  Must(Mail("su=max for_admin=on name=copied.example ipsrc=192.0.2.1"));
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera problems", "to this server: copied.example"));
+  Must("emaildomain.imported");
+  EXPECT_THAT(Must("problems"), HasSubstr("copied.example"));
+  Must("emaildomain.delete elid=copied.example");
+  Must("emaildomain.imported");
+  EXPECT_THAT(Must("problems"), testing::Not(HasSubstr("copied.example")));
   InPanel("echo 'PublicResolvers 192.0.2.2' >>etc/panvera.conf; echo 'nameserver 192.0.2.2' >/etc/resolv.conf");
 }
 

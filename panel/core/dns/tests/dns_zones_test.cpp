@@ -73,6 +73,46 @@ TEST_F(Zones, NobodyReachesAZoneThatIsNotHis) {
   EXPECT_THAT(Must("domain"), ContainsRegex("admins.test +owner.admins"));
 }
 
+TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
+  Shell("hostname panel.own.test");
+  Must("admin.edit sok=ok name=low passwd=low-secret1");
+  AddZone("own.test", "ann");
+  AddZone("far.test", "ann");
+  const std::string words = "People log in to this server at panel.own.test", low = " authinfo=low:low-secret1";
+  // A wildcard counts while there is no record of that name.
+  EXPECT_TRUE(Refused(Record("own.test", "rtype=a name=* ip=192.0.2.66 su=ann"), words));
+  Must(Record("own.test", "rtype=a name=panel ip=192.0.2.9"));
+  Must(Record("own.test", "rtype=a name=* ip=192.0.2.66 su=ann"));
+  Must(Record("own.test", "rtype=a name=shop ip=192.0.2.66" + low));
+
+  const std::string panel = "'panel.own.test. A  192.0.2.9'";
+  for (const std::string& request :
+       {Record("own.test", "ip=192.0.2.66 elid=" + panel), "domain.record.delete plid=own.test elid=" + panel,
+        Record("own.test", "rtype=a name=panel ip=192.0.2.66"),
+        Record("own.test", "rtype=ns name=panel domain=ns.evil."),
+        Record("own.test", "rtype=ns name=own.test. domain=ns.evil."), std::string("domain.delete elid=own.test")})
+    for (const std::string& who : {std::string(" su=ann"), low}) EXPECT_TRUE(Refused(request + who, words));
+  EXPECT_TRUE(Refused("domain.edit sok=ok name=panel.own.test owner=ann ip=192.0.2.66" + low, words));
+  EXPECT_TRUE(Refused("user.delete elid=ann" + low, words));
+  EXPECT_TRUE(Refused(Record("own.test", "rtype=dname name=own.test. domain=x.own.test. su=ann"), words));
+  EXPECT_TRUE(Refused("dnsparam sok=ok fixall=on ns=ns.evil." + low, words));
+  EXPECT_TRUE(Answers("panel.own.test A", "192.0.2.9"));
+
+  // A backup may have been changed where it was kept.
+  Shell(
+      "mkdir -p /run/zone && printf '<doc><record><name>panel</name><type>A</type><ip>192.0.2.66</ip></record><record>"
+      "<name>@</name><type>NS</type><domain>ns1.server.example.</domain></record></doc>' >/run/zone/domain_data.xml");
+  EXPECT_TRUE(Refused("restore.domain name=own.test user=ann backup_files=/run/zone", words));
+
+  // The names on its way count too.
+  Must("domain.record.delete plid=own.test elid=" + panel);
+  Must(Record("own.test", "rtype=cname name=panel domain=www.far.test."));
+  EXPECT_TRUE(Refused(Record("far.test", "elid='www.far.test. A  192.0.2.1' ip=192.0.2.66 su=ann"), words));
+  Must(Record("far.test", "elid='ftp.far.test. A  192.0.2.1' ip=192.0.2.66 su=ann"));
+  Must("domain.delete elid='own.test, far.test'");
+  Shell("hostname server.example");
+}
+
 TEST_F(Zones, AreAProblemWhenTheyAnswerTheServersOwnPrograms) {
   AddZone("far-bank.test", "ann");
   InPanel("echo nameserver 127.0.0.1 >/etc/resolv.conf");

@@ -135,6 +135,11 @@ TEST_F(SystemServicesTest, ANameOrWordReachesOneServiceOnly) {
   const std::string setbin = "services.setbin sok=ok su=ann name=cron bin=cron pid= ";
   EXPECT_THAT(Call(setbin + "'restart=enable --now /tmp/x.service'").text, HasSubstr("Only root"));
   Must(setbin + "restart=try-restart");
+
+  // Nor is root's shell opened to everybody at the console.
+  EXPECT_EQ(Call("services.enable su=ann elid=debug-shell").code, 1);
+  Call("services.resume su=ann elid=debug-shell");
+  EXPECT_EQ(InPanel("systemctl is-active debug-shell").text, "inactive\n");
 }
 
 TEST_F(SystemServicesTest, InitScriptsServeWithoutSystemd) {

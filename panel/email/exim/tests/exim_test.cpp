@@ -114,6 +114,31 @@ TEST_F(MailTest, ListsTakeIpv6AddressesAndBlockLists) {
   EXPECT_THAT(Sh(from_six), HasSubstr("250 Accepted"));
 }
 
+// Some answer so when they close, and others when a public resolver asks them.
+TEST_F(MailTest, ABlockListThatNamesEverybodyKeepsNoMailAway) {
+  AddDomain("open.example");
+  AddBox("ann@open.example");
+  Sh(R"sh(cp /etc/resolv.conf /root/resolvers; echo nameserver 127.0.0.1 >/etc/resolv.conf
+    systemd-run -q --unit=lists python3 -c "
+import socket
+s = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+s.bind(('127.0.0.1', 53))
+while True:
+    q, client = s.recvfrom(512)
+    question, listed = q[12:q.index(0, 12) + 5], b'\x03127\x04live' not in q
+    answer = bytes([192, 12, 0, 1, 0, 1, 0, 0, 0, 5, 0, 4, 127, 0, 0, 2]) if listed else b''
+    s.sendto(q[:2] + bytes([129, 128 if listed else 131, 0, 1, 0, listed, 0, 0, 0, 0]) + question + answer, client)")sh");
+  const std::string letter =
+      "printf 'EHLO x.example\\r\\nMAIL FROM:<a@x.example>\\r\\nRCPT TO:<ann@open.example>\\r\\nQUIT\\r\\n' | "
+      "exim4 -bh 192.0.2.2 2>&1";
+  Must("dnsbl.edit sok=ok name=dead.example");
+  EXPECT_TRUE(Soon(letter, "250 Accepted"));
+  Must("dnsbl.edit sok=ok name=live.example");
+  EXPECT_TRUE(Soon(letter, "550 192.0.2.2 is listed at live.example"));
+  for (const char* list : {"dead", "live"}) Must("dnsbl.delete elid=" + std::string(list) + ".example");
+  Sh("systemctl stop lists; cat /root/resolvers >/etc/resolv.conf");
+}
+
 TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
   Sh("rm -f /var/mail/bob; echo | sendmail bob");
   ASSERT_TRUE(Soon("test -s /var/mail/bob"));

@@ -148,7 +148,8 @@ TEST_F(ApsFeed, AKillDuringTheScriptBringsBackWhatWasReplaced) {
 TEST_F(ApsFeed, InstallsTheOlderFormats) {
   Feed(R"(
     old() { echo "<application xmlns='urn:aps'>$1</application>" >APP-META.xml
-            echo '<?php file_put_contents(getenv("WEB__data_DIR") . "/said", getenv("SETTINGS_word"));' >scripts/configure
+            echo '<?php file_put_contents(getenv("WEB__data_DIR") . "/said",
+              getenv("SETTINGS_word") . " at " . getenv("BASE_URL_PATH"));' >scripts/configure
             mkdir htdocs/data; }
     settings="<settings><setting id='word'/></settings>"
     mapping="<mapping url='/' path='htdocs'><mapping url='data'/></mapping>"
@@ -160,7 +161,7 @@ TEST_F(ApsFeed, InstallsTheOlderFormats) {
   Must("aps.cache");
   for (const std::string name : {"one", "eleven"}) {
     Must("aps.install sok=ok owner=bob webdomain=a.example common_word=hello path=old/" + name + " name=" + name);
-    EXPECT_EQ(As("bob", "cat " + Root("a.example") + "/old/" + name + "/data/said"), "hello");
+    EXPECT_EQ(As("bob", "cat " + Root("a.example") + "/old/" + name + "/data/said"), "hello at /old/" + name + "/");
   }
 }
 

@@ -69,6 +69,7 @@ TEST_F(ApsInstall, ComesWithANewSiteOrLeavesNone) {
   Must(site + "fail.example noerror=on");
   EXPECT_THAT(Must("db"), Not(HasSubstr("fail.example")));
   EXPECT_THAT(Must("webdomain"), HasSubstr("fail.example"));
+  Must("webdomain.delete elid=fail.example");
 
   Must(site + "new.example");
   ASSERT_TRUE(Answers("http://new.example/", "at new.example/, install by bob on mysql, dark, for admin:"));
@@ -82,13 +83,17 @@ TEST_F(ApsInstall, ComesWithANewSiteOrLeavesNone) {
 
 TEST_F(ApsInstall, ComesWithANewUser) {
   Enable();
-  const std::string reply = Must(
-      "user.add sok=ok name=ann passwd=ann-secret confirm=ann-secret limit_webdomains=1 limit_db=1 limit_db_users=1"
-      " limit_php_mode_fcgi_nginxfpm=on php_mode=php_mode_fcgi_nginxfpm webdomain=on webdomain_name=ann.example"
-      " webdomain_ip=192.0.2.1 'script_selector=Blog 1.0-1'");
+  const std::string add =
+      "user.add sok=ok passwd=ann-secret confirm=ann-secret limit_webdomains=1 limit_db=1 limit_db_users=1"
+      " limit_php_mode_fcgi_nginxfpm=on php_mode=php_mode_fcgi_nginxfpm webdomain=on"
+      " webdomain_ip=192.0.2.1 'script_selector=Blog 1.0-1' name=";
+  const std::string reply = Must(add + "ann webdomain_name=ann.example");
   ASSERT_TRUE(Answers("http://ann.example/", "install by ann"));
   const std::string page = Get("http://ann.example/");
   EXPECT_THAT(reply, HasSubstr(page.substr(page.rfind("admin:") + 6)));
+
+  Must(add + "abe webdomain_name=fail.example");
+  EXPECT_THAT(Must("webdomain su=abe"), HasSubstr("fail.example"));
 }
 
 }  // namespace

@@ -1,0 +1,102 @@
+#include <dns/change.h>
+#include <dns/dns.h>
+#include <dns/statements.h>
+#include <dns/way.h>
+#include <libaxo/axonet_host.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/stdconfig.h>
+
+#include <algorithm>
+
+namespace tvo_dns {
+namespace {
+
+constexpr char Servers[] = "NS ";
+constexpr std::size_t MostNames = 16;  // no resolver follows more aliases, and a customer can write thousands
+
+class Way {
+ public:
+  StringSet ends;
+
+  /// False when no zone here has the name. `role` is empty or Servers.
+  bool Follow(const std::string& host, const std::string& role) {
+    if (!followed_.insert(role + host).second) return true;
+    const std::string view = axo_cf::GetParam("ViewName");
+    bool found = false;
+    for (std::string zone = host; !zone.empty(); str::GetWord(zone, '.')) {
+      const ZoneId id{&CurrentServer(), view.empty() || !CurrentServer().HasViews() ? DefaultViewName : view, zone};
+      const auto statement = FindStatement(id);
+      if (statement->Eof() || !(statement->IsMaster() || statement->IsSlave())) continue;
+      if (statement->IsSlave()) {
+        ends.insert(role + "from " + statement->masters.Str());
+      } else {
+        const auto copy = copies_.emplace_back(Change::Open(id));
+        // Zones above it only say where it is.
+        if (!found) FollowRecords(copy->records, host, role);
+        for (const auto& [number, record] : copy->records)
+          if (record.type == "NS" && IsSubDomainOf(host, record.name)) FollowTarget(record.addr, Servers);
+      }
+      found = true;
+    }
+    return found;
+  }
+
+ private:
+  void FollowTarget(const std::string& target, const std::string& role) {
+    const std::string host = str::Lower(DropLastDot(target));
+    if (followed_.size() >= MostNames || !Follow(host, role)) ends.insert(role + host);
+  }
+
+  void FollowRecords(const Records& records, const std::string& host, const std::string& role) {
+    const std::string name = NameThatCounts(records, host);
+    for (const auto& [number, record] : records) {
+      if (record.type == "DNAME" && IsSubDomainOf(host, record.name)) ends.insert(role + record.addr);
+      if (record.name != name) continue;
+      if (record.type == "A" || record.type == "AAAA") ends.insert(role + record.addr);
+      if (record.type == "CNAME") FollowTarget(record.addr, role);
+    }
+  }
+
+  /// A wildcard counts for what isn't there, and only right above it.
+  static std::string NameThatCounts(const Records& records, const std::string& host) {
+    const auto is_there = [&](const std::string& name) {
+      return std::ranges::any_of(records, [&](const auto& entry) { return IsSubDomainOf(entry.second.name, name); });
+    };
+    std::string name = host;
+    while (!name.empty() && !is_there(name)) str::GetWord(name, '.');
+    return (name == host ? "" : "*.") + name + '.';
+  }
+
+  StringSet followed_;
+  std::vector<std::shared_ptr<WorkingCopy>> copies_;  // each zone is read once
+};
+
+bool IsAnswer(const std::string& end) {
+  return !end.starts_with(Servers);
+}
+
+}  // namespace
+
+StringSet WayToServer() {
+  Way way;
+  try {
+    way.Follow(str::Lower(axo_net::GetHostName()), "");
+  } catch (const axo_err::Error& error) {  // a zone that can't be read is served as it was
+    way.ends.insert(error.what());
+  }
+  return way.ends;
+}
+
+bool LeadServerAway(const std::string& main_address, bool was_here) {
+  const StringSet* const before = Change::FormerWay();
+  if (!before || (was_here && before->empty())) return false;
+  const StringSet now = WayToServer();
+  const bool is_new = std::ranges::any_of(now, [&](const std::string& end) {
+    // Whoever brings the first zone with the name leads nobody away by where it is served.
+    return !before->contains(end) && end != main_address && end != Servers + main_address &&
+           !(before->empty() && end.find(' ') != end.npos);
+  });
+  return is_new || (std::ranges::any_of(*before, IsAnswer) && std::ranges::none_of(now, IsAnswer));
+}
+
+}  // namespace tvo_dns
