@@ -38,6 +38,11 @@ TEST_F(MailTest, WhoeverGuessesAddressesFillsNoLog) {
   EXPECT_THAT(InPanel(Swaks(names, "guess", "--local-interface 198.51.100.3")).text, HasSubstr("Too many recipients"));
   // A thousand, and some more for each second that the letter takes.
   EXPECT_LT(std::stoi(Sh("grep -c 'RCPT <guess' /var/log/exim4/mainlog")), 1250);
+
+  EXPECT_THAT(InPanel(Swaks("odd%name@guessed.example", "odd")).text, HasSubstr("Restricted characters"));
+  EXPECT_EQ(InPanel("grep odd%name /var/log/exim4/mainlog").code, 1);
+  // It would stand in each line.
+  EXPECT_THAT(InPanel(Swaks("x@guessed.example", "long", "--helo $(printf %0256d 1)")).text, HasSubstr("at most 255"));
 }
 
 TEST_F(MailTest, MailThatIsThrownAwayLeavesTheQueue) {
@@ -116,8 +121,8 @@ TEST_F(MailTest, ListsTakeIpv6AddressesAndBlockLists) {
 
 // Some answer so when they close, and others when a public resolver asks them.
 TEST_F(MailTest, ABlockListThatNamesEverybodyKeepsNoMailAway) {
-  AddDomain("open.example");
-  AddBox("ann@open.example");
+  AddDomain("reached.example");
+  AddBox("ann@reached.example");
   Sh(R"sh(cp /etc/resolv.conf /root/resolvers; echo nameserver 127.0.0.1 >/etc/resolv.conf
     systemd-run -q --unit=lists python3 -c "
 import socket
@@ -129,7 +134,7 @@ while True:
     answer = bytes([192, 12, 0, 1, 0, 1, 0, 0, 0, 5, 0, 4, 127, 0, 0, 2]) if listed else b''
     s.sendto(q[:2] + bytes([129, 128 if listed else 131, 0, 1, 0, listed, 0, 0, 0, 0]) + question + answer, client)")sh");
   const std::string letter =
-      "printf 'EHLO x.example\\r\\nMAIL FROM:<a@x.example>\\r\\nRCPT TO:<ann@open.example>\\r\\nQUIT\\r\\n' | "
+      "printf 'EHLO x.example\\r\\nMAIL FROM:<a@x.example>\\r\\nRCPT TO:<ann@reached.example>\\r\\nQUIT\\r\\n' | "
       "exim4 -bh 192.0.2.2 2>&1";
   Must("dnsbl.edit sok=ok name=dead.example");
   EXPECT_TRUE(Soon(letter, "250 Accepted"));
