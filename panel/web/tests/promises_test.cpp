@@ -42,7 +42,8 @@ for file in index.html page.html page.shtml a.png shop/index.html closed/secret.
   echo "[$site] /$file <!--#include virtual=\"/closed/secret.html\" -->" >$file
 done
 for file in run.php app/index.php shop/run.php closed/secret.php; do
-  echo "<?php /* SOURCE */ echo '[$site] /$file ', 'by ', posix_getpwuid(posix_geteuid())['name'], '.';" >$file
+  echo "<?php /* SOURCE */ echo '[$site] /$file ', 'by ', posix_getpwuid(posix_geteuid())['name'], '. ',
+    ini_get('memory_limit'), '.';" >$file
 done
 for file in run.cgi run.pl run.py cgi-bin/run cgi-bin/run.cgi shop/run.cgi closed/run.cgi; do
   printf '#!/bin/sh\n# SOURCE\nprintf "Content-Type: text/plain\\n\\n[%s] /%s by $(id -un)."\n' $site $file >$file
@@ -61,9 +62,9 @@ constexpr char Paths[] =
     "/ /index.html /page.html /page.shtml /a.png /shop/ /closed/secret.html /closed/secret.png /closed/in/secret.txt "
     "/private/a.html /private/in/a.png /private/a.sql /run.php /app/ /shop/run.php /closed/secret.php /run.cgi /run.pl "
     "/run.py /cgi-bin/run /cgi-bin/run.cgi /shop/run.cgi /closed/run.cgi /photo.php.jpg /photo.php.docx /photo.cgi.jpg "
-    "/private/.htaccess /.htaccess /.htpasswd /out.txt /out/foreign.txt";
+    "/private/.htaccess /.htaccess /.htpasswd /out.txt /out/foreign.txt /nothing.html";
 
-const StringSet Names = {"a.example", "sub.a.example", "b.example", "sub.b.example"};
+const StringSet Names = {"a.example", "sub.a.example", "de.sub.a.example", "b.example", "sub.b.example"};
 
 class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public testing::WithParamInterface<SetUp> {
  protected:
@@ -91,6 +92,7 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
     std::string owner;
     StringSet aliases, redirects;
     std::map<std::string, bool> closed;  // folders with a password, and whether it lets ann in
+    bool is_sorry = false;               // has a page for addresses that aren't there
     StringMap fields;
 
     bool Is(const std::string& field, const std::string& value = "on") const {
@@ -126,7 +128,7 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
   void Step() {
     if (sites_.size() < 2 || Below(12) == 0) return AddSite();
     auto& [name, site] = *std::next(sites_.begin(), Below(sites_.size()));
-    switch (Below(18)) {
+    switch (Below(20)) {
       case 0:
         if (Try("webdomain.delete elid=" + name)) sites_.erase(name);
         return;
@@ -146,8 +148,7 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
       case 8:
         return Redirect(name, site, Any({"/old/", "/a.png", "/shop/"}));
       case 9:
-        Try("webdomain.error.edit sok=ok uri=/error.html plid=" + name + " code=" + Any({"404", "403", "401"}));
-        return;
+        return AddErrorPage(name, site);
       case 10:
         return WriteHtaccess(name, site);
       case 11:
@@ -156,6 +157,10 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
         return Below(3) ? void() : ChangeServers();
       case 13:
         return SaveSideBySide();
+      case 14:
+        return SetMemory(site.owner);
+      case 15:
+        return Below(3) ? void() : ReplaceOwner(site.owner);
       default:
         Try(Save(name, site, "elid=" + name + (Below(2) ? " su=" + site.owner : "")));
     }
@@ -189,6 +194,8 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
     if (Below(4) == 0 || is_new) changed["ipaddrs"] = Any({"192.0.2.1", "192.0.2.1 2001:db8::1", "2001:db8::1"});
     if (Below(4) == 0) changed["ssi"] = OnOff();
     if (Below(4) == 0) changed["srv_cache"] = OnOff();
+    if (Below(6) == 0) changed.insert({{"log_access", OnOff()}, {"log_error", OnOff()}, {"srv_gzip", OnOff()}});
+    if (Below(6) == 0) changed["ssl_port"] = Any({"443", "8443"});
     if (Below(6) == 0) changed["dirindex"] = Any({"index.html", "index.php index.html", "page.html"});
     if (Below(2)) changed["autosubdomain"] = Any({"off", "autosubdomain_dir", "autosubdomain_subdir"});
     if (Below(10) == 0) changed.insert_or_assign("autosubdomain", "off"), changed["foreground"] = OnOff();
@@ -236,6 +243,26 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
     }
   }
 
+  void AddErrorPage(const std::string& name, Site& site) {
+    const std::string code = Any({"404", "403", "401"});
+    if (Try("webdomain.error.edit sok=ok uri=/error.html plid=" + name + " code=" + code))
+      site.is_sorry |= code == "404";
+  }
+
+  void SetMemory(const std::string& user) {
+    const std::string size = Any({"71", "72", "73"});
+    if (Try("phpconf.settings sok=ok su=" + user + " memory_limit=" + size)) memory_[user] = size;
+  }
+
+  /// The next one of his name gets nothing of his.
+  void ReplaceOwner(const std::string user) {  // a copy, for his sites go
+    if (!Try("user.delete elid=" + user)) return;
+    std::erase_if(sites_, [&user](const auto& site) { return site.second.owner == user; });
+    memory_.erase(user);
+    AddUser(user);
+    SetRights(user, "on", "on");
+  }
+
   void WriteHtaccess(const std::string& name, const Site& site) {
     const std::string text = Any({"# SOURCE", "Options -Indexes", "AddHandler application/x-httpd-php .php",
                                   "AddType application/x-httpd-php .php .html", "AddHandler cgi-script .cgi .pl",
@@ -264,7 +291,8 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
 
   /// What the panel says of each site by now.
   void ReadStates() {
-    const StringVector fields = {"active", "php", "php_mode", "cgi", "foreground", "secure", "redirect_http"};
+    const StringVector fields = {"active",     "php",    "php_mode", "cgi",
+                                 "foreground", "secure", "ssl_port", "redirect_http"};
     std::string columns;
     for (const auto& field : fields) columns += ", w." + field;
     std::istringstream rows(
@@ -287,11 +315,12 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
   // -- The questions.
 
   struct Question {
-    std::string address, scheme, host, path, spelling;  // the last is empty for the usual one
+    std::string address, scheme, host, port, path, spelling;  // the last is empty for the usual one
     bool has_password;
 
     std::string Url() const {
-      return scheme + "://" + (has_password ? "ann:ann-secret@" : "") + host + (spelling.empty() ? path : spelling);
+      return scheme + "://" + (has_password ? "ann:ann-secret@" : "") + host + port +
+             (spelling.empty() ? path : spelling);
     }
   };
 
@@ -307,13 +336,15 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
     std::vector<Question> all;
     for (const std::string scheme : {"http", "https"})  // in this order, for curl minds HSTS
       for (const std::string domain : {"a.example", "b.example"})
-        for (const std::string part : {"", "www.", "sub.", "shop.", "closed.", "private.", "cgi-bin.", "nobodys."}) {
+        for (const std::string part :
+             {"", "www.", "sub.", "de.sub.", "shop.", "closed.", "private.", "cgi-bin.", "nobodys."}) {
           const std::string host = part == "nobodys." && Below(2) ? "alias.example" : part + domain;
           std::istringstream paths(Paths);
           for (std::string path; paths >> path;) {
             const std::string address = Any({"192.0.2.1", "2001:db8::1"});
-            if (Below(2)) all.push_back({address, scheme, host, path, "", Below(2) == 0});
-            if (Below(2)) all.push_back({address, scheme, host, path, Spell(path), false});
+            const std::string port = scheme == "https" && Below(4) == 0 ? ":8443" : "";
+            if (Below(2)) all.push_back({address, scheme, host, port, path, "", Below(2) == 0});
+            if (Below(2)) all.push_back({address, scheme, host, port, path, Spell(path), false});
           }
         }
     return all;
@@ -362,18 +393,33 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
 
   // -- The promises.
 
-  /// The site that is to answer; null for none.
-  const std::pair<const std::string, Site>* Asked(const Question& question) const {
-    const std::pair<const std::string, Site>*wide = nullptr, *standing_in = nullptr;
+  using NamedSite = std::pair<const std::string, Site>;
+
+  /// Of those sites the one to which a name belongs; null for none.
+  template <class Test>
+  const NamedSite* Called(const std::string& host, const Test& counts) const {
+    const NamedSite* wide = nullptr;
     for (const auto& entry : sites_) {
       const auto& [name, site] = entry;
-      if ((question.scheme == "https" && !site.Is("secure")) || !site.IsOn(question.address)) continue;
-      if (site.HasName(question.host)) return &entry;
-      const bool is_below = question.host.ends_with("." + name) && site.HasName("*." + name);
+      if (!counts(site)) continue;
+      if (site.HasName(host)) return &entry;
+      const bool is_below = host.ends_with("." + name) && site.HasName("*." + name);
       if (is_below && (!wide || name.size() > wide->first.size())) wide = &entry;
-      if (site.Is("foreground")) standing_in = &entry;
     }
-    return wide ? wide : standing_in;
+    return wide;
+  }
+
+  /// The site that is to answer; null for none.
+  const NamedSite* Asked(const Question& question) const {
+    const std::string port = question.port.empty() ? "443" : "8443";
+    const auto is_served = [&](const Site& site) {
+      return site.IsOn(question.address) &&
+             (question.scheme == "http" || (site.Is("secure") && site.Is("ssl_port", port)));
+    };
+    if (const auto* called = Called(question.host, is_served)) return called;
+    const auto standing_in = std::ranges::find_if(
+        sites_, [&](const NamedSite& entry) { return is_served(entry.second) && entry.second.Is("foreground"); });
+    return standing_in == sites_.end() ? nullptr : &*standing_in;
   }
 
   /// Of several protected folders around a file the nearest asks for its password.
@@ -401,22 +447,27 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
       const size_t begin = answer.rfind('[', at) + 1;
       const std::string whose = answer.substr(begin, at - begin);
       const std::string path = answer.substr(at + 2, answer.find(' ', at + 2) - at - 2);
-      // One site can answer for another of its owner's, at an address or by HTTPS where that isn't served itself.
+      // Another site can answer at an address, or by HTTPS, where that of the name isn't served itself, and ask Apache
+      // for it, which knows no addresses behind nginx.
       const auto own = sites_.find(whose);
-      const bool is_own = own != sites_.end() && own->second.HasName(question.host);
+      const auto* const called = Called(question.host, [](const Site&) { return true; });
+      const bool is_own = called && called->first == whose;
       if (!is_own && (!asked || (whose != asked->first && own != sites_.end()))) return "shows " + whose;
       const Site& site = own != sites_.end() ? own->second : asked->second;
       if (!site.Is("active")) return "shows a suspended site";
       if (!IsOpen(site, path, question.has_password)) return "shows " + path + " without the password";
       if (IsApaches(site) && path.starts_with("/private/")) return "shows what a .htaccess closes";
       if (has(path + " by ") && !has(path + " by " + site.owner + ".")) return "isn't run by its owner";
+      const auto memory = memory_.find(site.owner);
+      if (path.ends_with(".php") && memory != memory_.end() && !site.Is("php_mode", "php_mode_mod") &&
+          !has(". " + memory->second + "M."))
+        return "doesn't have the memory that its owner has set";
     }
     const bool is_usual = asked && question.spelling.empty() && asked->second.HasName(question.host);
     return !is_usual || !asked->second.Is("active") || Works(question, *asked, answer) ? "" : "doesn't work";
   }
 
-  static bool Works(const Question& question, const std::pair<const std::string, Site>& asked,
-                    const std::string& answer) {
+  static bool Works(const Question& question, const NamedSite& asked, const std::string& answer) {
     const auto& [name, site] = asked;
     const std::string& path = question.path;
     const bool is_led = question.scheme == "http" && site.Is("secure") && site.Is("redirect_http");
@@ -424,16 +475,19 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
       return path == from || (from.ends_with('/') && path.starts_with(from));
     });
     const bool is_shown = answer.find("[" + name + "] /") != std::string::npos;
+    if (path == "/nothing.html" && site.is_sorry && answer.find(" 404 ") < answer.find('\n'))
+      return answer.find("Sorry") != std::string::npos;
     if (is_led || is_redirected || !IsOpen(site, path, question.has_password)) return !is_shown;
     const bool is_page = path == "/" || path.ends_with(".html") || path.ends_with(".png");
     const bool is_cgi = path.find("run") != path.npos && !path.ends_with(".php");
     const bool runs = (path.ends_with(".php") && site.Is("php")) || (is_cgi && site.Is("cgi") && IsApaches(site));
-    return is_shown || path.starts_with("/private/") || !(is_page || runs);
+    return is_shown || path.starts_with("/private/") || path == "/nothing.html" || !(is_page || runs);
   }
 
   std::mt19937 random_;
   std::string steps_;
   std::map<std::string, Site> sites_;
+  StringMap memory_;  // what owners have set for their PHP, in megabytes
 };
 
 TEST_P(Promises, HoldWhateverIsChanged) {
