@@ -227,9 +227,9 @@ Connection Connect(const std::string& where);
 void LockZones();
 
 /// Whether the thread's changes lead the server's own name, under which people log in to the panel, to where it didn't
-/// lead before, or nowhere. The server's main address is no other place. With `was_here` only a name counts that a zone
-/// had before.
-bool LeadServerAway(const std::string& main_address, bool was_here = false);
+/// lead before, or nowhere. The server's main address is no other place, and a name that led nowhere is free to lead
+/// anywhere.
+bool LeadServerAway(const std::string& main_address);
 
 /// A run of one of the tools in sbin/, behind those before it in the queue. It gets "--manager" and the arguments.
 axo_task::LongTask ToolTask(const std::string& tool, const std::string& queue, const StringVector& arguments);

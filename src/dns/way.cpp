@@ -33,8 +33,10 @@ class Way {
         const auto copy = copies_.emplace_back(Change::Open(id));
         // Zones above it only say where it is.
         if (!found) FollowRecords(copy->records, host, role);
+        // Where another server has the name, its own address is as good as an answer.
         for (const auto& [number, record] : copy->records)
-          if (record.type == "NS" && IsSubDomainOf(host, record.name)) FollowTarget(record.addr, Servers);
+          if (record.type == "NS" && IsSubDomainOf(host, record.name))
+            FollowTarget(record.addr, found || record.name == zone + '.' ? Servers : role);
       }
       found = true;
     }
@@ -87,16 +89,13 @@ StringSet WayToServer() {
   return way.ends;
 }
 
-bool LeadServerAway(const std::string& main_address, bool was_here) {
+bool LeadServerAway(const std::string& main_address) {
   const StringSet* const before = Change::FormerWay();
-  if (!before || (was_here && before->empty())) return false;
+  if (!before || std::ranges::none_of(*before, IsAnswer)) return false;
   const StringSet now = WayToServer();
-  const bool is_new = std::ranges::any_of(now, [&](const std::string& end) {
-    // Whoever brings the first zone with the name leads nobody away by where it is served.
-    return !before->contains(end) && end != main_address && end != Servers + main_address &&
-           !(before->empty() && end.find(' ') != end.npos);
-  });
-  return is_new || (std::ranges::any_of(*before, IsAnswer) && std::ranges::none_of(now, IsAnswer));
+  return std::ranges::none_of(now, IsAnswer) || std::ranges::any_of(now, [&](const std::string& end) {
+           return !before->contains(end) && end != main_address && end != Servers + main_address;
+         });
 }
 
 }  // namespace tvo_dns

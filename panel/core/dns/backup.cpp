@@ -150,7 +150,7 @@ class ActionDomainRestore : public tvo_api::Action {
     for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, moved, zone);
     zone.Commit();
     // Whoever owns the storage could have written the file.
-    if (tvo_dns::LeadServerAway(ip_bind::GetDefaultIP(), true)) throw Fail("own_name", axo_net::GetHostName());
+    if (tvo_dns::LeadServerAway(ip_bind::GetDefaultIP())) throw Fail("own_name", axo_net::GetHostName());
     if (view.isUsingDnssec()) DelegateBelow(name);
   }
 

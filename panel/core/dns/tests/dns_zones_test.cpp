@@ -79,10 +79,15 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   AddZone("own.test", "ann");
   AddZone("far.test", "ann");
   const std::string words = "People log in to this server at panel.own.test", low = " authinfo=low:low-secret1";
+  // While nobody gets here by that name, its zone's owner is free. Behind a router he gives it the router's address.
+  Must(Record("own.test", "rtype=ns name=panel domain=ns.far.example. su=ann"));
+  EXPECT_TRUE(Refused(Record("own.test", "rtype=ns name=panel domain=ns.evil. su=ann"), words));
+  Must("domain.record.delete plid=own.test elid='panel.own.test. NS  ns.far.example.'");
+  Must(Record("own.test", "rtype=a name=* ip=192.0.2.9 su=ann"));
   // A wildcard counts while there is no record of that name.
-  EXPECT_TRUE(Refused(Record("own.test", "rtype=a name=* ip=192.0.2.66 su=ann"), words));
+  EXPECT_TRUE(Refused(Record("own.test", "elid='*.own.test. A  192.0.2.9' ip=192.0.2.66 su=ann"), words));
   Must(Record("own.test", "rtype=a name=panel ip=192.0.2.9"));
-  Must(Record("own.test", "rtype=a name=* ip=192.0.2.66 su=ann"));
+  Must(Record("own.test", "elid='*.own.test. A  192.0.2.9' ip=192.0.2.66 su=ann"));
   Must(Record("own.test", "rtype=a name=shop ip=192.0.2.66" + low));
 
   const std::string panel = "'panel.own.test. A  192.0.2.9'";
