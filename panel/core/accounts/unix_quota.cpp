@@ -11,6 +11,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
+#include <tvoapi/update.h>
 #include <tvocommonbase/apistat.h>
 #include <tvocommonbase/user_quota.h>
 #include <tvodb/limit.h>
@@ -34,6 +35,9 @@ constexpr int KiB = 10, MiB = 20;  // as powers of two
 constexpr int Minutes = 2;         // between two looks at the server's figures
 
 const char NoteKind[] = "quota";  // by the number of the group
+
+// What users may store outside their own groups, in KiB and files.
+constexpr std::uint64_t Elsewhere = 1 << 20, FilesElsewhere = 100'000;
 
 /// What the server says of each number of a user or a group.
 class Quota : public axo_db::CustomTable {
@@ -74,6 +78,8 @@ class UnixQuota : public sys_quota::Interface {
   void Repair(const std::string& gid) const;
   /// Keeps users from giving their files to the group that they share, where these would count for nobody.
   void GuardSharedGroup() const;
+  /// For the users of a version that limited groups only.
+  void LimitOwners() const;
 
  protected:
   void SetQuota(const User& user, std::uint64_t size) const override;
@@ -82,7 +88,10 @@ class UnixQuota : public sys_quota::Interface {
 
  private:
   void SetGroup(const std::string& gid, std::uint64_t size) const;
-  account::Outcome SetLimits(const std::string& gid, const std::string& blocks, const std::string& inodes) const;
+  void LimitOwner(const std::string& uid, std::uint64_t size) const;
+  /// `kind` is "-g" for a group and "-u" for a user.
+  account::Outcome SetLimits(const std::string& kind, const std::string& id, std::uint64_t blocks,
+                             std::uint64_t inodes) const;
   std::uint64_t Inodes(std::uint64_t blocks) const;
   template <class Table>
   void CacheIt(const std::string& option, bool force) const;
@@ -197,34 +206,57 @@ std::uint64_t UnixQuota::Inodes(std::uint64_t blocks) const {
 }
 
 void UnixQuota::SetQuota(const User& user, std::uint64_t size) const {
-  if (user->Level == account::User) SetGroup(user->Gid.AsString(), size);
+  if (user->Level != account::User) return;
+  SetGroup(user->Gid.AsString(), size);
+  LimitOwner(user->Uid.AsString(), size);
 }
 
 void UnixQuota::Repair(const std::string& gid) const {
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  const bool found = user->DbFind("level=? AND gid=?", account::User, gid);
-  SetGroup(gid, found ? static_cast<std::uint64_t>(str::Int64(tvo_limit::GetLimit(user, "quota"))) << MiB : 0);
+  if (!user->DbFind("level=? AND gid=?", account::User, gid)) return SetGroup(gid, 0);
+  SetQuota(user, static_cast<std::uint64_t>(str::Int64(tvo_limit::GetLimit(user, "quota"))) << MiB);
 }
 
-account::Outcome UnixQuota::SetLimits(const std::string& gid, const std::string& blocks,
-                                      const std::string& inodes) const {
+account::Outcome UnixQuota::SetLimits(const std::string& kind, const std::string& id, std::uint64_t blocks,
+                                      std::uint64_t inodes) const {
+  const std::string size = Text(blocks), files = Text(inodes);
   return Xfs() ? Run({"xfs_quota", "-x", "-c",
-                      "limit -g bsoft=" + blocks + "k bhard=" + blocks + "k isoft=" + inodes + " ihard=" + inodes +
-                          " " + gid,
+                      "limit " + kind + " bsoft=" + size + "k bhard=" + size + "k isoft=" + files + " ihard=" + files +
+                          " " + id,
                       place_.mount})
-               : Run({"setquota", "-g", gid, blocks, blocks, inodes, inodes, place_.mount});
+               : Run({"setquota", kind, id, size, size, files, files, place_.mount});
 }
 
 void UnixQuota::GuardSharedGroup() const {
-  // 1 GiB for all of them: the folders around the homes belong to it, and on XFS limits hold root back too.
-  const auto set = SetLimits(account::SecureGroupName, "1048576", "100000");
+  // For all of them: the folders around the homes belong to it, and on XFS limits hold root back too.
+  const auto set = SetLimits("-g", account::SecureGroupName, Elsewhere, FilesElsewhere);
   if (set.code) AXO_LOG(logger, ERROR, "Users can get around their quotas: '%s'", set.output.c_str());
+}
+
+// His table of jobs and his account's own mailbox are his, but not his group's, and he can write into them what he
+// likes: that would fill the disk for everybody.
+void UnixQuota::LimitOwner(const std::string& uid, std::uint64_t size) const {
+  const std::uint64_t blocks = size >> KiB;
+  const auto set =
+      blocks ? SetLimits("-u", uid, blocks + Elsewhere, Inodes(blocks) + FilesElsewhere) : SetLimits("-u", uid, 0, 0);
+  if (set.code) AXO_LOG(logger, ERROR, "The user %s can get around his quota: '%s'", uid.c_str(), set.output.c_str());
+}
+
+void UnixQuota::LimitOwners() const {
+  const tvo_api::Fix fix("quota_of_owners", true);
+  if (!fix) return;
+  auto row = tvo_db::GetCache()->Query(
+      "SELECT users.uid, grpquota.quota_limit FROM users JOIN grpquota ON grpquota.id = users.gid "
+      "WHERE users.level = ? AND grpquota.quota_limit > 0",
+      account::User);
+  for (; !row->Eof(); row->Next())
+    LimitOwner(row->AsString(0), static_cast<std::uint64_t>(str::Int64(row->AsString(1))));
 }
 
 void UnixQuota::SetGroup(const std::string& gid, std::uint64_t size) const {
   Cache(false);
   tvo_api::NoteUnfinished(NoteKind, gid);
-  const auto set = SetLimits(gid, Text(size >> KiB), Text(Inodes(size >> KiB)));
+  const auto set = SetLimits("-g", gid, size >> KiB, Inodes(size >> KiB));
   if (set.code) {
     AXO_LOG(logger, ERROR, "Failed to set quota: '%s'", set.output.c_str());
     throw axo_err::Error("sysquota", set.output.find("out of range") == std::string::npos ? "set" : "set_size");
@@ -371,6 +403,7 @@ TVO_MODULE(sysquota, "sysuser tvolimit") {
   quota = new UnixQuota(place);
   sys_quota::RegisterInterface(quota);
   quota->GuardSharedGroup();
+  quota->LimitOwners();
   new CheckId<QuotaUser>("checkuid", "uid");
   new CheckId<QuotaGroup>("checkgid", "gid");
   new EventUserDelete;
