@@ -11,6 +11,9 @@ using axo_file::Attrs;
 using axo_file::safe::Folder;
 using axo_xml::XmlNode;
 
+const std::string Rules = ".htaccess";
+constexpr int64_t MaxSettings = 1 << 20;
+
 StringSet Names(const Folder& folder) {
   StringSet names;
   for (auto dir = folder.GetDir(); dir.Read();) names.insert(dir.name());
@@ -24,39 +27,21 @@ StringVector Components(const std::string& path) {
   return names;
 }
 
-/// What a script writes to set an application up. Any other new file may be one of the site's visitors or its owner.
-bool IsSettings(const std::string& name) {
-  return name.ends_with(".php") || name == ".htaccess";
-}
-
-/// Takes back the settings that a failing script has left in a folder of the site. New folders stay: one of them may be
-/// another application by now.
-class ForgetNewSettings : public axo_job::SafeJob {
- public:
-  explicit ForgetNewSettings(const Folder& folder) : folder_(folder), before_(Names(folder)) {}
-
- private:
-  void onRollback() override {
-    for (const auto& name : Names(folder_))
-      if (IsSettings(name) && !before_.contains(name) && folder_.Info(name).IsFile()) folder_.Remove(name, false);
-  }
-
-  const Folder folder_;
-  const StringSet before_;
-};
-
 /// The script gets a copy of settings that are there, and a failure brings back the file itself.
 void KeepSettings(const Folder& folder, const std::string& name) {
   const auto file = folder.GetFile(name);
+  // Copies of a large file under many names would fill the disk.
+  if (file.Info().Size() > MaxSettings || file.Info().HardLinkCount() > 1) return;
   new axo_job::safe::RemoveFile(folder, name);
   file.Copy(folder, name);
 }
 
 /// Folders that both have are filled up; anything else of the same name is replaced.
 void LayOver(const Folder& from, const Folder& to, const Attrs& attrs) {
-  new ForgetNewSettings(to);
+  // A failing script's new files stay, for they could be the owner's, but not its rules for the web server.
+  if (to.Info(Rules).IsMissed()) new axo_job::safe::RemoveFile(to, Rules);
   for (const auto& name : Names(to))
-    if (IsSettings(name) && from.Info(name).IsMissed() && to.Info(name).IsFile()) KeepSettings(to, name);
+    if ((name.ends_with(".php") || name == Rules) && to.Info(name).IsFile()) KeepSettings(to, name);
   for (const auto& name : Names(from)) {
     if (from.Info(name).IsDir() && to.Info(name).IsDir()) {
       LayOver(from.GetFolder(name), to.GetFolder(name), attrs);

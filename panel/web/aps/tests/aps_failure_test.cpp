@@ -37,7 +37,7 @@ TEST_F(ApsFailure, AFailingScriptLeavesTheSiteAsItWasAndNoDatabase) {
                 HasSubstr("func=problems"))
         << fields;
     // What has come into a folder that was there is not the script's to lose.
-    if (fields.find("path=") == std::string::npos) As("bob", "rm " + Root("b.example") + "/images/photo.jpg");
+    if (fields.find("path=") == std::string::npos) As("bob", "rm " + Root("b.example") + "/images/upload.php");
     EXPECT_EQ(State(), before) << fields;
   }
   EXPECT_THAT(Must("problems su=bob"), HasSubstr("script of \"Blog\" has failed"));
