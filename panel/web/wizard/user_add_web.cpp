@@ -1,6 +1,10 @@
+#include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvoapi/auth.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/error.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/wizard.h>
 #include <tvocommonbase/common_functions.h>
@@ -77,8 +81,14 @@ struct ActionUserAdd : tvo_api::UserAddEvent {
     try {
       MakeSite(ses, ses.Param("script_selector"));
     } catch (const axo_err::Error& error) {
-      // Before an application's script runs, the new user is committed. Without it he still gets his site and the rest.
-      if (error.type() != "aps_install" || error.object() != "script") throw;
+      // An application is installed when the new user is committed. Without it he still gets his site and the rest.
+      axo_job::Rollback();
+      if (!tvo_api::UserExists(ses.Param("name"))) throw;
+      if (error.object() != "script")
+        tvo_api::RegisterProblem("aps_install", ses.Param("name"), tvo_api::ProblemError, 60)
+            .add_param("name", ses.Param("script_selector"))
+            .add_info(tvo_api::GetErrorMessage(ses.auth.level(), error, ses.conn.lang()))
+            .Post();
       MakeSite(ses, "");
     }
   }

@@ -94,6 +94,11 @@ TEST_F(ApsInstall, ComesWithANewUser) {
 
   Must(add + "abe webdomain_name=fail.example");
   EXPECT_THAT(Must("webdomain su=abe"), HasSubstr("fail.example"));
+  Sh("mv var/aps/Blog/1.0/htdocs var/kept");
+  Must(add + "amy webdomain_name=amy.example");
+  Sh("mv var/kept var/aps/Blog/1.0/htdocs");
+  EXPECT_THAT(Must("webdomain su=amy"), HasSubstr("amy.example"));
+  EXPECT_THAT(Must("problems"), HasSubstr("installation of \"Blog"));
 }
 
 }  // namespace
