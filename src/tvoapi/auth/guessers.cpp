@@ -16,7 +16,8 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto Pause = std::chrono::seconds(2);
 // Who waits holds one of the threads that serve requests: by default there are 100.
-constexpr size_t MostWaiting = 40;
+constexpr size_t MostThreads = 60;  // so hundreds of guessing hosts don't keep those out who are logged in
+constexpr size_t MostWaiting = 40;  // behind a wrong password
 constexpr long MostOfOneAddress = 16;  // wrong passwords within a pause, and guessers who wait
 
 std::mutex mutex;
@@ -24,6 +25,7 @@ std::condition_variable changed;
 // By address and name: nothing while a password is checked, then the end of the pause after a wrong one.
 std::map<std::pair<std::string, size_t>, std::optional<Clock::time_point>> tries;
 std::multiset<std::string> waiting;  // their addresses
+size_t threads = 0;
 
 // One machine can have all addresses of an IPv6 network.
 std::string Origin(const std::string& address) {
@@ -47,6 +49,17 @@ bool WaitAsGuesser(std::unique_lock<std::mutex>& lock, const std::string& origin
 }
 
 }  // namespace
+
+PasswordTurn::Thread::Thread() {
+  const std::lock_guard lock(mutex);
+  if (threads >= MostThreads) throw axo_err::Error("auth", "busy", "");
+  ++threads;
+}
+
+PasswordTurn::Thread::~Thread() {
+  const std::lock_guard lock(mutex);
+  --threads;
+}
 
 PasswordTurn::PasswordTurn(const std::string& address, const std::string& name)
     : key_(Origin(address), std::hash<std::string>()(name)) {

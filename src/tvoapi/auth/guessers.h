@@ -9,7 +9,7 @@ namespace tvo_api::security {
 /// waits two seconds, whether the name exists or not. Other addresses never wait for them.
 class PasswordTurn {
  public:
-  /// Waits for the turn. Throws an error of type "auth" when too many guessers wait already.
+  /// Waits for the turn. Throws an error of type "auth" when too many wait already.
   PasswordTurn(const std::string& address, const std::string& name);
   ~PasswordTurn();
   PasswordTurn(const PasswordTurn&) = delete;
@@ -18,6 +18,13 @@ class PasswordTurn {
   void WasWrong();
 
  private:
+  /// Takes one of the threads that can be spared for passwords. They are looked at one by one, which takes a while.
+  struct Thread {
+    Thread();
+    ~Thread();
+  };
+
+  const Thread thread_;
   const std::pair<std::string, size_t> key_;
   std::chrono::steady_clock::time_point began_;
   bool wrong_ = false;

@@ -1,4 +1,10 @@
 #include <kit/panel.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axostr.h>
+
+#include <chrono>
+#include <thread>
+#include <vector>
 
 using testing::HasSubstr;
 using testing::Not;
@@ -445,6 +451,24 @@ TEST_F(UserTest, NeedNotWaitForOthersWhoGuessPasswords) {
       "for n in $(seq 12); do sbin/axoctl -m panvera whoami authinfo=hal:wrong$n >/dev/null 2>&1 & done; sleep 0.5; "
       "sbin/axoctl -m panvera whoami authinfo=jon:secret1 >/dev/null && jobs -r | wc -l; wait");
   EXPECT_GT(std::stoi(waiting.text), 2) << "he came after them";
+}
+
+TEST_F(UserTest, WhoIsLoggedInIsServedWhileHundredsOfHostsGuessPasswords) {
+  ReachCore();
+  const auto ask = [](const std::string& query, const std::string& address) {
+    return axo_client::Connect("panvera", false)->Ask("out=xml&func=" + query, address);
+  };
+  const std::string answer = ask("auth&username=root&password=" + std::string(RootPassword), "192.0.2.2");
+  const std::string session = str::CGetWord(str::CRGetWord(answer, std::string("auth id=\"")), '"');
+  std::vector<std::thread> hosts;
+  for (int host = 1; host <= 240; ++host)
+    hosts.emplace_back([&, host] { ask("auth&username=root&password=wrong", "198.51.100." + std::to_string(host)); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_THAT(ask("whoami&auth=" + session, "192.0.2.2"), HasSubstr("name=\"root\""));
+  const auto waited = std::chrono::steady_clock::now() - began;
+  for (auto& host : hosts) host.join();
+  EXPECT_LT(waited, (std::chrono::steady_clock::now() - began) / 3);
 }
 
 TEST_F(UserTest, KeepsAllButThePasswordWhenHeChangesIt) {
