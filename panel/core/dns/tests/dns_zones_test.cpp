@@ -118,6 +118,13 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   Shell("hostname server.example");
 }
 
+TEST_F(Zones, AreAskedForWithoutANoteInTheTableOfConnections) {
+  const auto noted = [] { return std::stoi(InPanel("cat /proc/sys/net/netfilter/nf_conntrack_count").text); };
+  const int before = noted();
+  Shell("ip netns exec outside bash -c 'for i in {1..100}; do echo >/dev/udp/192.0.2.1/53; done'");
+  EXPECT_LT(noted(), before + 50);
+}
+
 TEST_F(Zones, AreAProblemWhenTheyAnswerTheServersOwnPrograms) {
   AddZone("far-bank.test", "ann");
   InPanel("echo nameserver 127.0.0.1 >/etc/resolv.conf");

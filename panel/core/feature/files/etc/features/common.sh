@@ -77,10 +77,11 @@ bound_customers() {
 # hold from each start of the server on, and come back when nftables flushes all.
 bound_guests() (
   rules=/etc/panvera-$1.nft load="/usr/sbin/nft -f /etc/panvera-$1.nft"
-  sed "s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/" etc/features/guests.nft | put_once - "$rules"
+  new=$(sed "s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/" etc/features/guests.nft)
+  echo "$new" | put_once - "$rules"
   # An earlier version's lacks what stands behind the first chain.
-  grep -q 'dport 53 notrack' "$rules" ||
-    { sed '/^\t}$/q' "$rules" && sed '1,/^\t}$/d' etc/features/guests.nft; } | put - "$rules"
+  grep -qF "udp sport $2 notrack" "$rules" ||
+    { sed '/^\t}$/q' "$rules" && echo "$new" | sed '1,/^\t}$/d'; } | put - "$rules"
   printf '[Service]\nExecStartPre=-+%s\n' "$load" | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
   printf '[Service]\nExecStartPost=-%s\nExecReload=-%s\n' "$load" "$load" |
     put - "/etc/systemd/system/nftables.service.d/panvera-$1.conf"
