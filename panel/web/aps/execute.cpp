@@ -3,6 +3,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
+#include <sys/file.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/dbms.h>
 #include <tvodb/limit.h>
@@ -111,6 +112,9 @@ struct ActionAPSInstallExecute : Step {
     const auto version = GetVersionForWiz(ses);
     const auto owner = GetOwner(ses);
     tvo_limit::CheckLimit(owner, "quota");
+    // One that failed would take away the files of another that was installed meanwhile.
+    const auto locked = owner->GetHome();
+    if (flock(locked.fd(), LOCK_EX | LOCK_NB) != 0) throw axo_err::Error("aps_install", "busy");
     const auto [site_id, folder] = FindTarget(ses, owner);
     const auto package = GetInstanceForWiz(ses);
     const std::string version_id = version->Id, source = GetPath(version), owner_name = owner->Name;

@@ -138,6 +138,7 @@ TEST_F(ApsFeed, AKillDuringTheScriptBringsBackWhatWasReplaced) {
   Sh("(sbin/axoctl -m panvera aps.install sok=ok common_pin=pin-secret" + fields + " >/dev/null 2>&1 &)");
   ASSERT_TRUE(Soon("test -e /var/www/bob/data/running"));
   AddUser("meanwhile");  // the script keeps nobody waiting
+  EXPECT_THAT(Refusal("aps.install sok=ok common_pin=pin-secret" + fields), HasSubstr("aps_install(busy)"));
   Sh("mkdir var/aps/.unpack.01234567.tmp && kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
   Restart();
   EXPECT_EQ(Sh("cat " + Root("a.example") + "/kill/index.php"), "The old page");
