@@ -291,8 +291,8 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
 
   /// What the panel says of each site by now.
   void ReadStates() {
-    const StringVector fields = {"active",     "php",    "php_mode", "cgi",
-                                 "foreground", "secure", "ssl_port", "redirect_http"};
+    const StringVector fields = {"active", "php",      "php_mode",      "cgi",    "foreground",
+                                 "secure", "ssl_port", "redirect_http", "docroot"};
     std::string columns;
     for (const auto& field : fields) columns += ", w." + field;
     std::istringstream rows(
@@ -422,6 +422,14 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
     return standing_in == sites_.end() ? nullptr : &*standing_in;
   }
 
+  /// Apache asks for a site's password on all sites that lie in its folder.
+  bool LiesInClosed(const Site& site) const {
+    const std::string folder = site.fields.at("docroot");
+    return std::ranges::any_of(sites_, [&](const NamedSite& other) {
+      return other.second.closed.contains("/") && folder.starts_with(other.second.fields.at("docroot") + "/");
+    });
+  }
+
   /// Of several protected folders around a file the nearest asks for its password.
   static bool IsOpen(const Site& site, std::string path, bool has_password) {
     do {
@@ -463,7 +471,8 @@ class Promises : public datapass::tests::Transfers<web::tests::PhpTest>, public 
           !has(". " + memory->second + "M."))
         return "doesn't have the memory that its owner has set";
     }
-    const bool is_usual = asked && question.spelling.empty() && asked->second.HasName(question.host);
+    const bool is_usual =
+        asked && question.spelling.empty() && asked->second.HasName(question.host) && !LiesInClosed(asked->second);
     return !is_usual || !asked->second.Is("active") || Works(question, *asked, answer) ? "" : "doesn't work";
   }
 
