@@ -26,6 +26,13 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
     EXPECT_TRUE(MailsAsItself(site));
 }
 
+TEST_F(Pools, NobodyFindsTheLockByWhichANeighboursScriptsWait) {
+  ASSERT_TRUE(Answers("http://bob.example/who.php", "Run by bob"));
+  const std::string lock = Sh("readlink /proc/$(pgrep -o -u bob php-fpm)/fd/* | grep ZendSem");
+  EXPECT_THAT(lock, testing::StartsWith("/var/lib/php/sessions/"));
+  EXPECT_NE(InPanel("runuser -u eve -- ls /var/lib/php/sessions").code, 0);
+}
+
 TEST_F(Pools, CompiledScriptsOfFormerSitesLeaveTheHome) {
   Put("bob.example", "old.php", "<?php echo 'Compiled';");
   As("bob", "touch -d yesterday " + Root("bob.example") + "/old.php");  // a fresh file isn't cached

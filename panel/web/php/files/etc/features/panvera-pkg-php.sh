@@ -19,6 +19,7 @@ restart_apache() { ! is_on httpd httpd-itk || { apachectl -t >&2 && service_rest
 }
 
 take_uploads cgi
+hide_locks cgi
 # Only with ITK does the module run a site as its owner, and only without it does FastCGI.
 if is_on httpd-itk; then
   unload fcgid

@@ -23,6 +23,7 @@ pools_without 'pm.max_requests' |
 pools_without 'php_admin_value\[opcache.file_cache\]' |
   xargs -r -d '\n' sed -i 's/^php_admin_value\[upload_tmp_dir\] = \(.*bin-tmp"\)$/&\nphp_admin_value[opcache.file_cache] = \1/'
 own_caches fpm
+hide_locks fpm
 take_uploads fpm
 share_extensions fpm
 
