@@ -119,6 +119,8 @@ Authen AuthenByPassword(const BaseConnection& connection, const std::string& nam
 bool UserExists(const std::string& name);
 /// Whether the identity may act for that user.
 bool IsOwner(const Authen& who, const std::string& name);
+/// Whether somebody may also work as that user himself: no rule forbids him to log in as others.
+bool MayWorkAs(const Authen& who, const std::string& name);
 
 /// The identity of a login session. Throws an error of type "auth".
 Authen AuthenById(const std::string& id);

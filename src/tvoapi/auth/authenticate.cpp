@@ -9,6 +9,7 @@
 #include <tvoapi/gdpr.h>
 #include <tvoapi/stddb.h>
 #include <tvoapi/totp.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/userrights/store.h>
 
 #include <ctime>
@@ -113,14 +114,14 @@ Authen AuthenByPassword(const BaseConnection& connection, const std::string& nam
 
 namespace {
 
-// Whether it goes on past the limits that an administrator has got meanwhile: he acts as somebody who is hidden from him
-// by now, or is his equal; or he has let somebody in, who may be himself, and in this name they wouldn't hold.
+// Whether it goes on past the limits that an administrator has got meanwhile: he acts as somebody as whom he may no
+// longer work; or he has let somebody in, who may be himself, and in this name they wouldn't hold.
 bool EvadesLimits(const Authen::Data& session) {
   constexpr int admin = axo_access::Admin;
   for (const Authen::Data* who = &session; who; who = who->parent.get()) {
     const auto& acting = who->parent;
     if (acting && acting->level == admin && userrights::IsLimited(acting->name, admin) &&
-        !IsOwner(Authen(acting), who->name))
+        !MayWorkAs(Authen(acting), who->name))
       return true;
     if (const std::string maker = who->ext.Get(LetInBy); !maker.empty())
       if (userrights::IsLimited(maker, userrights::GetLevel(maker))) return true;
@@ -210,6 +211,11 @@ bool IsOwner(const Authen& who, const std::string& name) {
   const std::string func = "authenticate." + who.method() + ".isowner";
   const auto connection = InternalConnection(func, "username=" + str::url::Encode(name));
   return static_cast<bool>(InternalCall(*connection, who, GetAction(func)).GetNode("//ok"));
+}
+
+bool MayWorkAs(const Authen& who, const std::string& name) {
+  // Whom only his policy denies it may go on: as another user too he has just the functions that he was given.
+  return GetFuncAccess(who.name(), who.level(), "su") & (userrights::All | AccessDefault) && IsOwner(who, name);
 }
 
 }  // namespace tvo_api

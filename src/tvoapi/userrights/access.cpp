@@ -66,7 +66,7 @@ int GetFuncAccess(const std::string& user, int level, const std::string& func) {
   AXO_LOG(logger, TRACE, "%s user = '%s', func = '%s'", "GetFuncAccess", user.c_str(), func.c_str());
   if (rights::GetGlobalAccessPolicy() != rights::PolicyFiles) {
     if (level > 29 || rights::GetSuperAccess(user)) return All;
-    return rights::GetFuncAccess(user, func).isNone() ? 0 : All;
+    return rights::GetFuncAccess(user, func).isNone() ? AccessDefault : All;
   }
   const bool policy = GetAccessPolicy(user);
   int access = _GetAccess(user, policy, func);

@@ -13,7 +13,13 @@ using testkit::PanelTest;
 
 namespace {
 
-class RightsTest : public PanelTest {};
+class RightsTest : public PanelTest {
+ protected:
+  /// The request that tells who somebody is for whom an administrator has gone on as that user.
+  static std::string GoOnAs(const std::string& user, const std::string& administrator) {
+    return "whoami auth=" + Must("su authinfo=" + administrator + ":secret1 elid=" + user).substr(strlen("auth: "), 24);
+  }
+};
 
 TEST_F(RightsTest, AnAdministratorKeepsWhatHeIsLeft) {
   ASSERT_EQ(Call("admin.edit sok=ok name=ann passwd=secret1").code, 0);
@@ -41,6 +47,13 @@ TEST_F(RightsTest, AnAdministratorKeepsWhatHeIsLeft) {
   EXPECT_EQ(InPanel("getent shadow bob").text, password);
   EXPECT_THAT(Call("user.edit su=ann elid=bob needhash=on").text, Not(HasSubstr("safepasswd")));
 
+  // Whoever may not log in as a user doesn't act as him by a request's parameter, nor where he has done it before.
+  const std::string as_bob = GoOnAs("bob", "ann"), for_bob = "whoami authinfo=ann:secret1 su=bob";
+  EXPECT_THAT(Must(for_bob), HasSubstr("bob"));
+  Must("userrights.suspend plid=ann elid=su");
+  EXPECT_THAT(Call(for_bob).text, HasSubstr("may not work as"));
+  EXPECT_THAT(Call(as_bob).text, HasSubstr("has ended"));
+
   // The next one of that name starts anew.
   ASSERT_EQ(Call("admin.delete elid=ann").code, 0);
   ASSERT_EQ(Call("admin.edit sok=ok name=ann passwd=secret1").code, 0);
@@ -51,10 +64,7 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
   ASSERT_EQ(Call("admin.edit sok=ok name=cid passwd=secret1").code, 0);
   for (const char* user : {"rose", "tulip"})
     ASSERT_EQ(Call(std::string("user.edit sok=ok passwd=secret1 limit_db=1 name=") + user).code, 0);
-  const auto log_in_as = [](const std::string& user) {
-    return "whoami auth=" + Must("su authinfo=cid:secret1 elid=" + user).substr(strlen("auth: "), 24);
-  };
-  const std::string as_rose = log_in_as("rose"), as_tulip = log_in_as("tulip");
+  const std::string as_rose = GoOnAs("rose", "cid"), as_tulip = GoOnAs("tulip", "cid");
   EXPECT_THAT(Must(as_tulip), HasSubstr("tulip"));
   ASSERT_EQ(Call("userrights.filter plid=cid elid=user sok=ok fullname= active=any name=rose").code, 0);
   EXPECT_THAT(Must(as_rose), HasSubstr("rose"));
