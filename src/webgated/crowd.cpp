@@ -17,6 +17,7 @@ namespace {
 constexpr long long kUsableRate = 2048;  // bytes a second
 constexpr long long kGreeting = 16384;   // a handshake and a head buy no time
 constexpr size_t kMostOfOneAddress = 64;
+constexpr long kFewOfOneAddress = 8;  // a browser has six
 constexpr int kSecond = 1000, kLastWait = 60000;
 
 struct Guest {
@@ -101,8 +102,10 @@ void MakeRoom(int places) {
   std::vector<std::tuple<long, long long, int>> turns;
   for (const auto& own : ByOrigin()) {
     long left = std::ssize(own);
-    for (const Guest* guest : own)
-      if (Stalls(*guest, 0)) turns.emplace_back(-left--, guest->since, guest->socket);
+    for (const Guest* guest : own) {
+      const bool greedy = left > kFewOfOneAddress && !guest->served;
+      if (greedy || Stalls(*guest, 0)) turns.emplace_back(-left--, guest->since, guest->socket);
+    }
   }
   std::ranges::sort(turns);
   for (const auto& [rank, since, socket] : turns)

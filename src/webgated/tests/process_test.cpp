@@ -112,6 +112,19 @@ TEST(Process, AnswersAmongThousandsWhoOnlyHoldAPlace) {
   EXPECT_LT(kib, 200 << 10);
 }
 
+TEST(Process, AnswersWhileFiveHostsUploadHundredsOfFiles) {
+  const rlimit files{16384, 16384};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &files), 0);
+  const Core core("panvera", Answer);
+  const Front front;
+  std::list<Client> uploads;
+  for (int i = 0; i < 1500; ++i) {
+    uploads.emplace_back(Front::Ip(), str::Format("127.0.1.%d", 1 + i % 5));
+    uploads.back().Send("POST /panvera HTTP/1.1\r\nContent-Length: 70000\r\n\r\n" + std::string(60000, 'x'));
+  }
+  for (int i = 0; i < 5; ++i) EXPECT_THAT(Front::Get("/panvera"), testing::EndsWith("here")) << i;
+}
+
 TEST(Process, GoesOnWithoutRoomForAnother) {
   const Front front;
   const int master = Front::Pid();
