@@ -41,7 +41,8 @@ void LayOver(const Folder& from, const Folder& to, const Attrs& attrs) {
   // A failing script's new files stay, for they could be the owner's, but not its rules for the web server.
   if (to.Info(Rules).IsMissed()) new axo_job::safe::RemoveFile(to, Rules);
   for (const auto& name : Names(to))
-    if ((name.ends_with(".php") || name == Rules) && to.Info(name).IsFile()) KeepSettings(to, name);
+    if ((name.ends_with(".php") || name == Rules) && from.Info(name).IsMissed() && to.Info(name).IsFile())
+      KeepSettings(to, name);
   for (const auto& name : Names(from)) {
     if (from.Info(name).IsDir() && to.Info(name).IsDir()) {
       LayOver(from.GetFolder(name), to.GetFolder(name), attrs);
