@@ -181,6 +181,7 @@ struct EventWebdomainScripts : tvo_api::Event {
     if (!ses.IsSubmitted() || !ses.Param("elid").empty()) return;
     const auto [application, id] = FetchChosen(ses);
     if (id.empty()) return;
+    ses.SetParam("php", "on");  // the form of a new site opens without it
     ses.SetIParam("aps_name", application);
     ses.SetIParam("aps_id", id);
 

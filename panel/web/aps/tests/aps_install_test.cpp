@@ -61,7 +61,7 @@ TEST_F(ApsInstall, InABrowserFromTheFeedToTheApplicationsPage) {
 
 TEST_F(ApsInstall, ComesWithANewSiteOrLeavesNone) {
   Enable();
-  const std::string site = "webdomain.edit sok=ok su=bob 'script_selector=Blog 1.0-1' " + Php + " name=";
+  const std::string site = "webdomain.edit sok=ok su=bob 'script_selector=Blog 1.0-1' php=off name=";
   const std::string before = State(), servers = Configuration();
   EXPECT_THAT(Refusal(site + "fail.example"), HasSubstr("aps_install(script)"));
   EXPECT_EQ(State(), before);
