@@ -69,8 +69,10 @@ Failure RestartIfSound(const std::string& type, const std::string& container) {
 /// The request never ended, so its change is taken back.
 void RepairSetting(const std::string& type, const std::string& path, StringMap facts) {
   if (!axo_file::Exists(path)) return;
-  // A link there has come since, perhaps from the server's own account.
-  axo_file::safe::GetFile({}, path).Write(facts["before"]);
+  // A link in the path has come since, perhaps from the server's own account.
+  const axo_file::safe::Folder folder(axo_file::SplitPath(path).first);
+  if (folder.RealName() != folder.name()) throw axo_file::Fail("open", path);
+  folder.GetFile(axo_file::Name(path)).Write(facts["before"]);
   if (const auto failure = RestartIfSound(type, facts["container"]))
     throw axo_err::Error("dbms", "restart_settings", *failure);
 }

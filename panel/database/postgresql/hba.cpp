@@ -58,11 +58,9 @@ struct HbaConf : AxoCachedConfig<HbaConf> {
   }
 };
 
-/// The server's account writes to the file's folder: no link is followed there.
 template <class Set>
 Cursor<Set> Lines(const std::string& path) {
-  const auto [folder, name] = axo_file::SplitPath(path);
-  return HbaConf::Config(axo_file::safe::Folder(folder), name, false).Get<Set>();
+  return HbaConf::Config(SettingsFolder(path), axo_file::Name(path), false).Get<Set>();
 }
 
 /// A name as it must stand in the file. Without quotes, a database called "all" would be every database.
@@ -108,6 +106,13 @@ std::string ClusterFolder() {
           (best.empty() || str::CompareVersion(version.name(), best) > 0))
         best = version.name();
   return best.empty() ? "/var/lib/pgsql/data" : "/etc/postgresql/" + best + "/main";
+}
+
+axo_file::safe::Folder SettingsFolder(const std::string& file) {
+  for (const std::string place : {"/etc/postgresql", "/var/lib/postgresql", "/var/lib/pgsql"})
+    if (file.starts_with(place + "/"))
+      if (const auto folder = axo_file::safe::Folder(place).GetFolder(axo_file::SplitPath(file).first)) return folder;
+  throw dbms::Fail("missed_config", file);
 }
 
 std::string GetHbaConfFile(const std::string& named) {

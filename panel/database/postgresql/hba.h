@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 
 #include <string>
@@ -9,6 +10,10 @@ namespace tvopriv_dbms_postgresql {
 
 /// The folder with the settings of this machine's newest cluster. A version that was removed leaves its own behind.
 std::string ClusterFolder();
+
+/// The folder in which one of the server's files lies. The server's account can name any path, and lead its own folders
+/// anywhere, but root writes only where PostgreSQL keeps its files. Throws for any other place.
+axo_file::safe::Folder SettingsFolder(const std::string& file);
 
 /// The file that the server names, if it is on this machine, else that of the newest cluster. Throws
 /// Fail("missed_config") when there is none.

@@ -55,9 +55,8 @@ class jSetSrvParam : public tvopriv_dbms::SettingJob {
     Check(name, value);
     const std::string path = tvopriv_dbms::GetValidCfPath("postgresql.conf");
     if (!axo_file::Exists(path)) throw axo_err::Missed("postgresql.conf", "");
-    // The server's account writes to the file's folder: no link is followed there.
-    const axo_file::safe::Folder folder(axo_file::SplitPath(path).first);
-    const ConfRef file = misc_cf::CfgFile::Config(folder, path, false);
+    const ConfRef file =
+        misc_cf::CfgFile::Config(tvopriv_dbms_postgresql::SettingsFolder(path), axo_file::Name(path), false);
     const auto lines = file.Get<misc_cf::Option>();
     const std::string spelled = Spelling(*lines, name);
     Change(file, [&] {

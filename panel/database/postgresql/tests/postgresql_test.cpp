@@ -46,6 +46,13 @@ TEST_F(Postgres, SettingsChangeAndARefusedOneLeavesTheServerRunning) {
   Refused("set work_mem 9MB");
   EXPECT_EQ(InPanel("cd " + Folder + " && grep work_mem postgresql.conf; mv /root/postgresql.conf .").text,
             InPanel("grep work_mem " + Folder + "postgresql.conf").text);
+
+  // Nor does it write in a folder to which that account leads it.
+  const std::string files = "md5sum /root/main/*.conf";
+  const std::string there = InPanel("cd /etc/postgresql/15 && mv main /root && ln -s /root/main . && " + files).text;
+  for (const char* change : {"set work_mem 9MB", "create led; user led pw; grant led led all 192.0.2.9"})
+    EXPECT_THAT(Refused(change), HasSubstr("notchild")) << change;
+  EXPECT_EQ(InPanel(files + "; cd /etc/postgresql/15 && rm main && mv /root/main .").text, there);
 }
 
 TEST_F(Postgres, AnOwnerReachesHisDatabaseFromWhereItWasAllowed) {

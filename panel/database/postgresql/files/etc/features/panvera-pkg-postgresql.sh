@@ -29,10 +29,13 @@ on)
   # from before the panel keep that way in.
   hba=/etc/postgresql/$version/main/pg_hba.conf
   any='^local[[:space:]]+all[[:space:]]+all[[:space:]]+peer[[:space:]]*$'
-  if grep -qE "$any" "$hba"; then
-    earlier=$(cd / && runuser -u postgres -- psql -XAtqc "SELECT format('local all %I peer', rolname) FROM pg_roles
+  # As the account that the folder belongs to: it can make the path lead anywhere.
+  as_server() (cd / && runuser -u postgres -- "$@")
+  if as_server grep -qE "$any" "$hba"; then
+    earlier=$(as_server psql -XAtqc "SELECT format('local all %I peer', rolname) FROM pg_roles
       WHERE rolcanlogin AND rolname <> 'postgres'")
-    { printf '%s\n' "$earlier" && sed -E "s/$any/local all all md5/" "$hba"; } | put - "$hba" 640 postgres:postgres
+    lines=$(as_server sed -E "s/$any/local all all md5/" "$hba")
+    printf '%s\n' "$earlier" "$lines" | as_server sh -c 'umask 027 && cat >"$0.new" && mv "$0.new" "$0"' "$hba"
     pg_ctlcluster "$version" main reload >&2
   fi
   # What a customer leaves in these would keep him from being deleted. His programs begin in "postgres", to list databases.
