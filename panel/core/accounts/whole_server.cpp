@@ -16,7 +16,8 @@ const StringSet Shared = {
     // sites, and the PHP that runs them
     "aps.catalog", "perlext", "phpconf", "phpextensions", "pythonext", "setapache", "websettings",
     // mail, names and databases
-    "blacklist", "db.server", "dnsbl", "greylist", "slaveserver", "spamassassin", "whitelist",
+    "blacklist", "db.server", "dnsbl", "docker_add_mysql_container", "greylist", "slaveserver", "spamassassin",
+    "whitelist",
     // the server itself
     "docker.install", "feature.edit", "feature.suspend", "firewall", "ipaddrlist", "ipdb", "ipdb_set_gateway",
     "monitoring", "numarel", "plugin", "services.deletemon", "services.disable", "services.exclude", "services.setbin",

@@ -31,7 +31,7 @@ Authen Runner(const BaseConnection& connection, const Authen& who, const Action&
   if (name.empty() || name == who.name()) return who;
   if (who.level() <= 29) {
     if (!HasAction("authenticate." + who.method() + ".isowner")) throw axo_err::Access("user", name);
-    if (!(connection.isInternal() ? IsOwner(who, name) : MayWorkAs(who, name))) throw axo_err::Access("user", "");
+    if (!(connection.isInternal() ? IsOwner(who, name) : MayWorkAs(who, name))) throw axo_err::Access("user", name);
     // Also what is open to everybody is open to him only in his own name.
     if (!connection.isInternal() && !HasFuncAccess(who, axo_access::AccessAll, action.name())) Refuse(action);
   }
