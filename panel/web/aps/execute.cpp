@@ -81,7 +81,7 @@ std::pair<std::string, std::string> FindTarget(const Session& ses, const UserCur
   if (name.empty()) throw axo_err::Value("webdomain", name);
   const auto site =
       tvo_db::GetCache()->Query("SELECT id, docroot FROM webdomain WHERE name=? AND users=?", name, owner->Id);
-  if (site->Eof()) throw axo_err::Access("webdomain", "");
+  if (site->Eof()) throw axo_err::Access("webdomain", name);
   const std::string folder = axo_file::ConcatPath(site->AsString(1), path);
   AXO_DEBUG(logger, "check usr_home %s and aps_path %s", owner->Home.AsString().c_str(), folder.c_str());
   if (folder.size() > MaxText) throw axo_err::Value("path", path);
@@ -129,7 +129,8 @@ struct ActionAPSInstallExecute : Step {
     try {
       tvo_api::NoteUnfinished(Unfinished, site_id, {{"owner", owner_name}});
       if (package->Install(ses, source)) {
-        tvo_db::GetCache()->Get<APSAssign>()->Add(version_id, site_id, folder);
+        // Throws if the site has been deleted or handed over meanwhile.
+        tvo_db::GetCache()->Get<APSAssign>()->Add(version_id, FindTarget(ses, GetOwner(ses)).first, folder);
         CommitSoFar();  // the script has filled the databases: the files belong to them now
         return GoTo(ses, "aps.user_catalog", ses.Param("webdomain"), "", "");
       }
