@@ -129,7 +129,7 @@ struct EventBackup : tvo_api::Event {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     DeclareTypes(ses);
     const bool filtered = ses.Checked("filter") && ses.Has("username");
-    const auto sites = tvo_api::InternalCall("webdomain");
+    const auto sites = tvo_api::InternalCall("webdomain", "backup2=on");  // also those that wait for a web server
     for (const auto& row : sites.GetNodes("/doc/elem[name]"))
       if (!filtered || row.Text("owner") == ses.Param("username")) AddSite(ses, row);
   }
