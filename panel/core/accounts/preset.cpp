@@ -145,12 +145,12 @@ class EventUserEdit : public tvo_api::Event {
  public:
   EventUserEdit() : Event("user.edit", "preset", After, "") {}
 
-  // A call that gives a user a preset, and names no limits, means those of the preset.
+  // A call that makes a user from a preset, and names no limits, means those of the preset. Somebody who is there keeps
+  // his: others could take PHP from his sites, or lead them to another version.
   void BeforeExecute(Session& ses) const override {
     const std::string name = ses.Param("preset");
-    if (!ses.IsSubmitted() || name.empty() || name == Custom || account::SendsLimits(ses)) return;
-    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-    if (user->Name.Lookup(ses.Param("elid")) && user->Preset == name) return;
+    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || name.empty() || name == Custom || account::SendsLimits(ses))
+      return;
     const auto preset = tvo_db::GetCache()->Get<tvo_db::Preset>();
     preset->AssertByName(name);
     tvo_api::KeepUnsent(ses, [&](Session& form) { tvo_limit::GetLimits(preset, form, false); });
