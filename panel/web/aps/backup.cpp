@@ -69,7 +69,7 @@ ApsCursor ObtainVersion(const Session& ses) {
 }
 
 struct ActionRestoreAPS : tvo_api::Action {
-  ActionRestoreAPS() : Action("restore.aps", axo_access::AccessAdmin) {}
+  ActionRestoreAPS() : Action("restore.aps", axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
