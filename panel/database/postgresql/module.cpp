@@ -55,8 +55,7 @@ class jSetSrvParam : public tvopriv_dbms::SettingJob {
     Check(name, value);
     const std::string path = tvopriv_dbms::GetValidCfPath("postgresql.conf");
     if (!axo_file::Exists(path)) throw axo_err::Missed("postgresql.conf", "");
-    const ConfRef file =
-        misc_cf::CfgFile::Config(tvopriv_dbms_postgresql::SettingsFolder(path), axo_file::Name(path), false);
+    const ConfRef file = misc_cf::CfgFile::Config(tvopriv_dbms_postgresql::SettingsFolder(path), path, false);
     const auto lines = file.Get<misc_cf::Option>();
     const std::string spelled = Spelling(*lines, name);
     Change(file, [&] {

@@ -89,6 +89,17 @@ TEST_F(Databases, TheNextStartTakesBackRenamingsThatNoRowKnows) {
   EXPECT_FALSE(Has("late"));
 }
 
+TEST_F(Databases, TheNextStartTakesBackASettingForWhichTheServerJustRestarts) {
+  const std::string written = "grep -Eqrs '^max.connections.*77' /etc/mysql /etc/postgresql";
+  const std::string setting = Server::name == "MySQL" ? "max-connections" : "max_connections";
+  InPanel("(sbin/axoctl -m panvera db.server.settings.edit sok=ok type_str=on str_value=77 elid=" + setting +
+          " plid=" + Server::name + " >/dev/null 2>&1 &); timeout 60 sh -c \"until " + written +
+          "; do :; done\"; kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
+  ASSERT_EQ(InPanel(written).code, 0);
+  Restart();
+  EXPECT_TRUE(Soon("! " + written));
+}
+
 TEST_F(Databases, TheServerGetsANewPasswordOnlyWhenAsked) {
   const std::string edit = "db.server.edit sok=ok remote_access=on password=other-secret elid=" + Server::name;
   EXPECT_EQ(Call(edit).code, 1);
