@@ -1,10 +1,10 @@
 // Whose mail a new domain gets.
 #include <email/claims.h>
 #include <email/private.h>
+#include <libaxo/axodate.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
-#include <libaxo/axotask.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
@@ -108,9 +108,10 @@ class Passed {
   std::map<std::string, Clock::time_point> until_;
 } passed;
 
-// An administrator's import brings any domain: that of somebody who moves here looks like a bank's.
+// An administrator's import brings any domain: that of somebody who moves here looks like a bank's, until he has changed
+// his DNS. So it has a week before "Problems" names it.
 
-constexpr char Problem[] = "emaildomain.elsewhere", Period[] = "ImportedMailCheckPeriod";
+constexpr char Problem[] = "emaildomain.elsewhere", Period[] = "ImportedMailCheckPeriod", Imported[] = "imported";
 
 bool ComesHere(const std::string& name) {
   try {
@@ -120,29 +121,27 @@ bool ComesHere(const std::string& name) {
   }
 }
 
-/// Looks at a domain that has just come, or without "elid" at those that "Problems" names.
+/// Looks at the domains that have had their week, and at those that "Problems" names.
 struct CheckImported : tvo_api::Action {
   CheckImported() : Action("emaildomain.imported", axo_access::AccessSuper) {}
 
-  void Execute(Session& ses) const override {
-    const std::string newcomer = ses.Param("elid");
-    const auto known = [] {
-      const bool any = tvo_api::HasProblem(Problem, "imported");
-      return str::Split<StringSet>(any ? tvo_api::GetProblemParams(Problem, "imported")["names"] : "", ", ");
-    };
-    StringSet here;
-    for (const std::string& name : newcomer.empty() ? known() : StringSet{newcomer})
-      if (ComesHere(name)) here.insert(name);
-    StringSet names = known();  // others may have come meanwhile
-    if (!newcomer.empty()) names.insert(newcomer);
-    std::erase_if(names, [&](const std::string& name) { return here.contains(name); });
+  void Execute(Session&) const override {
+    StringSet names;
+    if (tvo_api::HasProblem(Problem, Imported))
+      names = str::Split<StringSet>(tvo_api::GetProblemParams(Problem, Imported)["names"], ", ");
+    const std::string due = tvo_db::Sql(" name=? AND value<=?", Imported, (axo_date::Date() - 7).AsDate());
+    for (const auto& name :
+         Column("SELECT name FROM emaildomain WHERE id IN (SELECT domain FROM emaildomain_props WHERE" + due + ")"))
+      names.insert(name);
+    std::erase_if(names, ComesHere);
     if (names.empty()) {
-      tvo_api::DeleteProblem(Problem, "imported");
+      tvo_api::DeleteProblem(Problem, Imported);
     } else {
-      tvo_api::RegisterProblem(Problem, "imported", tvo_api::ProblemWarning, 0)
+      tvo_api::RegisterProblem(Problem, Imported, tvo_api::ProblemWarning, 0)
           .add_param("names", str::Join(names, ", "))
           .Post();
     }
+    tvo_db::GetCache()->Get<tvo_db::EmailDomainProps>()->DbDelete(due);
   }
 };
 
@@ -171,13 +170,7 @@ bool IsForEverybody(const std::string& domain) {
 }
 
 void RefuseMailOfOthers(const Session& ses, const std::string& name) {
-  if (tvo_api::AnswersForAdmin(ses)) {
-    if (!tvo_api::MayGiveNames(ses))  // others' archives, and moves; an answer can take longer than all the rest
-      axo_task::LongTask("sbin/axoctl", "mail_" + name, "email_imported")
-          .SetParams({"-m", "panvera", "emaildomain.imported", "elid=" + name})
-          .Start(axo_task::AtCommit | axo_task::Reenter);
-    return;
-  }
+  if (tvo_api::AnswersForAdmin(ses)) return;
   if (str::EndsWith("." + str::Lower(axo_net::GetHostName()), "." + name))
     throw axo_err::Error("emaildomain", "above_hostname", name);
   if (passed.Has(name)) return;
@@ -185,6 +178,11 @@ void RefuseMailOfOthers(const Session& ses, const std::string& name) {
   if (servers.empty()) return passed.Add(name);
   throw axo_err::Error("emaildomain", "elsewhere", str::puny::Decode(name))
       .add_param("servers", str::Join(StringVector(servers.begin(), servers.end()), ", "));
+}
+
+void NoteImport(const Session& ses, const Domain& domain) {
+  if (tvo_api::AnswersForAdmin(ses) && !tvo_api::MayGiveNames(ses))  // others' archives, and moves
+    tvo_db::GetCache()->Get<tvo_db::EmailDomainProps>()->Set(domain->Id, Imported, axo_date::Date());
 }
 
 }  // namespace tvopriv_email

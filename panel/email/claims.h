@@ -1,4 +1,5 @@
 #pragma once
+#include <email/email.h>
 #include <tvoapi/session.h>
 
 #include <string>
@@ -14,5 +15,9 @@ bool IsForEverybody(const std::string& domain);
 /// the world sends to other servers, or one above the server's own name. To be called before anything is locked: it can
 /// take some seconds.
 void RefuseMailOfOthers(const tvo_api::Session& ses, const std::string& name);
+
+/// For a new domain that an import has brought past that: when its mail still goes elsewhere a week later, "Problems"
+/// says so.
+void NoteImport(const tvo_api::Session& ses, const email::Domain& domain);
 
 }  // namespace tvopriv_email

@@ -282,6 +282,7 @@ void ActionDomains::New(Session& ses) const {
   SetAddress(ses, domain);
   SetCertificate(ses, domain);
   domain->Post();
+  NoteImport(ses, domain);
   tvo_limit::CheckLimit(owner, "emaildomains");
   if (domain->Secure) tvo_limit::CheckLimit(owner, "ssl");
   AddDomain(domain);
