@@ -108,7 +108,7 @@ class Passed {
   std::map<std::string, Clock::time_point> until_;
 } passed;
 
-// An administrator's import brings any domain: that of somebody who moves here looks like a bank's, until he has changed
+// An administrator's import brings any domain: that of somebody who moves here looks like a bank's, until he changes
 // his DNS. So it has a week before "Problems" names it.
 
 constexpr char Problem[] = "emaildomain.elsewhere", Period[] = "ImportedMailCheckPeriod", Imported[] = "imported";
