@@ -448,9 +448,9 @@ class ActionConfirm : public tvo_api::ConstAction {
     confirm.SetProp("text", !text.empty() ? text : !button.empty() ? button + "?" : func);
     confirm.SetProp("operation", operation).SetNotEmptyProp("button", button);
     for (std::string list = ses.Param("elid"); !list.empty();) confirm.AppendChild("elid", axo_session::GetElid(list));
-    StringVector params;
-    ses.GetParams(params);
-    for (const auto& name : params) confirm.AppendChild("param", ses.Param(name)).SetProp("name", name);
+    // The link may be a stranger's: nothing goes along that the question doesn't show.
+    for (const char* name : {"func", "elid", "plid", "sok"})
+      if (ses.Has(name)) confirm.AppendChild("param", ses.Param(name)).SetProp("name", name);
   }
 };
 

@@ -428,6 +428,11 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
     sent.emplace_back(c.header, c.value);
     EXPECT_EQ(Error(Ask("func=note.edit&sok=ok&text=x&kind=idea", sent)), c.error) << c.header << " " << c.value;
   }
+
+  // A link for after the log-in comes from the panel's own page. It only asks, and for no more than it shows.
+  Environment opened = browser;
+  opened.insert(opened.end(), {{"HTTP_SEC_FETCH_SITE", "same-origin"}, {"HTTP_ACCEPT", "text/html,*/*"}});
+  EXPECT_EQ(Texts(Ask("func=note.edit&sok=ok&text=x&kind=idea", opened), "/doc/confirm/param"), "note.edit|ok");
 }
 
 TEST_F(CoreProcess, NobodyWithoutALoginKeepsItBusy) {

@@ -105,6 +105,7 @@ std::string MaskedText(const axo_xml::Xml& xml) {
   const axo_xml::Xml copy;
   copy.SetRoot(xml.GetRoot());
   for (const auto& node : copy.GetNodes("//*")) {
+    if (!node.Parent()) continue;  // gone with what was above it
     const auto text = node.FirstChild();
     if (!ParamIsHidden(node.Name()) && !ParamIsHidden(node.GetProp("name")) && node.Name() != "cookie" &&
         !(node.Name() == "param" && ParamIsHidden(node.Parent().GetProp("object"))) &&
