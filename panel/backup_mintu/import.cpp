@@ -217,11 +217,12 @@ std::string Import::HandOver() const {
   return cgi_.Query(reply);
 }
 
+// It is root's own request then, in which the caller's words must not lift his limits.
 void Import::HandOverAlone() const {
   if (!place_) return;  // he was never let in
   const std::string caller = cgi_.auth().name;
   StringMap reply = reply_;
-  for (const char* name : {"auth", "func", "out"}) reply.erase(name);
+  for (const char* name : {"all_rights", "auth", "func", "out"}) reply.erase(name);
   reply["su"] = caller;
   try {
     axo_client::Local(Manager, Program).Query("func=" + form_, reply);

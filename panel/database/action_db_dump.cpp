@@ -1,4 +1,3 @@
-#include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
@@ -167,8 +166,7 @@ class ActionDatabase::Upload : public Child<tvo_api::FormAction> {
     tvo_api::SessionConnection request(ses);
     request.set_param("type", "db");
     request.set_param("path", axo_file::ConcatPath(folder.name(), file.name()));
-    axo_client::Local core("panvera", "dbupload");
-    LocalCall(core, request, ses.auth, "db.restore");
+    tvo_api::Submit(request, ses.auth, "db.restore");
   }
 
  private:

@@ -8,10 +8,6 @@
 #include <map>
 #include <string>
 
-namespace axo_client {
-class Local;
-}
-
 namespace dbms {
 
 /// Throws "dbms" with "name_reserved" for a name of DbNameInvalid.
@@ -100,10 +96,6 @@ class CheckDBAddr : public tvo_api::CheckValue {
   CheckDBAddr() : CheckValue("dbaddr", true, axo_access::AccessAll) {}
   bool Check(std::string& value, const std::string& args) const override;
 };
-
-/// Sends the request once more, to another function and as a request of its own, for the same user.
-void LocalCall(axo_client::Local& core, const tvo_api::BaseConnection& connection, const tvo_api::Authen& who,
-               const std::string& func);
 
 // For modules outside: nothing in this repository calls these.
 

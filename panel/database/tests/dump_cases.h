@@ -87,6 +87,20 @@ TEST_F(Dumps, AreDownloadedAndUploadedInTheBrowser) {
   browser.Press("form.sheet button.main");
   EXPECT_EQ(As("shop", "shop", "SELECT m FROM v ORDER BY m").text, "14\n20\n");
   EXPECT_EQ(browser.Errors(), "");
+
+  // Who uploads a dump reaches no other database by it, whatever else he sends along.
+  AddDatabase("open", "ann");
+  Must("admin.edit sok=ok name=cid passwd=cid-secret");
+  Must("userrights.filter plid=cid sok=ok name=open elid=db");
+  const std::string session = Must("auth username=cid password=cid-secret").substr(strlen("auth: "), 24);
+  const std::string upload = "echo 'CREATE TABLE u (n INT)' | curl -ksS " + PanelUrl +
+                             " -H Cookie:panverases5=" + session +
+                             " -H 'Sec-Fetch-Site: same-origin' -F 'file=@-;filename=a.sql' -F out=xml"
+                             " -F func=db.upload -F sok=ok -F owner=ann -F all_rights=on -F server=" +
+                             Server::name + " -F 'elid=open->" + Server::name + "' -F name=";
+  EXPECT_THAT(InPanel(upload + "shop").text, HasSubstr("missed"));
+  EXPECT_THAT(InPanel(upload + "open").text, HasSubstr("<ok"));
+  EXPECT_EQ(As("shop", "shop", "SELECT m FROM v ORDER BY m").text, "14\n20\n");
   ExpectNoLeftovers();
 }
 
