@@ -45,6 +45,15 @@ TEST_F(MailTest, WhoeverGuessesAddressesFillsNoLog) {
   EXPECT_THAT(InPanel(Swaks("x@guessed.example", "long", "--helo $(printf %0256d 1)")).text, HasSubstr("at most 255"));
 }
 
+TEST_F(MailTest, NoCustomerHandsFilesToTheDaemon) {
+  InPanel(R"sh(runuser -u bob -- timeout 9 python3 -c "import array, socket
+for _ in range(30):
+  socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM).sendmsg(
+    [b'x'], [(socket.SOL_SOCKET, socket.SCM_RIGHTS, array.array('i', [2] * 50))], 0,
+    '\0/var/spool/exim4/exim_daemon_notify')")sh");
+  EXPECT_LT(std::stoi(Sh("ls /proc/$(cat /run/exim4/exim.pid)/fd | wc -l")), 100);
+}
+
 TEST_F(MailTest, MailThatIsThrownAwayLeavesTheQueue) {
   AddDomain("bin.example", "defaction=ignore");
   ASSERT_TRUE(Sent("anyone@bin.example", "lost"));
