@@ -4,6 +4,7 @@
 #include <tvodb/tvodb.h>
 #include <web/aps/action_aps.h>
 #include <web/aps/aps_settings.h>
+#include <web/webdomain/action_webdomain.h>
 
 #include <algorithm>
 
@@ -12,6 +13,7 @@ namespace {
 
 using axo_xml::XmlNode;
 using tvo_db::GetCache;
+using tvopriv_action_webdomain::Domain;
 
 XmlNode AddRow(const XmlNode& list, ApsSettings& settings, const std::string& id, const std::string& name,
                const std::string& version, const std::string& summary) {
@@ -104,9 +106,9 @@ class ActionAPSUserCatalog : public tvo_api::FormAction {
  private:
   void CheckElemAccess(Session& ses, const std::string& name) const {
     if (name.empty()) return;
-    const auto site = GetCache()->Query("SELECT id, users FROM webdomain WHERE name = ?", name);
-    if (site->Eof()) throw axo_err::Missed("elid", name);
-    const auto owner = GetCache()->Get<tvo_db::User>(site->AsString(1));
+    const auto site = GetCache()->Get<Domain>();
+    if (!site->Name.Lookup(name)) throw axo_err::Missed("elid", name);
+    const auto owner = GetOwner(site);
     const int level = ses.auth.level();
     if (level == axo_access::User || level == axo_access::Reseller) {
       const std::string in_charge = level == axo_access::User ? owner->Id.AsString() : owner->Owner.AsString();
@@ -114,7 +116,7 @@ class ActionAPSUserCatalog : public tvo_api::FormAction {
     } else if (level < axo_access::Admin) {
       throw axo_err::Access("function", this->name()).add_message("msgval", this->name());
     }
-    ses.SetIParam("web_id", site->AsString(0));
+    ses.SetIParam("web_id", site->Id);
     ses.SetIParam("web_owner_name", owner->Name);
   }
 
