@@ -284,8 +284,9 @@ void MarkPaused(const std::string& name, bool paused) {
 }
 
 void ValidateSrvElid(const std::string& name) {
+  // Behind an "@" stands for what root is to run a program, whoever asks. The list has no such names.
   std::string checked = name;
-  if (!test::FileName(checked) || name.find_first_of("*?[") != std::string::npos || name.starts_with('-'))
+  if (!test::FileName(checked) || name.find_first_of("*?[@") != std::string::npos || name.starts_with('-'))
     throw axo_err::Value("elid", name);
 }
 

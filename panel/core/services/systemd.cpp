@@ -140,7 +140,7 @@ class SystemdServiceList : public services::ServiceList {
         files_.Get("", UnitFolders, [this](std::string& text) { return ListUnitFiles(text); }), "\n");
     for (auto& line : lines) {
       const std::string unit = str::GetWord(line), state = str::GetWord(line), name = NameOf(unit);
-      if (!unit.ends_with(".service") || state == "alias" || name.ends_with('@')) continue;
+      if (!unit.ends_with(".service") || state == "alias" || name.find('@') != name.npos) continue;
       files.emplace(name, state == "enabled" || state == "enabled-runtime" || state == "static" ||
                               (state == "generated" && linked.contains(name)));
     }
