@@ -89,7 +89,7 @@ TEST_F(MailTest, LongWaysEndWhereTheFormsSay) {
     EXPECT_TRUE(Holds("ann@last.example", unknown));
 }
 
-TEST_F(MailTest, ForwardsOutliveAnEarlierVersionsSettings) {
+TEST_F(MailTest, ForwardsAndAnAdministratorsSettingsOutliveAnUpdate) {
   AddDomain("update.example");
   for (const char* box : {"ann@update.example", "bob@update.example"}) AddBox(box);
   Must("email.edit sok=ok elid=ann@update.example forward=bob@update.example");
@@ -99,6 +99,7 @@ TEST_F(MailTest, ForwardsOutliveAnEarlierVersionsSettings) {
       'panvera_colleagues = pipemap:{regexp:{{/^([^@]+)@$panvera_host$$/ $$1+}},hash:/etc/mail/aliases}'
     printf '%s\n' 'ann+update.example: "/dev/null"' 'ann+update.example+: ann+update.example, bob@update.example' |
       postalias -ir /etc/mail/aliases
+    postconf -e myhostname=mx.update.example message_size_limit=99999999
     postfix reload)");
   for (const char* subject : {"earlier", "present"}) {
     ASSERT_TRUE(Sent("ann@update.example", subject));
@@ -107,6 +108,8 @@ TEST_F(MailTest, ForwardsOutliveAnEarlierVersionsSettings) {
     Software("+postfix");
   }
   EXPECT_EQ(Sh("postconf -n | grep -e ^panvera_colleagues || true"), "");
+  EXPECT_EQ(Sh("postconf -h myhostname message_size_limit; postconf -e 'myhostname = $panvera_host'"),
+            "mx.update.example\n99999999\n");
 }
 
 TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {

@@ -49,9 +49,12 @@ postconf -F lmtp/unix/process_limit=400 smtp/unix/process_limit=500
 # Reports on deliveries go through a service of their own, for panvera_reports in main.cf.
 postconf -M 'reports/unix=reports unix n - y - 0 cleanup -o header_checks=$panvera_reports'
 postconf -P trace/unix/cleanup_service_name=reports trace/unix/internal_mail_filter_classes=bounce
+# Once Postfix is set up these are the administrator's.
+kept='inet_interfaces|message_size_limit|myhostname'
+[ -n "$(postconf -h panvera_users 2>/dev/null)" ] || kept=none
 # In one call: each waits until the last change of main.cf is a second old.
 {
-  sed '/^#/d; /^$/d' etc/features/postfix/main.cf | sed -z 's/\n  */ /g'
+  sed '/^#/d; /^$/d' etc/features/postfix/main.cf | sed -z 's/\n  */ /g' | grep -vE "^($kept) ="
   postfix_filters milters
   postfix_filters policies
   echo "panvera_host = $host"
