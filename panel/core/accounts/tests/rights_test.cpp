@@ -258,9 +258,14 @@ TEST_F(HiddenThings, NoPageTellsOfACustomerWhoIsHidden) {
   Must("userrights.filter plid=dee sok=ok fullname= active=any name=ann elid=user");
   Must("webdomain.edit sok=ok secure=on ipaddrs=192.0.2.1 name=anns.example su=ann");
   ReachCore();
-  const auto ask = [](const std::string& func, const std::string& fields) {
-    const std::string query = "func=" + func + "&out=devel&su=dee&" + fields;
-    const std::string answer = axo_client::Connect("panvera", true)->Ask(query, "192.0.2.2");
+  // However he has come in: by his password or with a key, and also where he goes on as a customer.
+  const std::string session = "&auth=" + Must("auth username=dee password=dee-secret").substr(strlen("auth: "), 24);
+  Must("session.newkey username=dee key=0123456789abcdef");
+  const std::string by_key = "&auth=" + Must("auth key=0123456789abcdef").substr(strlen("auth: "), 24);
+  const std::string as_ann = "&auth=" + Must("su elid=ann " + session.substr(1)).substr(strlen("auth: "), 24);
+  const auto ask = [](const std::string& who, const std::string& func, const std::string& fields) {
+    const std::string query = "func=" + func + "&out=devel" + who + "&" + fields;
+    const std::string answer = axo_client::Connect("panvera", false)->Ask(query, "192.0.2.2");
     if (answer.find("<doc") == answer.npos) return answer;
     const auto reply = axo_xml::XmlString(answer.substr(answer.find("<doc")));
     reply.RemoveNodes("/doc/tparams|/doc/error|/doc/metadata|/doc/messages");
@@ -282,14 +287,18 @@ TEST_F(HiddenThings, NoPageTellsOfACustomerWhoIsHidden) {
   const auto functions = axo_xml::XmlString(Must("-o xml actionlist out=devel"));
   int asked = 0;
   for (const auto& function : functions.GetNodes("/doc/elem[type='list' or type='form' or type='report']/action"))
-    for (const auto& [fields, secrets] : tries) {
-      const std::string answer = ask(function.Str(), fields);
-      for (const auto& secret : secrets)
-        EXPECT_EQ(answer.find(secret), answer.npos)
-            << function.Str() << " " << fields << ": " << answer.substr(0, 3000);
-      ++asked;
-    }
+    for (const auto& [fields, secrets] : tries)
+      for (const auto& who : {session, by_key, as_ann, session + "&su=ann"}) {
+        const std::string answer = ask(who, function.Str(), fields);
+        for (const auto& secret : secrets)
+          EXPECT_EQ(answer.find(secret), answer.npos)
+              << function.Str() << " " << fields << who << ": " << answer.substr(0, 3000);
+        ++asked;
+      }
   EXPECT_GT(asked, 1000);
+  for (const auto& who : {session, by_key}) EXPECT_THAT(ask(who, "user", ""), HasSubstr("<name>ann")) << who;
+  for (const auto& who : {as_ann, session + "&su=ann"})
+    EXPECT_THAT(ask(who, "webdomain", ""), HasSubstr("anns.example")) << who;
 
   Must("email.edit sok=ok name=post domainname=hidden.example passwd=box-secret su=bob");
   EXPECT_THAT(Must("globalindex elid=post"), HasSubstr("post@hidden.example"));
