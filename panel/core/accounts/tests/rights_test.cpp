@@ -1,6 +1,7 @@
 #include <core/dns/tests/dnskit.h>
 #include <kit/panel.h>
 #include <libaxo/axoclient.h>
+#include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axoxml.h>
 #include <tvocommonbase/datapass/tests/transfers.h>
@@ -153,6 +154,68 @@ TEST_F(RightsTest, WhoIsDeniedEverythingIsDeniedItAsAUserToo) {
       "set -f; for f in $(sbin/axoctl -m panvera -o xml actionlist | grep -o '<action>[^<]*' | cut -c9-); do"
       " sbin/axoctl -m panvera -o xml $f authinfo=dan:secret1 su=eve | grep -q '<error type=.access' || echo $f; done";
   EXPECT_EQ(InPanel(walk).text, "");
+}
+
+/// Whatever an administrator loses he has lost from the next request on, by whatever way he has come in.
+TEST_F(RightsTest, NobodyStaysWhereHeMayNoLongerBe) {
+  Must("admin.edit sok=ok name=equal passwd=secret1");
+  AddUser("cust");
+  ReachCore();
+  const auto ask = [](const std::string& query) {
+    const std::string answer = axo_client::Connect("panvera", false)->Ask("out=xml&" + query, "192.0.2.2");
+    return axo_xml::XmlString(answer.substr(answer.find("<?xml")));
+  };
+  const auto enter = [&](const std::string& query) {
+    const auto session = ask(query).GetNode("/doc/auth/@id");
+    return session ? "&auth=" + session.Str() : query;
+  };
+  int keys = 0;
+  const auto make_key = [&](const std::string& user, const std::string& session) {
+    const std::string key = "&key=0123456789abcdef" + std::to_string(++keys);
+    ask("func=session.newkey&username=" + user + key + session);
+    return "func=auth" + key;
+  };
+  const auto who = [&](const std::string& session) {
+    const auto name = ask("func=whoami" + session).GetNode("/doc/user/@name");
+    return (name ? name.Str() : "-") + " ";
+  };
+
+  Must("userrights.group.edit sok=ok name=few level=level_29");
+  Must("userrights.suspend plid=#few elid=webdomain");
+  const std::string out = "- - - - - - - - - ", others = "me me cust - - - - me - ", alone = "me me - - - - - me - ";
+  const std::pair<std::string, std::string> changes[] = {
+      {"admin.suspend elid=", out},
+      {"admin.delete elid=", out},
+      {"admin.edit sok=ok active=off elid=", out},
+      {"admin.edit sok=ok passwd=secret2 elid=", out},
+      {"admin.edit sok=ok super=on elid=", out},
+      {"userrights.suspend elid=webdomain plid=", others},
+      {"userrights.policy sok=ok policy=denyall plid=", others},
+      {"userrights.group.users.resume plid=few elid=", others},
+      {"userrights.suspend elid=su plid=", alone},
+      {"userrights.filter sok=ok fullname= active=any name=else elid=user plid=", alone},
+  };
+  for (const auto& [change, left] : changes) {
+    const std::string me = "adm" + std::to_string(keys);
+    Must("admin.edit sok=ok passwd=secret1 name=" + me);
+    const std::string own = enter("func=auth&password=secret1&username=" + me);
+    const std::string as_user = enter("func=su&elid=cust" + own), by_key = enter(make_key("equal", own));
+    const std::string sessions[] = {own,
+                                    enter(make_key(me, own)),
+                                    as_user,
+                                    enter("func=su&elid=equal" + own),
+                                    by_key,
+                                    enter(make_key("equal", by_key)),
+                                    enter(make_key("cust", as_user))};
+    const std::string unused[] = {make_key(me, own), make_key("equal", own)};
+    std::string before, after;
+    for (const auto& session : sessions) before += who(session);
+    EXPECT_EQ(before, me + " " + me + " cust equal equal equal cust ");
+    Must(change + me);
+    for (const auto& session : sessions) after += who(session);
+    for (const auto& key : unused) after += who(enter(key));
+    EXPECT_EQ(str::Replace(after, StringMap{{me, "me"}}), left) << change;
+  }
 }
 
 /// The administrator cid sees what is called "seen".
