@@ -182,7 +182,7 @@ axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
 
 // ---- The answer
 
-// A page loads nothing from elsewhere and runs no script that isn't a file of ours.
+// A page loads nothing from elsewhere and runs no script that isn't a file of ours. Browsers run those in XML too.
 const char Policy[] =
     "default-src 'self'; img-src 'self' data:; object-src 'none'; base-uri 'none'; form-action 'self'; frame-ancestors "
     "'self'";
@@ -221,7 +221,7 @@ std::string Write(const Request& request, const tvo_api::Authen& who, const axo_
     str::inpl::Replace(location, "\n", "%0A");
     if (!location.empty()) out << "HTTP/1.1 303 See Other\nLocation: " << location << "\n";
     out << "Content-Type: " << format.ContentType() << "\nCache-Control: no-store\n";
-    if (format.IsHtml()) out << "Content-Security-Policy: " << Policy << "\nX-Content-Type-Options: nosniff\n";
+    out << "Content-Security-Policy: " << Policy << "\nX-Content-Type-Options: nosniff\n";
     for (const auto& cookie : reply.GetNodes("/*/cookies/cookie")) out << CookieHeader(request, cookie);
     out << "\n";
   }

@@ -433,6 +433,8 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
   Environment opened = browser;
   opened.insert(opened.end(), {{"HTTP_SEC_FETCH_SITE", "same-origin"}, {"HTTP_ACCEPT", "text/html,*/*"}});
   EXPECT_EQ(Texts(Ask("func=note.edit&sok=ok&text=x&kind=idea", opened), "/doc/confirm/param"), "note.edit|ok");
+  // Browsers run scripts in other formats, too.
+  EXPECT_THAT(bob.Open("func=echo&out=xml"), HasSubstr("Content-Security-Policy: default-src 'self'"));
 }
 
 TEST_F(CoreProcess, NobodyWithoutALoginKeepsItBusy) {

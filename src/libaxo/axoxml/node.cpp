@@ -275,6 +275,8 @@ XmlNode XmlNode::Unlink() const {
 XmlNode XmlNode::AppendChild(axo_xml::Name name) const {
   const Data& data = Get(*this, "apped child for dummy node");
   axo_err::Assert(name && *name, "try to create node with empty name");
+  // Whoever chose such a name would put elements of his own into the document, and browsers run scripts in it.
+  if (std::strpbrk(name, "<> \t\r\n")) throw Fail("new_node", std::string(name));
   const xmlNodePtr child = xmlNewTextChild(data.node, nullptr, Utf8(name), nullptr);
   if (!child) throw Fail("new_node", std::string(name));
   return MakeNode(child, data.doc);

@@ -200,6 +200,12 @@ TEST(XmlNode, StaysAliveWhileSomebodyHoldsIt) {
   EXPECT_EQ(inner.Name() + inner + attribute, "q:btext1");
 }
 
+TEST(XmlNode, ANameBringsNoOtherElements) {
+  const Xml xml;
+  for (const char* name : {"a><script", "a on=''"})
+    EXPECT_EQ(Caught([&] { xml.GetRoot().AppendChild(name, "text"); }), "xml new_node") << name;
+}
+
 TEST(XPath, ListsMatches) {
   const XmlString xml("<doc><a>1</a><a>2</a><a>3</a></doc>");
   const auto nodes = xml.GetNodes("/doc/a");
