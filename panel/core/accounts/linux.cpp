@@ -3,6 +3,7 @@
 #include <core/accounts/left_work.h>
 #include <core/accounts/run.h>
 #include <core/accounts/sysuser.h>
+#include <fcntl.h>
 #include <grp.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_safe.h>
@@ -13,6 +14,7 @@
 #include <libaxo/axotest.h>
 #include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>
+#include <libaxo/reshandle.h>
 #include <pwd.h>
 #include <scheduler/scheduler.h>
 #include <shadow.h>
@@ -27,6 +29,7 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <csignal>
 #include <ctime>
 #include <map>
 #include <ostream>
@@ -58,12 +61,27 @@ void CheckHash(const std::string& hash) {
   if (!good) throw axo_err::Value("safepasswd", "");
 }
 
+// A customer's "passwd" runs as his own process, and he can halt it while it has the accounts' files: nobody could be made,
+// changed or suspended any more. It needs them for a few milliseconds, and loses nothing when it ends.
+void FreeAccounts() {
+  const ResHandle file(open("/etc/.pwd.lock", O_RDWR | O_CLOEXEC));
+  constexpr int patience = 20, most = 1000;
+  for (int tries = 0; file && tries < most; ++tries, axo_proc::Sleep(10)) {
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    if (fcntl(file, F_GETLK, &lock) || lock.l_type == F_UNLCK || lock.l_pid <= 0) return;
+    if (tvo_user::StarterOf(lock.l_pid) == 0) return;
+    if (tries > patience) kill(lock.l_pid, SIGKILL);
+  }
+}
+
 // One of the tools that change accounts. While another one, of an administrator or of a package, has the files, they
 // change nothing and say so: some at once, some after 15 seconds. Whoever wants to write to the database may wait for
 // us.
 Outcome Run(const std::vector<std::string>& command, const std::string& input = {}) {
   constexpr time_t patience = 15;
   for (const time_t began = time(nullptr);; axo_proc::Sleep(1000)) {
+    FreeAccounts();
     const auto outcome = account::Run(command, input);
     const bool full = outcome.output.find("No space left") != std::string::npos;  // they can't write their locks then
     const bool busy = outcome.code && !full && outcome.output.find("cannot lock") != std::string::npos;

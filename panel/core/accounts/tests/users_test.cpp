@@ -146,6 +146,29 @@ TEST_F(UserTest, IsMadeWhenOthersHaveLetGoOfTheFiles) {
   EXPECT_EQ(made.code, 0) << made.text;
 }
 
+TEST_F(UserTest, IsSuspendedThoughHeHaltsAProgramThatHasTheFiles) {
+  Must("user.edit sok=ok name=hob passwd=secret1 limit_shell=on");
+  const std::string halt = R"(import os, pty, signal, time
+pid, terminal = pty.fork()
+if not pid: os.execv('/usr/bin/passwd', ['passwd'])
+for answer in b'secret1', b'Another-1-word', b'Another-1-word':
+  text = b''
+  while b'assword:' not in text: text += os.read(terminal, 1000)
+  os.write(terminal, answer + b'\n')
+while True:
+  os.kill(pid, signal.SIGSTOP)
+  if f' {pid} ' in open('/proc/locks').read(): break
+  os.kill(pid, signal.SIGCONT)
+print('Halted', flush=True)
+time.sleep(60))";
+  const auto halted = InPanel("setsid runuser -u hob -- timeout 60 python3 -c " + testkit::Quote(halt) +
+                              " >/tmp/halted 2>&1 & sleep 3; cat /tmp/halted");
+  ASSERT_EQ(halted.text, "Halted\n");
+  const auto began = std::chrono::steady_clock::now();
+  Must("user.suspend elid=hob");
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(10));
+}
+
 TEST_F(UserTest, IsNotDeletedByHalves) {
   ASSERT_EQ(Call("user.edit sok=ok name=tom passwd=secret1 limit_shell=on").code, 0);
   ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u tom -").code, 0);
