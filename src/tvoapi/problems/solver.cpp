@@ -6,6 +6,17 @@
 #include <tvoapi/userrights.h>
 
 namespace tvo_api {
+namespace {
+
+/// The problem that the request names, if it is one of the solver's own. Every administrator may report others, and what
+/// they say is done with the panel's rights.
+ProblemPtr ProblemFor(const Action& solver, const Session& ses) {
+  auto problem = FindProblem(ses, ses.Param("elid"));
+  if (problem->Name.AsString() != solver.name()) throw axo_err::Missed("problems", ses.Param("elid"));
+  return problem;
+}
+
+}  // namespace
 
 Problem::Problem(const std::string& name, axo_access::AccessMask access, const Action* parent)
     : Action(name, access, parent) {
@@ -13,7 +24,7 @@ Problem::Problem(const std::string& name, axo_access::AccessMask access, const A
 }
 
 void Problem::Execute(Session& ses) const {
-  const auto problem = FindProblem(ses, ses.Param("elid"));
+  const auto problem = ProblemFor(*this, ses);
   if (Solve(ses, problem->ProblemId, ProblemParams(problem->Description))) ses.Ok();
 }
 
@@ -28,8 +39,7 @@ ProblemForm::ProblemForm(const std::string& name, axo_access::AccessMask access,
 }
 
 void ProblemForm::ModuleExecute(Session& ses) const {
-  const std::string elid = ses.Param("elid");
-  const auto problem = FindProblem(ses, elid);
+  const auto problem = ProblemFor(*this, ses);
   const ProblemParams params(problem->Description);
   if (!ses.IsSubmitted()) {
     SolveGet(ses, problem->ProblemId, params);
@@ -40,7 +50,7 @@ void ProblemForm::ModuleExecute(Session& ses) const {
   } else {
     RecordFailure(*problem);
     db_problems->Commit();
-    throw axo_err::Error("problem_notsolved", "", elid);
+    throw axo_err::Error("problem_notsolved", "", ses.Param("elid"));
   }
 }
 

@@ -136,6 +136,11 @@ TEST_F(RightsTest, AProblemThatIsMadeUpHasThePanelDoNothing) {
   Must(report);
   EXPECT_NE(Call("problems.solve su=ivy elid='reload.refused admin.edit'").code, 0);
   EXPECT_THAT(Must("admin"), Not(HasSubstr("joe")));
+
+  // Nor does another's solver take what he may report.
+  Must("problems.register su=ivy name=made.up id=x param_service=cron");
+  EXPECT_THAT(Call("services.stop.problem su=ivy elid='made.up x'").text, HasSubstr("not found"));
+  EXPECT_EQ(InPanel("systemctl is-active cron").text, "active\n");
 }
 
 TEST_F(RightsTest, AStepThatIsDeniedIsNoSuccess) {
