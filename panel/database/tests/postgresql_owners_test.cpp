@@ -38,6 +38,15 @@ TEST_F(Owners, LeaveNothingInTheServersOwnDatabases) {
   EXPECT_FALSE(Has("closed"));
 }
 
+TEST_F(Owners, AreDeletedThoughADatabaseWithTheirTablesLetsNobodyIn) {
+  for (const char* name : {"shut", "guest"}) AddDatabase(name, "ann");
+  ASSERT_EQ(As("shut", "shut", "GRANT ALL ON DATABASE shut TO guest; GRANT ALL ON SCHEMA public TO guest").code, 0);
+  ASSERT_EQ(As("guest", "shut", "CREATE TABLE t (a INT)").code, 0);
+  ASSERT_EQ(As("shut", "shut", "ALTER DATABASE shut SET local_preload_libraries = 'none'").code, 0);
+  Must("db.delete su=ann elid=" + Key("guest"));
+  EXPECT_FALSE(Has("guest"));
+}
+
 TEST_F(Owners, AnOpenTransactionKeepsNobodyFromBeingSuspended) {
   AddUser("sid", "limit_db=9 limit_db_users=9");
   AddDatabase("grip", "sid");

@@ -37,6 +37,8 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
   const std::string db = params.db.empty() ? "postgres" : params.db;
   const char* const keys[] = {"host",    "port", "dbname", "user", "password", "connect_timeout", "client_encoding",
                               "options", nullptr};
+  // With a library that isn't there, the owner of a database would let nobody in.
+  constexpr char options[] = "-c standard_conforming_strings=on -c datestyle=ISO -c local_preload_libraries=";
   const char* const values[] = {host.c_str(),
                                 port.c_str(),
                                 db.c_str(),
@@ -44,7 +46,7 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
                                 params.password.c_str(),
                                 "30",
                                 "UTF8",
-                                "-c standard_conforming_strings=on -c datestyle=ISO",
+                                options,
                                 nullptr};
   server_.reset(PQconnectdbParams(keys, values, 0));
   if (PQstatus(server_.get()) != CONNECTION_OK)
