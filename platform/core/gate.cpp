@@ -56,9 +56,11 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
   const auto& action = tvo_api::GetAction(func);
   if (!tvo_api::IsModify(tvo_api::Session(connection, who, action))) return func;
   const auto header = [&](const char* name) { return connection.env(name); };
-  // What somebody opens in his browser counts as a page, whatever format the address asks for.
-  const bool page = header("REQUEST_METHOD") == "GET" &&
-                    (connection.format().IsHtml() || header("HTTP_ACCEPT").starts_with("text/html"));
+  // What somebody opens in his browser counts as a page, whatever format the address asks for. Some programs say that
+  // they take HTML, too, but not XHTML.
+  const bool page =
+      header("REQUEST_METHOD") == "GET" &&
+      (connection.format().IsHtml() || header("HTTP_ACCEPT").find("application/xhtml") != std::string::npos);
   // It matters only when the user isn't asked anyway.
   if (axo_access::IsForeignSite(header, page)) throw axo_err::Access("site", "");
   return page ? "confirm" : func;

@@ -431,7 +431,7 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
 
   // A link for after the log-in comes from the panel's own page. It only asks, and for no more than it shows.
   Environment opened = browser;
-  opened.insert(opened.end(), {{"HTTP_SEC_FETCH_SITE", "same-origin"}, {"HTTP_ACCEPT", "text/html,*/*"}});
+  opened.insert(opened.end(), {{"HTTP_SEC_FETCH_SITE", "same-origin"}, {"HTTP_ACCEPT", "application/xhtml+xml"}});
   EXPECT_EQ(Texts(Ask("func=note.edit&sok=ok&text=x&kind=idea", opened), "/doc/confirm/param"), "note.edit|ok");
   // Browsers run scripts in other formats, too.
   EXPECT_THAT(bob.Open("func=echo&out=xml"), HasSubstr("Content-Security-Policy: default-src 'self'"));
