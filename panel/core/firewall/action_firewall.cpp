@@ -132,8 +132,8 @@ TVO_MODULE(firewall, "tvodb") {
   new ActionFirewall;
   tvo_api::OnUnfinished(firewall::NoteKind, [](const std::string&, StringMap) { firewall::Apply(RulesForUpdate()); });
 
-  // Without systemd nobody else loads them after a boot.
-  if (axo_file::Exists("/run/systemd/system") || GetDb()->Query(AllRules)->Eof()) return;
+  // A new version can write them otherwise, and without systemd nobody else loads them after a boot.
+  if (GetDb()->Query(AllRules)->Eof()) return;
   try {
     firewall::Apply(RulesForUpdate());
   } catch (const axo_err::Error& error) {

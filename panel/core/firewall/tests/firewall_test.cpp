@@ -44,6 +44,10 @@ TEST_F(FirewallTest, TheFirstRuleThatFitsDecidesAlsoAfterABoot) {
 
   Must("firewall.edit sok=ok elid=2 port=81");
   EXPECT_TRUE(Soon(Fetch("192.0.2.1"), "200"));
+
+  InPanel("echo '# by an earlier version' >etc/panvera_firewall.nft");
+  Restart();
+  EXPECT_TRUE(Soon("grep drop etc/panvera_firewall.nft"));
 }
 
 TEST_F(FirewallTest, NoProgramFillsTheTableOfConnectionsByThoseToItself) {
