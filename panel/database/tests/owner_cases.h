@@ -145,7 +145,7 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
   EXPECT_EQ(AsRoot(ask), usual);
   Must("admin.edit sok=ok name=rad passwd=rad-secret");
   const char* const trusted[] = {mysql ? "plugin-dir" : "archive_command",
-                                 mysql ? "skip-grant-tables" : "log_filename"};
+                                 mysql ? "allow-suspicious-udfs" : "log_filename"};
   for (const std::string setting : trusted)
     EXPECT_THAT(Call("-o xml db.server.settings.edit su=rad sok=ok use_custom=on str_value=id plid=" + Server::name +
                      " elid=" + setting)
