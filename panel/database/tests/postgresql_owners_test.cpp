@@ -116,6 +116,7 @@ TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
           testkit::Quote(program));
   ASSERT_TRUE(Soon("ss -Htln sport = 5432", "127.0.0.1"));
   EXPECT_TRUE(Refused("-o xml db.users elid=" + Key("bait"), "'ann' has taken the server's port"));
+  EXPECT_EQ(InPanel("timeout 2 bash -c '</dev/tcp/127.0.0.1/5432'").code, 124) << "whoever didn't look first";
   EXPECT_EQ(InPanel("systemctl stop impostor; cat /tmp/told").text, "");
   InPanel("systemctl start postgresql@15-main");
   EXPECT_TRUE(GetsIn("bait", "bait"));

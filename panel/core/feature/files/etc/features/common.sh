@@ -73,14 +73,15 @@ bound_customers() {
   sed "s|@PANEL@|$PWD|" etc/features/customers.conf | put - "/etc/systemd/system/$1.service.d/panvera-customers.conf"
 }
 
-# bound_guests SERVICE PORTS COUNT: no host outside takes all places of a server, for its network has only so many. The rules
-# hold from each start of the server on, and come back when nftables flushes all.
+# bound_guests SERVICE PORTS COUNT [ACCOUNT]: no host outside takes all places of a server, for its network has only so many.
+# With an account, nobody else on this machine answers from these ports, also while the server is down. The rules hold from
+# each start of the server on, and come back when nftables flushes all.
 bound_guests() (
   rules=/etc/panvera-$1.nft load="/usr/sbin/nft -f /etc/panvera-$1.nft"
-  new=$(sed "s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/" etc/features/guests.nft)
+  new=$(sed "s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/; ${4:+s/@ACCOUNT@/$4/;} /@ACCOUNT@/d" etc/features/guests.nft)
   echo "$new" | put_once - "$rules"
   # An earlier version's lacks what stands behind the first chain.
-  grep -qF "udp sport $2 notrack" "$rules" ||
+  grep -qxF "$(echo "$new" | tail -n 3 | head -n 1)" "$rules" ||
     { sed '/^\t}$/q' "$rules" && echo "$new" | sed '1,/^\t}$/d'; } | put - "$rules"
   printf '[Service]\nExecStartPre=-+%s\n' "$load" | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
   printf '[Service]\nExecStartPost=-%s\nExecReload=-%s\n' "$load" "$load" |

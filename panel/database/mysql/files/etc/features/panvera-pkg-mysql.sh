@@ -6,7 +6,7 @@ conf=/etc/mysql/mariadb.conf.d/panvera.cnf
 case $1 in
 on)
   start_anyhow mariadb
-  bound_guests mariadb 3306 60
+  bound_guests mariadb 3306 60 mysql
   put etc/features/mysql/temporary.conf /etc/systemd/system/mariadb.service.d/panvera-temporary.conf
   put_once etc/features/mysql/panvera.cnf $conf
   # A server that runs with that is left alone: this script also runs when phpMyAdmin comes or goes.

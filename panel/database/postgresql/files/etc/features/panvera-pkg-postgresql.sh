@@ -6,7 +6,7 @@ version=$(pg_lsclusters -h | awk '$2 == "main" { print $1; exit }')
 
 case $1 in
 on)
-  bound_guests postgresql 5432 60
+  bound_guests postgresql 5432 60 postgres
   # It needs a segment of shared memory to start, and a customer's program can take all that the system has. And when the
   # kernel ends a query for want of memory, the others go on after a moment.
   printf '[Service]\nPrivateIPC=yes\nOOMPolicy=continue\n' |
