@@ -72,26 +72,24 @@ TEST_F(FtpServer, NoUsersLocksHoldUpTheOthers) {
   EXPECT_EQ(got.code, 0) << got.text;
 }
 
-TEST_F(FtpServer, NobodyHoldsUpTheOthersByHaltingHisSession) {
-  Add("halting", "home=/halting");
-  InPanel(R"sh(setsid runuser -u bob -- timeout 40 python3 -c "
-import ftplib, os, signal, subprocess, threading, time
-def session():
-  server = ftplib.FTP('192.0.2.1')
-  server.login('halting', 'secret1')
-  while True:
-    server.sock.sendall(b'DELE nothing\r\n' * 200)
-    for _ in range(200): server.file.readline()
-threading.Thread(target=session, daemon=True).start()
-end = time.time() + 5
-while time.time() < end:
-  for pid in subprocess.run(['pgrep', '-u', 'bob', 'ftpd'], capture_output=True).stdout.split():
-    for _ in range(500):
-      os.kill(int(pid), signal.SIGSTOP)
-      if ' %d ' % int(pid) in open('/proc/locks').read(): time.sleep(30)
-      os.kill(int(pid), signal.SIGCONT)
-" >/tmp/halting 2>&1 & sleep 6)sh");
-  EXPECT_EQ(Curl("halting:secret1", "-l -m 5").code, 0) << InPanel("cat /tmp/halting; cat /proc/locks").text;
+// A session is a process of its user, who can halt it while it has a lock.
+TEST_F(FtpServer, NobodyWaitsForALockOfAnothersSession) {
+  Add("halted", "home=/halted");
+  InPanel(R"sh(python3 -c "
+import fcntl, ftplib, io, os, subprocess, time
+server = ftplib.FTP('192.0.2.1')
+server.login('halted', 'secret1')
+server.storbinary('STOR file', io.BytesIO(b'x'))
+locked = []
+for pid in subprocess.run(['pgrep', '-u', 'bob', 'ftpd'], capture_output=True, text=True).stdout.split():
+  for name in os.scandir('/proc/%s/fd' % pid):
+    if os.path.isfile(name.path):
+      locked.append(open(os.readlink(name.path), 'r+'))
+      fcntl.lockf(locked[-1], fcntl.LOCK_EX)
+time.sleep(30)
+" >/tmp/halted 2>&1 & sleep 3)sh");
+  const auto sent = Curl("halted:secret1", "-T /etc/hostname -m 10");
+  EXPECT_EQ(sent.code, 0) << sent.text << InPanel("cat /tmp/halted /proc/locks").text;
 }
 
 TEST_F(FtpServer, EveryChangeShowsAtTheNextLogIn) {
