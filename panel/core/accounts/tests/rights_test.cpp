@@ -387,4 +387,46 @@ TEST_F(HiddenThings, NoPageTellsOfACustomerWhoIsHidden) {
             "emaildomain foreign");
 }
 
+// Nor does he change it by any function. It is sent with all words by which functions call things and their owners.
+TEST_F(HiddenThings, NoFunctionChangesWhatAHiddenCustomerHas) {
+  Must("admin.edit sok=ok name=gus passwd=gus-secret");
+  Must("userrights.filter plid=gus sok=ok fullname= active=any name=ann elid=user");
+  InPanel("echo '0 0 * * * /bin/true' | crontab -u bob -");
+  const auto belongings = [] {
+    return InPanel(
+               "(sqlite3 -cmd '.timeout 60000' etc/panvera.db .dump | grep -av 'global_index\\|stat\\|history';"
+               " getent passwd; getent shadow; cat /etc/exim4/* /etc/nginx/vhosts/*/* var/userconf/*;"
+               " find /etc/bind /var/www/bob/data/www) 2>/dev/null | grep -aE 'hidden.example|bob' | sort;"
+               " crontab -u bob -l")
+        .text;
+  };
+  const std::string before = belongings();
+  EXPECT_THAT(before, AllOf(HasSubstr("INSERT INTO webdomain"), HasSubstr("bob:$"), HasSubstr("/bin/true")));
+
+  ReachCore();
+  const std::string session = Must("auth username=gus password=gus-secret").substr(strlen("auth: "), 24);
+  const std::string common = "&sok=ok&auth=" + session +
+                             "&owner=ann&user=ann&username=ann&user_name=ann&new_owner=ann&type=master&active=off"
+                             "&path=/closed&value=x&passwd=new-secret&confirm=new-secret&domain=hidden.example"
+                             "&domainname=hidden.example&domain_name=hidden.example&domains=hidden.example"
+                             "&webdomain=hidden.example&webdomains=hidden.example&emaildomains=hidden.example";
+  const std::string id = Id("bob");
+  const std::string called[] = {"name=hidden.example",
+                                "name=hidden.example&elid=hidden.example",
+                                "name=hidden.example&plid=hidden.example&elid=/closed",
+                                "name=hidden.example&elid=" + str::url::Encode("bob%#%hidden.example"),
+                                "name=bob&elid=bob&plid=bob",
+                                "name=bob&elid=" + id + "&plid=" + id};
+  const auto functions = axo_xml::XmlString(Must("-o xml actionlist out=devel"));
+  // These end the panel or the session, wait for a wrong password, or for a server elsewhere.
+  const StringSet left_out = {"exit", "notloaded.show", "logout", "auth", "usrparam", "virusdie.update"};
+  for (const auto& function : functions.GetNodes("/doc/elem[type!='one' and type!='check']/action"))
+    for (const auto& words : called)
+      if (!left_out.contains(function.Str()))
+        axo_client::Connect("panvera", false)->Ask("func=" + function.Str() + common + "&" + words, "192.0.2.2");
+  EXPECT_THAT(Must("whoami auth=" + session), HasSubstr("gus"));
+  for (const char* list : {"user", "preset"}) Must(list + std::string(".delete elid=hidden.example"));  // made by him
+  EXPECT_EQ(belongings(), before);
+}
+
 }  // namespace
