@@ -72,6 +72,12 @@ TEST_F(WebDisk, PutsNoPageIntoANeighboursSite) {
                              HasSubstr("Content-Disposition: attachment"), HasSubstr("<script>")));
 }
 
+TEST_F(WebDisk, ObeysNothingInAHome) {
+  As("bob", "printf 'Satisfy Any\\nRedirect /webdav/bob https://far.example/\\n' >~/.htaccess");
+  EXPECT_TRUE(Answers(Disk("bob"), "401 Unauthorized"));
+  As("bob", "rm ~/.htaccess");
+}
+
 TEST_F(WebDisk, OpensToNobodyElseAndLeadsToNoNeighbour) {
   EXPECT_THAT(Must("-o xml dashboard content=on su=eve"), HasSubstr("webdisk_warning"));
   Sh("echo root:x:0 >/tmp/victim; ln -s /tmp/victim /var/www/eve/data/passwd.dav");

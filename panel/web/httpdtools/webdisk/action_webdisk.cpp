@@ -150,6 +150,7 @@ TVO_MODULE(mywebdisk, "tvodb apache") {
   new ActionWebDisk;
   MakeUserEvents();
   FixWebDAVPasswdFile();
+  FixWays();
   new DashboardWebdisk;
 }
 

@@ -20,6 +20,10 @@ using axo_file::ConcatPath;
 
 const std::string LinkName = "webdav", PasswordFile = "passwd.dav", ParamsFile = "dav_params.conf";
 
+/// A link to "/", by which Apache reaches all disks. It obeys each .htaccess on the path that it is told, and a disk is
+/// there under every name: by one in his home a user would get the visitors' cookies for the panel and for other sites.
+const std::string Way = "/var/lib/apache2/webdav";
+
 /// The key of a note is a user's name, or this for the whole disk.
 const std::string NoteKind = "webdisk", WholeDisk = "*";
 
@@ -155,7 +159,7 @@ void CreateUserDirectoryConf(const std::string& user, const std::string& link) {
   const auto conf = apache::Conf::Config(path, true);
 
   const auto directory = conf.Get<apache::Directory>();
-  directory->Create(web::QuotePath(link));
+  directory->Create(web::QuotePath(Way + link));
   directory->AssignUserID.Set(user + " " + user);
   directory->Require.Set("user " + user);
   directory->Post();
@@ -168,7 +172,7 @@ void CreateUserDirectoryConf(const std::string& user, const std::string& link) {
 
   const auto alias = conf.Get<apache::Alias>();
   alias->Create("/webdav/" + user);
-  alias->path.Set(web::QuotePath(link));
+  alias->path.Set(web::QuotePath(Way + link));
   alias->Post();
 }
 
@@ -238,6 +242,11 @@ void ApacheDav::CreateDirectoryConf() {
   const auto directory = conf_.Get<apache::Directory>();
   directory->Create(web::QuotePath(ConcatPath(axo_cf::GetPath("DefaultHomeDir"), "*", LinkName)));
   directory->Dav.Set("on");
+  directory->Post();
+
+  new axo_job::SymLink("/", Way);
+  directory->Create(web::QuotePath(Way));
+  directory->Options.Set("SymLinksIfOwnerMatch");
   directory->Post();
 }
 

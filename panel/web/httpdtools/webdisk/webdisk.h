@@ -95,5 +95,7 @@ void MakeReconfigureEvent();
 void MakeUserEvents();
 /// Moves the passwords of all users from the one file that they once shared into their own.
 void FixWebDAVPasswdFile();
+/// Writes the files of earlier versions anew, with which Apache obeyed what lies in a user's home.
+void FixWays();
 
 }  // namespace webdisk
