@@ -83,6 +83,15 @@ TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
   EXPECT_NE(InPanel("runuser -u eve -- " + ask + "http://127.0.0.1:8080/closed/a.txt").code, 0);
   EXPECT_THAT(Get("http://office.example/closed/a.txt", "-H 'X-Forwarded-For: 10.9.9.9'"), testing::HasSubstr(" 403 "));
   EXPECT_TRUE(Answers("http://office.example/", "<h1>office.example"));
+
+  // Nor does a customer's program get what visitors send when it takes Apache's port.
+  Sh("systemctl stop apache2; systemd-run -q --unit=impostor --uid=bob -p StandardOutput=file:/tmp/told "
+     "perl -MIO::Socket::INET -e 'my $l = IO::Socket::INET->new(LocalAddr => q(127.0.0.1), LocalPort => 8080, "
+     "ReuseAddr => 1, Listen => 9) or die; $l->accept and print q(called)'");
+  ASSERT_TRUE(Soon("ss -Htln sport = 8080", "127.0.0.1"));
+  Get("http://office.example/", "-m 3");
+  EXPECT_EQ(Sh("systemctl stop impostor; cat /tmp/told; systemctl start apache2"), "");
+  EXPECT_TRUE(Answers("http://office.example/", "<h1>office.example"));
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ units=/etc/systemd/system
 
 # guard_backend PORT
 guard_backend() {
-  sed "s/@PORT@/$1/; s/@USER@/$(nginx_user)/" $from/backend.nft | put - $guard
+  sed "s/@PORT@/$1/g; s/@USER@/$(nginx_user)/" $from/backend.nft | put - $guard
   put $from/backend-reload.conf $units/nftables.service.d/panvera-backend.conf
   put $from/backend.service $units/panvera-backend.service
   ! has_systemd || systemctl -q enable panvera-backend >&2
