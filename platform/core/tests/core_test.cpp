@@ -758,6 +758,8 @@ TEST_F(CoreProcess, AWizardLeadsThroughItsSteps) {
   EXPECT_TRUE(send(second, {{"text", "made by the wizard"}}).GetNode("/doc/ok"));
   EXPECT_EQ(Texts(bob.Ask("func=note"), "/doc/elem[text='made by the wizard']/kind"), "task");
   EXPECT_EQ(Error(bob.Ask("func=note.add&step=note.delete")), "missed function");
+  for (const char* link : {"func=note.add.note.edit&text=x", "func=note.add&step=note.add.note.edit&text=x"})
+    EXPECT_EQ(place(bob.Ask(std::string("out=devel&") + link)), "note.add.kind first") << link;
 
   // Values of earlier steps come back with the last one, and could have been changed.
   EXPECT_EQ(Error(bob.Ask("func=note.add&sok=ok&kind=poem&text=%23")), "value text");

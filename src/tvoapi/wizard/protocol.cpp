@@ -97,6 +97,8 @@ void WizardAction::Execute(Session& ses) const {
   if (step.empty()) step = ses.Param("step");
   // Whoever asks could name any function here, and it would run as if the panel itself had called it.
   if (!step.empty() && !Has(step)) throw axo_err::Missed("function", step);
+  // A link to a later page could fill in those before it, and the user would finish what he hasn't seen.
+  if (ses.conn.hasCookie() && ses.conn.env("REQUEST_METHOD") == "GET" && !ses.IHas("sok")) step.clear();
   const auto page = BuildStepList(ses, back, next, step);
   if (!step.empty()) return Show(ses, page, step);
 
