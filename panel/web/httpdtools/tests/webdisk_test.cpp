@@ -89,9 +89,11 @@ TEST_F(WebDisk, OpensToNobodyElseAndLeadsToNoNeighbour) {
   As("eve", "ln -s /var/www/bob/data/private ~/webdav/link");
   EXPECT_THAT(Get(Disk("bob") + "private", Login("eve")), Not(HasSubstr("200 OK")));
   EXPECT_THAT(Get(Disk("eve") + "link", Login("eve")), Not(HasSubstr("200 OK")));
-  for (const std::string request : {"webdisk.user sok=ok su=eve owner=bob path=x", "webdisk.user sok=ok path=x",
-                                    "webdisk.user sok=ok su=eve path=../../bob", "webdisk sok=ok su=eve",
-                                    "webdav.remoteip su=eve elid=bob command=add passwd=x"})
+  Must("admin.edit sok=ok name=lim passwd=lim-secret");
+  Must("userrights.filter plid=lim elid=user sok=ok fullname= active=any name=bob");
+  for (const std::string request : {"webdisk sok=ok su=lim enable=off", "webdisk.user sok=ok su=eve owner=bob path=x",
+                                    "webdisk.user sok=ok path=x", "webdisk.user sok=ok su=eve path=../../bob",
+                                    "webdisk sok=ok su=eve", "webdav.remoteip su=eve elid=bob command=add passwd=x"})
     EXPECT_NE(Call(request).code, 0) << request;
 }
 

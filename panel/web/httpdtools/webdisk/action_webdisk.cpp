@@ -4,6 +4,7 @@
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 #include <web/httpdtools/webdisk/webdisk.h>
@@ -98,6 +99,7 @@ class ActionWebDisk : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string&) const override {
+    tvo_api::RequireAllSeen(ses);  // everybody's disk goes with it
     web::GetValidConfPath("apache-webdav");
     const std::string limit = ses.Param("maxbodysize");
     if (limit.size() > 18 || limit.find_first_not_of("0123456789") != std::string::npos)
