@@ -1,12 +1,13 @@
-// Ends what a customer has halted: a server that runs the scripts of all loads this library first (LD_PRELOAD). They
-// can share memory, such as the store of PHP's extension APCu, and who is halted while he writes there would keep its
-// lock from the others for ever.
+// Ends what a customer has halted: a server that runs the scripts or FTP sessions of all loads this library first
+// (LD_PRELOAD). They share memory and files, such as the store of PHP's extension APCu or ProFTPD's list of sessions,
+// and who is halted while he writes there would keep its lock from the others for ever.
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
+#include <initializer_list>
 
 namespace {
 
@@ -22,13 +23,14 @@ struct Process {
     if (status) std::fclose(status);
   }
 
-  /// One of Apache's processes with ITK may end nobody else's, but become anybody: so it does that as the customer.
-  /// Only its effective account is his meanwhile, by which he can't halt this one too.
+  /// One of Apache's processes with ITK, or Pure-FTPd, may end nobody else's, but become anybody: so it does that as the
+  /// customer. Only its effective account is his meanwhile, by which he can't halt this one too. And ProFTPD has to be
+  /// root for it.
   void End() const {
     const uid_t own = geteuid();
-    if (own != 0) syscall(SYS_setresuid, -1, owner, -1);
-    syscall(SYS_kill, id, SIGKILL);
-    if (own != 0) syscall(SYS_setresuid, -1, own, -1);
+    for (const uid_t as : {own, owner, uid_t{0}})
+      if (syscall(SYS_setresuid, -1, as, -1) == 0 && syscall(SYS_kill, id, SIGKILL) == 0) break;
+    syscall(SYS_setresuid, -1, own, -1);
   }
 
   pid_t id;
@@ -40,7 +42,7 @@ struct Process {
 
 extern "C" pid_t waitpid(pid_t pid, int* status, int options) {
   // And not a customer's script, which may halt what it has started. Debian gives the web server a number below 100.
-  const bool is_server = geteuid() < 100;
+  const bool is_server = getuid() < 100;
   if (is_server) options |= WUNTRACED;
   for (;;) {
     int state = 0;

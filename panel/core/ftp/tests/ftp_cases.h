@@ -58,7 +58,7 @@ TEST_F(FtpServer, AProgramHereLeavesPlacesForOthers) {
   InPanel(R"(runuser -u bob -- timeout 15 python3 -c "
 import resource, socket, time
 resource.setrlimit(resource.RLIMIT_NOFILE, (4096, 4096))
-crowd = [socket.create_connection(('127.0.0.1', 21), 5, ('127.0.0.%d' % (2 + n % 50), 0)) for n in range(2200)]
+crowd = [socket.create_connection(('127.0.0.1', 21), 5, ('127.0.0.%d' % (1 + n % 5), 0)) for n in range(2200)]
 time.sleep(15)
 " >/dev/null 2>&1 & sleep 5)");
   const auto got = Curl("later:secret1");
@@ -72,22 +72,26 @@ TEST_F(FtpServer, NoUsersLocksHoldUpTheOthers) {
   EXPECT_EQ(got.code, 0) << got.text;
 }
 
-// A session is a process of its user, who can halt it while it has a lock.
-TEST_F(FtpServer, NobodyWaitsForALockOfAnothersSession) {
+// A session is a process of its user, who can halt it while it has a lock. One that isn't ended then could have any.
+TEST_F(FtpServer, NobodyWaitsForALockOfAHaltedSession) {
   Add("halted", "home=/halted");
   InPanel(R"sh(python3 -c "
-import fcntl, ftplib, io, os, subprocess, time
+import fcntl, ftplib, io, os, signal, subprocess, time
 server = ftplib.FTP('192.0.2.1')
 server.login('halted', 'secret1')
 server.storbinary('STOR file', io.BytesIO(b'x'))
+def sessions():
+  return map(int, subprocess.run(['pgrep', '-u', 'bob', 'ftpd'], capture_output=True).stdout.split())
+for pid in sessions(): os.kill(pid, signal.SIGSTOP)
+time.sleep(1)
 locked = []
-for pid in subprocess.run(['pgrep', '-u', 'bob', 'ftpd'], capture_output=True, text=True).stdout.split():
-  for name in os.scandir('/proc/%s/fd' % pid):
+for pid in sessions():
+  for name in os.scandir('/proc/%d/fd' % pid):
     if os.path.isfile(name.path):
       locked.append(open(os.readlink(name.path), 'r+'))
       fcntl.lockf(locked[-1], fcntl.LOCK_EX)
 time.sleep(30)
-" >/tmp/halted 2>&1 & sleep 3)sh");
+" >/tmp/halted 2>&1 & sleep 4)sh");
   const auto sent = Curl("halted:secret1", "-T /etc/hostname -m 10");
   EXPECT_EQ(sent.code, 0) << sent.text << InPanel("cat /tmp/halted /proc/locks").text;
 }

@@ -15,12 +15,11 @@ sed -i 's/^#\(LoadModule mod_tls.c\)$/\1/' /etc/proftpd/modules.conf
 keep_copy /etc/proftpd/proftpd.conf
 # Debian has places for three or four people, whose programs open several connections each.
 sed -i 's/^\(MaxInstances[[:space:]]*\)30$/\1200/' /etc/proftpd/proftpd.conf
-# Debian's setting, and one of earlier versions; see ours.
-sed -i -E 's/^([[:space:]]*DelayEngine[[:space:]]+)on$/\1off/; s|^(ScoreboardFile )/var/lib/panvera-proftpd/.*|\1none|' \
-  /etc/proftpd/proftpd.conf
+install -d -m 700 /var/lib/panvera-proftpd
 add_settings etc/features/ftp/proftpd.conf /etc/proftpd/proftpd.conf
-# It looks for links on the way to an account's folder, and only then enters it, as root.
-guard_homes /etc/default/proftpd
+# It looks for links on the way to an account's folder, and only then enters it, as root. And a session is a process of its
+# user, who could halt it while it has the lock of a file that all need.
+guard_homes /etc/default/proftpd haltguard
 proftpd --configtest >&2
 
 bound_guests proftpd 21 60

@@ -18,12 +18,6 @@ echo yes | put_once - $etc/conf/DisplayDotFiles
 # The panel's users begin below Debian's limit.
 first=$(awk '$1 == "MinUID" { uid = $2 } END { print uid ? uid : 500 }' etc/panvera.conf 2>/dev/null || echo 500)
 [ "$(cat $etc/conf/MinUID)" -le "$first" ] || echo "$first" | put - $etc/conf/MinUID
-# Each session locks this log, as a process of its user. He could halt his just then, and nobody's transfers would go on.
-# The system's log has them too.
-if grep -qsx 'clf:/var/log/pure-ftpd/transfer.log' $etc/conf/AltLog; then
-  keep_copy $etc/conf/AltLog
-  rm $etc/conf/AltLog
-fi
 # One host can't take all places.
 echo 200 | put_once - $etc/conf/MaxClientsNumber
 echo 20 | put_once - $etc/conf/MaxClientsPerIP
@@ -31,8 +25,9 @@ echo 20 | put_once - $etc/conf/MaxClientsPerIP
 put_certificate
 [ -e /etc/ssl/private/pure-ftpd.pem ] || ln -sfn panvera-ftp.pem /etc/ssl/private/pure-ftpd.pem
 echo 1 | put_once - $etc/conf/TLS
-# It enters an account's folder as root, also by a link.
-guard_homes /etc/default/pure-ftpd-common
+# It enters an account's folder as root, also by a link. And a session is a process of its user, who could halt it while it
+# has the lock of a file that all need.
+guard_homes /etc/default/pure-ftpd-common haltguard
 
 bound_guests pure-ftpd 21 60
 service_restart pure-ftpd
