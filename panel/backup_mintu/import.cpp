@@ -2,6 +2,7 @@
 
 #include <backup_common/kit/import.h>
 #include <backup_common/kit/report.h>
+#include <libaxo/axoaccess.h>
 #include <libaxo/axoaccess_site.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoenv.h>
@@ -225,7 +226,11 @@ void Import::HandOverAlone() const {
   for (const char* name : {"all_rights", "auth", "func", "out"}) reply.erase(name);
   reply["su"] = caller;
   try {
-    axo_client::Local(Manager, Program).Query("func=" + form_, reply);
+    axo_client::Local panel(Manager, Program);
+    // Root could act for him also after he was suspended.
+    if (cgi_.auth().level == axo_access::Admin && panel.Query("func=admin.edit&elid=?", caller).value("active") != "on")
+      throw axo_err::Access("user", caller);
+    panel.Query("func=" + form_, reply);
   } catch (const std::exception& error) {
     Report(caller, caller, error);
     backup2::FinalizeReport(caller, "import");

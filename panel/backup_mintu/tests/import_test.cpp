@@ -145,6 +145,40 @@ TEST_F(BackupImportTest, ItGoesOnWithoutTheBrowser) {
   EXPECT_THAT(Must("backup2.report su=bob"), HasSubstr("no backup that the panel can read"));
 }
 
+/// Through a server of his own he decides when an import comes to its end.
+TEST_F(BackupImportTest, NothingComesFromAnAdministratorWhoIsSuspendedMeanwhile) {
+  Must("admin.edit sok=ok name=finn passwd=finn-secret");
+  InPanel(R"sh(cat >/tmp/slow.py <<'END'
+import http.server, os, time
+class Slow(http.server.BaseHTTPRequestHandler):
+    def do_HEAD(self): self.send_error(405)
+    def do_GET(self):
+        open('/tmp/asked', 'w').close()
+        while not os.path.exists('/tmp/go'): time.sleep(0.1)
+        self.send_response(200); self.end_headers()
+        self.wfile.write(open('/srv/ann.tgz', 'rb').read())
+http.server.HTTPServer(('127.0.0.1', 8002), Slow).serve_forever()
+END
+(setsid python3 /tmp/slow.py >/dev/null 2>&1 &))sh");
+  ASSERT_TRUE(Soon("ss -ltn", "127.0.0.1:8002"));
+  const auto begin = [] {
+    InPanel("rm -f /tmp/asked /tmp/go; echo new >/var/www/ann/data/a.txt");
+    InPanel(Curl("finn", "backup2_admin_load") +
+            "-m 0.5 -F type=type_url -F url=http://127.0.0.1:8002/a -F overwrite_mode=replace");
+    ASSERT_TRUE(Soon("ls /tmp/asked"));
+  };
+  begin();
+  InPanel("touch /tmp/go");
+  EXPECT_TRUE(Soon("cat /var/www/ann/data/a.txt", "hers"));
+  EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2_admin_load|[s]bin/restore2'"));
+
+  begin();
+  Must("admin.suspend elid=finn");
+  InPanel("touch /tmp/go");
+  EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2_admin_load|[s]bin/restore2'"));
+  EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "new\n");
+}
+
 /// An archive can hold a thousand times its size.
 TEST_F(BackupImportTest, AFullDiskIsNoBrokenBackup) {
   InPanel("sh " + testkit::SourceDir() +
