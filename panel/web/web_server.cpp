@@ -154,8 +154,9 @@ std::string ForNewOwner(const Session& ses, const std::string& text) {
   return MovePlaces(text, places);
 }
 
-void StageStandIn(const WebServer& server, Session& ses, const ParserTemplate& values, const std::string& old) {
-  ParserTemplate parser = server.Parser(old);
+/// It is made anew each time: merged into an earlier version's, a rule's new condition would stand behind the rule.
+void StageStandIn(const WebServer& server, Session& ses, const ParserTemplate& values) {
+  ParserTemplate parser = server.Parser("");
   parser.SetValue(values).SetValue("DISABLED_PAGE_DIR", axo_template::NullValue(), SafeInQuotes(GetDisabledPageDir()));
   ApplyTemplate(parser, server.suspend_template);
   ses.SetIParam(SuspendPath(server), server.WriteTmpFile(StandInMark + parser.GetConfig(), ses.Param("name")));
@@ -257,9 +258,7 @@ void WebServer::ReloadOnCommit() const {
 
 void WebServer::StageEdit(Session& ses, const ParserTemplate& parser) const {
   ses.SetIParam(BasePath(*this), WriteTmpFile(parser.GetConfig(), ses.Param("name")));
-  if (ses.Param("enabled") != "off") return;
-  const std::string live = axo_file::ReadE(LiveFile(ses));
-  StageStandIn(*this, ses, parser, live.starts_with(StandInMark) ? live.substr(StandInMark.size()) : "");
+  if (ses.Param("enabled") == "off") StageStandIn(*this, ses, parser);
 }
 
 void WebServer::FinishEdit(Session& ses) const {
@@ -310,7 +309,7 @@ bool WebServer::StageSuspend(Session& ses, const ParserTemplate& values) const {
     if (!axo_file::Exists(live)) return false;
     if (!axo_file::Read(live).starts_with(StandInMark)) Move(live, parked);
   }
-  StageStandIn(*this, ses, values, "");
+  StageStandIn(*this, ses, values);
   return true;
 }
 
