@@ -25,6 +25,21 @@ bool SaysMuch(const tvo_api::BaseConnection& connection) {
   return size > MostOfStrangers;
 }
 
+// What somebody opens in his browser. Some programs say that they take HTML, too, but not XHTML.
+bool IsOpened(const tvo_api::BaseConnection& connection) {
+  return connection.env("HTTP_ACCEPT").find("application/xhtml") != std::string::npos;
+}
+
+// The browser sends a page's forms in the name of whoever is logged in there. A link can open a page as somebody else,
+// by his name or password: the user would save that one's text into his own file of that name.
+void CheckName(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
+  if (connection.isAdmin() || !connection.format().IsHtml() || !IsOpened(connection)) return;
+  const bool logged_in = who.has_id() && connection.env("HTTP_COOKIE").find(who.id()) != std::string::npos;
+  const std::string other = connection.param("su");
+  if (!logged_in) throw axo_err::Access("user", who.name());
+  if (!other.empty() && other != who.name()) throw axo_err::Access("user", other);
+}
+
 }  // namespace
 
 void CheckAddress(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
@@ -43,6 +58,7 @@ void CheckAddress(const tvo_api::BaseConnection& connection, const tvo_api::Auth
 std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
   const bool known = who.level() > 1;
   if (known) CheckAddress(connection, who);
+  if (known) CheckName(connection, who);
   const std::string func = connection.param("func");
   if (!known && SaysMuch(connection)) throw axo_err::Access("function", func);
   // Until the second factor is there, only the page that asks for it works.
@@ -56,11 +72,8 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
   const auto& action = tvo_api::GetAction(func);
   if (!tvo_api::IsModify(tvo_api::Session(connection, who, action))) return func;
   const auto header = [&](const char* name) { return connection.env(name); };
-  // What somebody opens in his browser counts as a page, whatever format the address asks for. Some programs say that
-  // they take HTML, too, but not XHTML.
-  const bool page =
-      header("REQUEST_METHOD") == "GET" &&
-      (connection.format().IsHtml() || header("HTTP_ACCEPT").find("application/xhtml") != std::string::npos);
+  // What somebody opens counts as a page, whatever format the address asks for.
+  const bool page = header("REQUEST_METHOD") == "GET" && (connection.format().IsHtml() || IsOpened(connection));
   // It matters only when the user isn't asked anyway.
   if (axo_access::IsForeignSite(header, page)) throw axo_err::Access("site", "");
   return page ? "confirm" : func;

@@ -433,6 +433,12 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
   Environment opened = browser;
   opened.insert(opened.end(), {{"HTTP_SEC_FETCH_SITE", "same-origin"}, {"HTTP_ACCEPT", "application/xhtml+xml"}});
   EXPECT_EQ(Texts(Ask("func=note.edit&sok=ok&text=x&kind=idea", opened), "/doc/confirm/param"), "note.edit|ok");
+  // Its forms would be sent in the name of whoever is logged in.
+  opened[0].second = "trialses5=" + Browser("root", "super word").Id();
+  for (const std::string& somebody :
+       {std::string("su=bob"), std::string("authinfo=eve:eve's+word"), "auth=" + bob.Id()})
+    EXPECT_THAT(Raw("func=note&out=html&" + somebody, opened), HasSubstr("You may not work as the user")) << somebody;
+  EXPECT_THAT(Raw("func=note&out=html&su=root", opened), Not(HasSubstr("You may not")));
   // Browsers run scripts in other formats, too.
   EXPECT_THAT(bob.Open("func=echo&out=xml"), HasSubstr("Content-Security-Policy: default-src 'self'"));
 }
