@@ -1,5 +1,6 @@
 #include "common.h"
 
+#include <libaxo/axoclient.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axostr.h>
 #include <tvodb/tvodb.h>
@@ -205,6 +206,20 @@ bool CheckDBName::Check(std::string& value, const std::string&) const {
 
 bool CheckDBAddr::Check(std::string& value, const std::string&) const {
   return IsAddress(value);
+}
+
+void LocalCall(axo_client::Local& core, const tvo_api::BaseConnection& connection, const tvo_api::Authen& who,
+               const std::string& func) {
+  const bool as_user = who.level() < axo_access::System;
+  // It is root's own request, in which these would count.
+  const StringSet not_his = {"su", "all_rights", "for_admin", "given_names"};
+  StringVector names;
+  connection.GetParams(names);
+  for (const auto& name : names)
+    if (name != "func" && name != "out" && !(as_user && not_his.contains(name)))
+      core.AddParam(name, connection.param(name));
+  if (as_user) core.AddParam("su", who.name());
+  core.Query("func=" + func);
 }
 
 }  // namespace tvopriv_action_database

@@ -8,6 +8,10 @@
 #include <map>
 #include <string>
 
+namespace axo_client {
+class Local;
+}
+
 namespace dbms {
 
 /// Throws "dbms" with "name_reserved" for a name of DbNameInvalid.
@@ -101,5 +105,8 @@ class CheckDBAddr : public tvo_api::CheckValue {
 
 /// Connect by the server's name. Throws Missed("db_server", name) too.
 Driver Connect(const std::string& server_name);
+/// Sends the request once more, to another function and as a request of its own, for the same user.
+void LocalCall(axo_client::Local& core, const tvo_api::BaseConnection& connection, const tvo_api::Authen& who,
+               const std::string& func);
 
 }  // namespace tvopriv_action_database
