@@ -31,6 +31,11 @@ bool IsRemote(const Session& ses) {
 
 struct ChooseType : Wizard {
   ChooseType() : Wizard(WizardName, "userimport.type", axo_access::AccessAdmin, After, "") {}
+
+  int WizState(Session& ses) const override {
+    // Whoever comes from the backups has chosen there.
+    return ses.Has("itype") && !ses.Has("snext") && !ses.Has("sback") ? Skip : Normal;
+  }
   void WizGet(Session& ses) const override {
     ses.NewSelect("itype");
     for (const char* type : Types) ses.AddChildNode("msg", type);

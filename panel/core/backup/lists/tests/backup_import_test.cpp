@@ -155,6 +155,9 @@ TEST_F(BackupPagesTest, AnArchiveComesInByAForm) {
     EXPECT_THAT(leads("backup2.superlist.import type=panvera5_remote auth_type=bykey panvera_manager=" + c.address),
                 testing::StartsWith("func=userimport.panvera5_remote&itype=panvera5%5Fremote&servername=" + c.server +
                                     "&url="));
+  // In a browser nobody is asked again what he has just chosen.
+  const std::string next = leads("backup2.superlist.import type=panvera5_remote panvera_manager=far.example");
+  EXPECT_THAT(Browse("eve", "/panvera?out=devel&" + next), HasSubstr("func=\"userimport.panvera5_remote\""));
 
   // There is no such backup yet, as he reads when the import is over.
   Must("backup2.list.import su=ann sok=ok type=type_file");
