@@ -23,9 +23,9 @@ struct Process {
     if (status) std::fclose(status);
   }
 
-  /// One of Apache's processes with ITK, or Pure-FTPd, may end nobody else's, but become anybody: so it does that as the
-  /// customer. Only its effective account is his meanwhile, by which he can't halt this one too. And ProFTPD has to be
-  /// root for it.
+  /// One of Apache's processes with ITK, or Pure-FTPd, may end nobody else's, but become anybody: so it does that as
+  /// the customer. Only its effective account is his meanwhile, by which he can't halt this one too. And ProFTPD has to
+  /// be root for it.
   void End() const {
     const uid_t own = geteuid();
     for (const uid_t as : {own, owner, uid_t{0}})

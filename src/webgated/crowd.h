@@ -14,7 +14,8 @@ void Notify(void*, MHD_Connection* connection, void**, MHD_ConnectionNotificatio
 /// Its request is complete and a back end works on it; or it is over.
 void SetServed(MHD_Connection* connection, bool served);
 
-/// Ends so many that stall, or that one address has beyond eight: each time the oldest of the address that has the most.
+/// Ends so many that stall, or that one address has beyond eight: each time the oldest of the address that has the
+/// most.
 void MakeRoom(int places);
 /// Once a second: leaves each address 64 that stall. A process that is `leaving` waits a minute for them.
 void Thin(Events& events, bool leaving);

@@ -61,8 +61,8 @@ void CheckHash(const std::string& hash) {
   if (!good) throw axo_err::Value("safepasswd", "");
 }
 
-// A customer's "passwd" runs as his own process, and he can halt it while it has the accounts' files: nobody could be made,
-// changed or suspended any more. It needs them for a few milliseconds, and loses nothing when it ends.
+// A customer's "passwd" runs as his own process, and he can halt it while it has the accounts' files: nobody could be
+// made, changed or suspended any more. It needs them for a few milliseconds, and loses nothing when it ends.
 void FreeAccounts() {
   const ResHandle file(open("/etc/.pwd.lock", O_RDWR | O_CLOEXEC));
   constexpr int patience = 20, most = 1000;

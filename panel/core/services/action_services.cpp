@@ -284,7 +284,7 @@ void MarkPaused(const std::string& name, bool paused) {
 }
 
 void ValidateSrvElid(const std::string& name) {
-  // Behind an "@" stands for what root is to run a program, whoever asks. The list has no such names.
+  // Whoever chose what stands behind an "@" would tell a program of root's what to do. The list has no such names.
   std::string checked = name;
   if (!test::FileName(checked) || name.find_first_of("*?[@") != std::string::npos || name.starts_with('-'))
     throw axo_err::Value("elid", name);

@@ -22,7 +22,7 @@ const StringVector UnitFolders = {
     "/run/systemd/transient",      "/run/systemd/generator",        "/run/systemd/generator.early",
     "/run/systemd/generator.late", "/usr/local/lib/systemd/system", "/usr/lib/systemd/system"};
 
-/// Only who has a root shell already may start this one: that is nobody here, nor is it the monitor.
+/// It opens a root shell at the console, without a password. So the panel never starts it, nor does its monitor.
 constexpr char OpenShell[] = "debug-shell";
 
 std::string Unit(const std::string& name) {

@@ -8,8 +8,8 @@
 namespace tvo_api {
 namespace {
 
-/// The problem that the request names, if it is one of the solver's own. Every administrator may report others, and what
-/// they say is done with the panel's rights.
+/// The problem that the request names, if it is one of the solver's own. Every administrator may report others, and
+/// what they say is done with the panel's rights.
 ProblemPtr ProblemFor(const Action& solver, const Session& ses) {
   auto problem = FindProblem(ses, ses.Param("elid"));
   if (problem->Name.AsString() != solver.name()) throw axo_err::Missed("problems", ses.Param("elid"));

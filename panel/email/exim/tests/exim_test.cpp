@@ -141,7 +141,8 @@ while True:
     q, client = s.recvfrom(512)
     question, listed = q[12:q.index(0, 12) + 5], b'\x03127\x04live' not in q
     answer = bytes([192, 12, 0, 1, 0, 1, 0, 0, 0, 5, 0, 4, 127, 0, 0, 2]) if listed else b''
-    s.sendto(q[:2] + bytes([129, 128 if listed else 131, 0, 1, 0, listed, 0, 0, 0, 0]) + question + answer, client)")sh");
+    head = q[:2] + bytes([129, 128 if listed else 131, 0, 1, 0, listed, 0, 0, 0, 0])
+    s.sendto(head + question + answer, client)")sh");
   const std::string letter =
       "printf 'EHLO x.example\\r\\nMAIL FROM:<a@x.example>\\r\\nRCPT TO:<ann@reached.example>\\r\\nQUIT\\r\\n' | "
       "exim4 -bh 192.0.2.2 2>&1";
