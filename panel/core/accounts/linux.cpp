@@ -65,7 +65,7 @@ void CheckHash(const std::string& hash) {
 // made, changed or suspended any more. It needs them for a few milliseconds, and loses nothing when it ends.
 void FreeAccounts() {
   const ResHandle file(open("/etc/.pwd.lock", O_RDWR | O_CLOEXEC));
-  constexpr int patience = 20, most = 1000;
+  constexpr int patience = 100, most = 1000;  // a second: an honest one waits for a slow disk
   for (int tries = 0; file && tries < most; ++tries, axo_proc::Sleep(10)) {
     struct flock lock {};
     lock.l_type = F_WRLCK;
