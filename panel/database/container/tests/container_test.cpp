@@ -202,6 +202,8 @@ TEST_F(Container, GoesWithItsServerAndComesBackOnItsData) {
   EXPECT_TRUE(ShopWorks());
   Must("db.edit sok=ok su=ann server=again name=blog username=blog password=blog-secret");
   EXPECT_THAT(Must("db su=ann"), HasSubstr("192.0.2.1:3310"));
+  // With a mail server beside it the kernel leads no connection of this machine to the container.
+  InPanel("sed 's/@NAME@/mail/; s/@PORTS@/25/; s/@COUNT@/60/; /@ACCOUNT@/d' etc/features/guests.nft | nft -f -");
   EXPECT_EQ(InPanel(Client("192.0.2.1", "-u blog -pblog-secret blog", "SELECT 1")).text, "1\n");
 
   // Without its data the image would make a root who needs no password.

@@ -3,7 +3,7 @@
 # would fail, and the container stay down. So it listens on the loopback then: nobody reaches such an address, and once
 # it is back, the kernel leads its connections to the container.
 here() {
-  case $1 in *:* | 0.0.0.0 | 127.*) return ;; esac
+  case $1 in *:* | 0.0.0.0 | 127.*) return 0 ;; esac
   [ -n "$(ip -4 -o address show to "$1")" ]
 }
 
