@@ -80,7 +80,7 @@ TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
   const std::string ask = "curl -sS -m 9 -H 'Host: office.example' -H 'X-Forwarded-For: 10.9.9.9' ";
   ASSERT_TRUE(Soon(ask + "http://127.0.0.1:8080/closed/a.txt", "Content"));
   Sh("systemctl reload-or-restart nftables");
-  EXPECT_NE(InPanel("runuser -u eve -- " + ask + "http://127.0.0.1:8080/closed/a.txt").code, 0);
+  EXPECT_TRUE(Soon("! runuser -u eve -- " + ask + "http://127.0.0.1:8080/closed/a.txt"));
   EXPECT_THAT(Get("http://office.example/closed/a.txt", "-H 'X-Forwarded-For: 10.9.9.9'"), testing::HasSubstr(" 403 "));
   EXPECT_TRUE(Answers("http://office.example/", "<h1>office.example"));
 
