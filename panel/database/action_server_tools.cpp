@@ -85,6 +85,10 @@ bool IsTrusted(const std::string& name, const std::string& value) {
   return has("file") || has("dir") || has("path") || (value.find('/') != std::string::npos && !has("zone"));
 }
 
+void CheckRight(const Session& ses, const std::string& name, const std::string& value) {
+  if (ses.auth.level() < axo_access::Super && IsTrusted(name, value)) throw axo_err::Access("setting", name);
+}
+
 }  // namespace
 
 class ActionDbServer::Settings : public tvo_api::StdListAction {
@@ -121,6 +125,7 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
   void Get(Session& ses, const std::string& name) const override {
     RepeatFailedRollback(ses);
     const auto [value, default_value, description] = Setting(ses, name).now;
+    CheckRight(ses, name, value);  // not only once he has filled the form
     ses.NewSelect("bool_value");
     for (const char* choice : {"FALSE", "TRUE"}) ses.AddChildNode("val", choice);
     ses.NewNode("name", name);
@@ -139,8 +144,7 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
   void Set(Session& ses, const std::string& name) const override {
     const Setting setting(ses, name);
     const std::string value = ses.Checked("use_default") ? setting.now.default_value : NewValue(ses);
-    if (ses.auth.level() < axo_access::Super && IsTrusted(name, value))
-      throw axo_err::Access("db.server.settings", name);
+    CheckRight(ses, name, value);
     if (!ses.Checked("use_default")) return setting.driver->SetServerParam(name, value, setting.container);
     ses.SetParam("default_value", setting.now.default_value);  // for the hooks
     if (setting.now.value != setting.now.default_value) setting.driver->DropServerParam(name, setting.container);

@@ -147,11 +147,9 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
   const char* const trusted[] = {mysql ? "plugin-dir" : "archive_command",
                                  mysql ? "allow-suspicious-udfs" : "log_filename"};
   for (const std::string setting : trusted)
-    EXPECT_THAT(Call("-o xml db.server.settings.edit su=rad sok=ok use_custom=on str_value=id plid=" + Server::name +
-                     " elid=" + setting)
-                    .text,
-                HasSubstr("type=\"access\""))
-        << setting;
+    for (const std::string sent : {"", " sok=ok use_custom=on str_value=id"})
+      EXPECT_TRUE(Refused("db.server.settings.edit su=rad plid=" + Server::name + " elid=" + setting + sent,
+                          "Only super administrators may change " + setting));
   EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok host=127.0.0.9 elid=" + Server::name).text,
               HasSubstr("object=\"password\""));
   EXPECT_THAT(
