@@ -33,7 +33,11 @@ bool IsOpened(const tvo_api::BaseConnection& connection) {
 // The browser sends a page's forms in the name of whoever is logged in there. A link can open a page as somebody else,
 // by his name or password: the user would save that one's text into his own file of that name.
 void CheckName(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
-  if (connection.isAdmin() || !connection.format().IsHtml() || !IsOpened(connection)) return;
+  if (connection.isAdmin()) return;
+  // Another log-in may have taken the place of the one that the page was made for.
+  if (const std::string name = connection.param("made_for"); !name.empty() && name != who.name())
+    throw axo_err::Access("user", name);
+  if (!connection.format().IsHtml() || !IsOpened(connection)) return;
   const bool logged_in = who.has_id() && connection.env("HTTP_COOKIE").find(who.id()) != std::string::npos;
   const std::string other = connection.param("su");
   if (!logged_in) throw axo_err::Access("user", who.name());

@@ -439,6 +439,10 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
        {std::string("su=bob"), std::string("authinfo=eve:eve's+word"), "auth=" + bob.Id()})
     EXPECT_THAT(Raw("func=note&out=html&" + somebody, opened), HasSubstr("You may not work as the user")) << somebody;
   EXPECT_THAT(Raw("func=note&out=html&su=root", opened), Not(HasSubstr("You may not")));
+  // Nor is one sent behind a new log-in.
+  EXPECT_THAT(bob.Open("func=note.edit&out=html"), HasSubstr("name=\"made_for\" value=\"bob\""));
+  EXPECT_EQ(Error(Browser("root", "super word").Ask("func=note.edit&sok=ok&text=x&kind=idea&made_for=bob")),
+            "access user");
   // Browsers run scripts in other formats, too.
   EXPECT_THAT(bob.Open("func=echo&out=xml"), HasSubstr("Content-Security-Policy: default-src 'self'"));
 }

@@ -75,8 +75,9 @@
     </xsl:for-each>
   </xsl:template>
 
-  <!-- The page to which it returns. -->
+  <!-- For whom it was made, and the page to which it returns. -->
   <xsl:template name="origin">
+    <xsl:if test="/doc/caller"><input type="hidden" name="made_for" value="{/doc/caller/@name}"/></xsl:if>
     <xsl:if test="string-length(/doc/@return) &gt; 1"><input type="hidden" name="came_from" value="{substring-after(/doc/@return, '?')}"/></xsl:if>
   </xsl:template>
 

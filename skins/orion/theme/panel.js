@@ -138,6 +138,7 @@ for (const list of all('form.list')) {
     if (!several) return;
     formData.delete('elid');
     for (const tick of several) formData.append('elid', tick.value.replaceAll(', ', ', , '));
+    if (list.method === 'post') formData.set('made_for', list.dataset.caller);
   });
   list.addEventListener('submit', event => {
     const button = event.submitter;

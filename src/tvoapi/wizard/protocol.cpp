@@ -38,7 +38,7 @@ StringSet GetHiddenSet(Session& ses) {
   StringSet names = {"sok",        "func",      "elid",     "plid",           "sback",    "snext",
                      "progressid", "operafake", "out",      "lang",           "theme",    "step",
                      "clickstat",  "checkonly", "redirect", "userexperience", "authinfo", "clicked_button",
-                     "sfrom"};
+                     "sfrom",      "made_for"};
   const auto scan = [&names](Session& request, const std::string& name, axo_xml::XmlNode&, bool) {
     AXO_LOG(logger, EXTINFO, "Input name '%s' found on form", name.c_str());
     names.insert(name);
