@@ -58,6 +58,19 @@ TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {
   EXPECT_THAT(Get("http://safe.example/"), testing::HasSubstr("Location: https://safe.example/"));
 }
 
+TEST_F(Sites, TheWebDavDiskRenamesFiles) {
+  Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
+  AddSite("disk.example");
+  Must("webdisk sok=ok enable=on");
+  Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on passwd=dav-secret");
+  for (const std::string scheme : {"http", "https"}) {
+    As("bob", "echo Content >~/" + scheme);
+    const std::string file = scheme + "://192.0.2.1/webdav/bob/" + scheme;
+    EXPECT_TRUE(Answers(file, "201 Created",
+                        "--digest -u bob:dav-secret -X MOVE -H 'Destination: " + file + ".new'"));
+  }
+}
+
 TEST_F(Sites, OneUsersHangingScriptsLeaveProcessesToOthers) {
   const std::string scripts[][3] = {{"bob", "hang.example", "sleep 60"},
                                     {"eve", "calm.example", "printf 'Content-Type: text/plain\\n\\nCalm'"}};
