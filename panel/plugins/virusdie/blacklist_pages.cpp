@@ -126,7 +126,7 @@ class VDBLDatabases : public SiteList<plugin_virusdie::VDBlacklistDatabases> {
   }
 
  private:
-  struct Redirect : Below<tvo_api::ConstAction> {
+  struct Redirect : Below<tvo_api::Action> {
     explicit Redirect(const tvo_api::Action* parent) : Below("redirect", axo_access::AccessUser, parent) {}
     void Execute(Session& ses) const override { ses.Ok(Session::OkBlank, Link(ses.Param("value"))); }
   };
