@@ -30,18 +30,17 @@ bool IsOpened(const tvo_api::BaseConnection& connection) {
   return connection.env("HTTP_ACCEPT").find("application/xhtml") != std::string::npos;
 }
 
-// The browser sends a page's forms in the name of whoever is logged in there. A link can open a page as somebody else,
-// by his name or password: the user would save that one's text into his own file of that name.
+// The browser sends a page's forms in the name of whoever is logged in there. If the page was another user's, his text
+// would get into the file that has the same name here.
 void CheckName(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
   if (connection.isAdmin()) return;
-  // Another log-in may have taken the place of the one that the page was made for.
+  // A link may have opened it by that user's password, or another log-in has taken the place of his.
   if (const std::string name = connection.param("made_for"); !name.empty() && name != who.name())
-    throw axo_err::Access("user", name);
-  if (!connection.format().IsHtml() || !IsOpened(connection)) return;
-  const bool logged_in = who.has_id() && connection.env("HTTP_COOKIE").find(who.id()) != std::string::npos;
+    throw axo_err::Access("made_for", name);
+  // Such a page would say that it was made for the caller.
   const std::string other = connection.param("su");
-  if (!logged_in) throw axo_err::Access("user", who.name());
-  if (!other.empty() && other != who.name()) throw axo_err::Access("user", other);
+  if (!other.empty() && other != who.name() && connection.format().IsHtml() && IsOpened(connection))
+    throw axo_err::Access("user", other);
 }
 
 }  // namespace

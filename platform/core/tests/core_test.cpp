@@ -433,16 +433,14 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
   Environment opened = browser;
   opened.insert(opened.end(), {{"HTTP_SEC_FETCH_SITE", "same-origin"}, {"HTTP_ACCEPT", "application/xhtml+xml"}});
   EXPECT_EQ(Texts(Ask("func=note.edit&sok=ok&text=x&kind=idea", opened), "/doc/confirm/param"), "note.edit|ok");
-  // Its forms would be sent in the name of whoever is logged in.
-  opened[0].second = "trialses5=" + Browser("root", "super word").Id();
-  for (const std::string& somebody :
-       {std::string("su=bob"), std::string("authinfo=eve:eve's+word"), "auth=" + bob.Id()})
-    EXPECT_THAT(Raw("func=note&out=html&" + somebody, opened), HasSubstr("You may not work as the user")) << somebody;
+  // The forms of another user's page would be sent in the name of whoever is logged in.
+  const Browser root("root", "super word");
+  opened[0].second = "trialses5=" + root.Id();
+  for (const std::string& as_bob : {std::string("authinfo=bob:bob's:word"), "auth=" + bob.Id()})
+    EXPECT_THAT(Raw("func=note.edit&out=html&" + as_bob, opened), HasSubstr("name=\"made_for\" value=\"bob\""));
+  EXPECT_EQ(Error(root.Ask("func=note.edit&sok=ok&text=x&kind=idea&made_for=bob")), "access made_for");
+  EXPECT_THAT(Raw("func=note&out=html&su=bob", opened), HasSubstr("You may not work as the user"));
   EXPECT_THAT(Raw("func=note&out=html&su=root", opened), Not(HasSubstr("You may not")));
-  // Nor is one sent behind a new log-in.
-  EXPECT_THAT(bob.Open("func=note.edit&out=html"), HasSubstr("name=\"made_for\" value=\"bob\""));
-  EXPECT_EQ(Error(Browser("root", "super word").Ask("func=note.edit&sok=ok&text=x&kind=idea&made_for=bob")),
-            "access user");
   // Browsers run scripts in other formats, too.
   EXPECT_THAT(bob.Open("func=echo&out=xml"), HasSubstr("Content-Security-Policy: default-src 'self'"));
 }
