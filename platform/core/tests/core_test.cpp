@@ -768,6 +768,10 @@ TEST_F(CoreProcess, AWizardLeadsThroughItsSteps) {
   EXPECT_EQ(Error(bob.Ask("func=note.add&step=note.delete")), "missed function");
   for (const char* link : {"func=note.add.note.edit&text=x", "func=note.add&step=note.add.note.edit&text=x"})
     EXPECT_EQ(place(bob.Ask(std::string("out=devel&") + link)), "note.add.kind first") << link;
+  // Nor does another site's form.
+  const std::string form = Post("application/x-www-form-urlencoded", "out=devel&func=note.add.note.edit&text=x",
+                                {{"HTTP_COOKIE", "trialses5=" + bob.Id()}, {"HTTP_SEC_FETCH_SITE", "same-site"}});
+  EXPECT_THAT(form, HasSubstr("func=\"note.add.kind\""));
 
   // Values of earlier steps come back with the last one, and could have been changed.
   EXPECT_EQ(Error(bob.Ask("func=note.add&sok=ok&kind=poem&text=%23")), "value text");
