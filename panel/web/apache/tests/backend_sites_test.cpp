@@ -103,7 +103,12 @@ TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
      "ReuseAddr => 1, Listen => 9) or die; $l->accept and print q(called)'");
   ASSERT_TRUE(Soon("ss -Htln sport = 8080", "127.0.0.1"));
   Get("http://office.example/", "-m 3");
-  EXPECT_EQ(Sh("systemctl stop impostor; cat /tmp/told; systemctl start apache2"), "");
+  EXPECT_EQ(Sh("systemctl stop impostor; cat /tmp/told"), "");
+  // Two that call each other at the same time are connected, too.
+  EXPECT_EQ(Sh("runuser -u bob -- perl -MIO::Socket::INET -e 'print q(called) if IO::Socket::INET->new(LocalPort => 8080, "
+               "ReuseAddr => 1, PeerAddr => q(192.0.2.1:80), Timeout => 2)'"),
+            "");
+  Sh("systemctl start apache2");
   EXPECT_TRUE(Answers("http://office.example/", "<h1>office.example"));
 }
 
