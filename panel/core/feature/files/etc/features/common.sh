@@ -74,20 +74,28 @@ bound_customers() {
 }
 
 # bound_guests SERVICE PORTS COUNT [ACCOUNT]: no host outside takes all places of a server, for its network has only so many.
-# With an account, nobody else on this machine answers from these ports, also while the server is down. The rules hold from
-# each start of the server on, and come back when nftables flushes all.
+# With an account, nobody else on this machine answers from these ports, also while the server is down, until free_ports. The
+# rules hold from each start of the server on, and come back when nftables flushes all.
 bound_guests() (
   rules=/etc/panvera-$1.nft load="/usr/sbin/nft -f /etc/panvera-$1.nft"
   new=$(sed "s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/; ${4:+s/@ACCOUNT@/$4/;} /@ACCOUNT@/d" etc/features/guests.nft)
   echo "$new" | put_once - "$rules"
-  # An earlier version's lacks what stands behind the first chain.
-  grep -qxF "$(echo "$new" | tail -n 3 | head -n 1)" "$rules" ||
+  # An earlier version's lacks what stands behind the first chain. An administrator may have added accounts.
+  last=$(echo "$new" | tail -n 3 | head -n 1)
+  grep -qF "${last%%meta*}" "$rules" ||
     { sed '/^\t}$/q' "$rules" && echo "$new" | sed '1,/^\t}$/d'; } | put - "$rules"
   printf '[Service]\nExecStartPre=-+%s\n' "$load" | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
   printf '[Service]\nExecStartPost=-%s\nExecReload=-%s\n' "$load" "$load" |
     put - "/etc/systemd/system/nftables.service.d/panvera-$1.conf"
   nft -f "$rules" >&2 || true # some containers may not have rules of their own
 )
+
+# free_ports SERVICE: it goes, and any other server may have its ports.
+free_ports() {
+  rm -f "/etc/systemd/system/nftables.service.d/panvera-$1.conf"
+  ! has_systemd || systemctl daemon-reload
+  nft delete table inet "panvera_$1" >&2 || true
+}
 
 # own_caches MODE: as Apache's module, or by PHP-FPM, no user's PHP reaches another's compiled scripts. All versions.
 own_caches() {

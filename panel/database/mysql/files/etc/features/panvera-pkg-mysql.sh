@@ -20,6 +20,7 @@ on)
   ;;
 off)
   service_stop mariadb
+  free_ports mariadb
   ;;
 password)
   # Not ALTER USER: that would end root's log-in by the socket, on which Debian's own scripts rely.

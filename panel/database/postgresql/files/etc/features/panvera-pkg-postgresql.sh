@@ -48,6 +48,7 @@ SQL
 off)
   [ -z "$version" ] || ! pg_ctlcluster "$version" main status >/dev/null || pg_ctlcluster "$version" main stop >&2
   service_stop postgresql
+  free_ports postgresql
   ;;
 password)
   password=$(sed "s/'/&&/g")
