@@ -9,11 +9,11 @@ bool AnswersForAdmin(const Session& ses) {
 }
 
 bool MayGiveNames(const Session& ses) {
-  return ses.auth.level() >= axo_access::Admin || (ses.Checked("given_names") && AnswersForAdmin(ses));
+  return ses.auth.level() >= axo_access::Admin || (!ses.Param("given_names").empty() && AnswersForAdmin(ses));
 }
 
 bool MayGiveServersName(const Session& ses) {
-  return MayGiveNames(ses) &&
+  return MayGiveNames(ses) && ses.Param("given_names") != "others" &&
          (ses.auth.level() >= axo_access::Super || str::Int(ses.auth.real("level")) >= axo_access::Super);
 }
 

@@ -14,7 +14,8 @@ bool AnswersForAdmin(const Session& ses);
 bool MayGiveNames(const Session& ses);
 
 /// Whether it may also let a site answer at the server's own name or addresses. Browsers send the panel's cookies
-/// there, and with them a super administrator's login: only he gives them away.
+/// there, and with them a super administrator's login: only he gives them away. "given_names=others" is for backups
+/// that somebody else could have changed.
 bool MayGiveServersName(const Session& ses);
 
 }  // namespace tvo_api

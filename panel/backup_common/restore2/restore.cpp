@@ -244,12 +244,19 @@ class Way {
     return path;
   }
 
+  /// Whether the seals only tell that somebody knew the password that was typed for this restore.
+  static bool HasTypedSeals() {
+    return !axo_env::GetEnv("ARCH_PASSWORD").empty() &&
+           !backup2::IsForRootAlone(backup2::BackupToken(axo_env::GetEnv("BACKUP_TOKEN")));
+  }
+
   /// All of it, or the object that `more` names.
   void RestoreMetadata(StringMap more) const {
     more.insert({{"user", job_.name},
                  {"fresh", str::OnOff(!has_files_)},
                  {"ours", str::OnOff(ours_)},
                  {"sealed", str::OnOff(backup_.IsSealed())},
+                 {"typed", str::OnOff(HasTypedSeals())},
                  {"keep", str::OnOff(keeps_)},
                  {"filename", Document()},
                  {"report_owner", job_.owner}});

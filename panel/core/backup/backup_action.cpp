@@ -28,6 +28,7 @@ BackupContext::BackupContext(const tvo_api::Session& ses)
       fresh(ses.Checked("fresh")),
       ours(ses.Checked("ours")),
       sealed(ses.Checked("sealed")),
+      typed(ses.Checked("typed")),
       keep(ses.Checked("keep")) {
   constexpr std::string_view prefix = "cparam_";
   StringVector params;

@@ -21,6 +21,7 @@ struct BackupContext {
   bool fresh = false;   // he wasn't here when his restore began, whatever has become of it since
   bool ours = false;    // the panel has saved it itself: no customer has written it
   bool sealed = false;  // nor anybody else where it was kept
+  bool typed = false;   // but for who knows the password that the reader has typed
   bool keep = false;    // who is here gets only what is missing
   StringMap cparams;    // all "cparam_NAME", by NAME
 };

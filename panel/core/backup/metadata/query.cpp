@@ -19,7 +19,7 @@ axo_xml::Xml Query::Ask(const std::string& func) {
   request["filter"] = "off";
   request["backup2"] = "on";
   if (for_admin) request["for_admin"] = "on";
-  if (for_admin && ours) request["given_names"] = "on";
+  if (for_admin && ours) request["given_names"] = servers_name ? "on" : "others";
   request["gone_names"] = gone;
   if (has_zones) request["has_zones"] = "on";
   if (all_rights) request["all_rights"] = "on";

@@ -28,13 +28,14 @@ class Query {
   axo_xml::Xml Read(const std::string& func, const StringMap& with);
 
   std::string user;
-  bool for_admin = false;   // an administrator answers for it: he has started this restore
-  bool ours = false;        // and the panel has written the document
-  std::string gone;         // the domains in it that somebody else has by now
-  bool has_zones = false;   // all DNS zones that he had are back, or stay away
-  bool sealed = false;      // and nobody could change it where it was kept
-  bool all_rights = false;  // for what he has, whatever he may open
-  StringMap params;         // of the next call
+  bool for_admin = false;     // an administrator answers for it: he has started this restore
+  bool ours = false;          // and the panel has written the document
+  std::string gone;           // the domains in it that somebody else has by now
+  bool has_zones = false;     // all DNS zones that he had are back, or stay away
+  bool sealed = false;        // and nobody could change it where it was kept
+  bool servers_name = false;  // among the names that it gives again
+  bool all_rights = false;    // for what he has, whatever he may open
+  StringMap params;           // of the next call
   std::vector<std::pair<std::string, std::string>> unread;  // functions, each with its "elid"
 
  private:

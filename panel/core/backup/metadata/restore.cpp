@@ -30,6 +30,11 @@ bool IsAdmin(const std::string& name) {
   return name == "root" || Has(Query().Call("admin"), name);
 }
 
+bool IsSuper(const std::string& name) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  return name == "root" || (user->Name.Lookup(name) && user->Level == axo_access::Super);
+}
+
 /// The panel itself makes him, and a customer may have written the record: nothing counts but the fields of the form.
 void KeepFields(const XmlNode& record, const Xml& form, const std::string& user) {
   const StringMap fields = FormValues(form);
@@ -185,7 +190,10 @@ void Restore(const backup2::BackupContext& context) {
   query.for_admin = IsAdmin(context.report_owner);
   query.ours = context.ours;
   query.gone = GoneDomains(document, context.user);
-  query.sealed = context.sealed;
+  // Who types a backup's password can have made it himself, and put it where the panel's are.
+  const bool by_super = IsSuper(context.report_owner);
+  query.sealed = context.sealed && (by_super || !context.typed);
+  query.servers_name = by_super || query.sealed;
   query.all_rights = query.for_admin && query.ours;  // else he could bring himself what he is denied
   query.has_zones = context.ours && context.type.empty() && !document.GetNode("/doc/unread[not(@elid)]");
   if (context.type.empty() || context.name.empty())

@@ -144,6 +144,8 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
       {"authinfo=low:low-secret1 elid=given.example aliases=panel.host.example", "web/servers_name"},
       {"authinfo=low:low-secret1 su=bob given_names=on for_admin=on elid=given.example aliases=panel.host.example",
        "web/servers_name"},
+      // A restore by an administrator below, of a backup that he could have changed.
+      {"su=bob given_names=others for_admin=on elid=given.example aliases=panel.host.example", "web/servers_name"},
       {"authinfo=low:low-secret1 elid=given.example foreground=on", "saved"}};
   for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
   EXPECT_THAT(Form("given.example"), HasSubstr("foreground: off"));

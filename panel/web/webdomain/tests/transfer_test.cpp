@@ -98,18 +98,23 @@ TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
 
   // Only the panel's own document brings them back, from where nobody could change it.
   Must("backup2.metadata command=dump user=eve filename=tmp/eve.xml");
+  Must("admin.edit sok=ok name=low passwd=low-secret1");
   const struct {
-    const char *before, *origin, *page, *told;
+    const char *before, *origin, *page, *told, *by = "root";
   } cases[] = {{"true", "ours=on sealed=on", " 403 ", ""},
                {"true", "ours=on", "For the office", "webdomain_unsealed\n"},
                {"true", "sealed=on", "For the office", ""},
+               // With them he would be root.
+               {"true", "ours=on sealed=on typed=on", "For the office", "webdomain_unsealed\n", "low"},
+               {"true", "ours=on sealed=on typed=on", " 403 ", ""},
                {"rm /srv/own.conf", "ours=on sealed=on", "For the office", "webdomain_lines\n"}};
   for (const auto& c : cases) {
     Must("webdomain.delete elid=lines.example");
     InPanel(std::string("rm -f var/backup2_restore_report.*; ") + c.before);
-    Must(std::string("backup2.metadata command=restore user=eve filename=tmp/eve.xml report_owner=root ") + c.origin);
+    Must(std::string("backup2.metadata command=restore user=eve filename=tmp/eve.xml report_owner=") + c.by + " " +
+         c.origin);
     EXPECT_TRUE(Answers("http://lines.example/admin/page.html", c.page)) << c.origin;
-    EXPECT_EQ(InPanel("grep -oE 'webdomain_(lines|unsealed)' var/backup2_restore_report.root.xml | sort -u").text,
+    EXPECT_EQ(InPanel("grep -ohE 'webdomain_(lines|unsealed)' var/backup2_restore_report.*.xml | sort -u").text,
               c.told);
   }
 
