@@ -31,7 +31,8 @@ TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
   EXPECT_THAT(Get("http://shop.example/page.html"), testing::HasSubstr("[<!--#include"));
   EXPECT_THAT(Get("http://shop.example/page.shtml"), testing::HasSubstr("[Content]"));
   // Nor does it send scripts that nobody runs any more.
-  for (const std::string script : {"cgi-bin/who", "who.cgi", "who.pl", "who.py"}) Put("shop.example", script, "password");
+  for (const std::string script : {"cgi-bin/who", "who.cgi", "who.pl", "who.py"})
+    Put("shop.example", script, "password");
   EXPECT_THAT(Get("http://cgi-bin.shop.example/who"), testing::HasSubstr(" 403 "));
   // The second save comes from the form, which hides the endings then.
   for (const std::string fields : {"cgi=off", "cgi=off cgi_ext= hfields=cgi_ext"}) {
@@ -66,8 +67,7 @@ TEST_F(Sites, TheWebDavDiskRenamesFiles) {
   for (const std::string scheme : {"http", "https"}) {
     As("bob", "echo Content >~/" + scheme);
     const std::string file = scheme + "://192.0.2.1/webdav/bob/" + scheme;
-    EXPECT_TRUE(Answers(file, "201 Created",
-                        "--digest -u bob:dav-secret -X MOVE -H 'Destination: " + file + ".new'"));
+    EXPECT_TRUE(Answers(file, "201 Created", "--digest -u bob:dav-secret -X MOVE -H 'Destination: " + file + ".new'"));
   }
 }
 
@@ -105,9 +105,10 @@ TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
   Get("http://office.example/", "-m 3");
   EXPECT_EQ(Sh("systemctl stop impostor; cat /tmp/told"), "");
   // Two that call each other at the same time are connected, too.
-  EXPECT_EQ(Sh("runuser -u bob -- perl -MIO::Socket::INET -e 'print q(called) if IO::Socket::INET->new(LocalPort => 8080, "
-               "ReuseAddr => 1, PeerAddr => q(192.0.2.1:80), Timeout => 2)'"),
-            "");
+  EXPECT_EQ(
+      Sh("runuser -u bob -- perl -MIO::Socket::INET -e 'print q(called) if IO::Socket::INET->new(LocalPort => 8080, "
+         "ReuseAddr => 1, PeerAddr => q(192.0.2.1:80), Timeout => 2)'"),
+      "");
   Sh("systemctl start apache2");
   EXPECT_TRUE(Answers("http://office.example/", "<h1>office.example"));
 }
