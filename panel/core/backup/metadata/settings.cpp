@@ -1,6 +1,7 @@
 #include <core/backup/metadata/restorer.h>
 #include <core/backup/metadata/settings.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
 #include <libaxo/axosession_form.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
@@ -90,6 +91,28 @@ void SaveFilters(const XmlNode& root, const std::string& func, Query& query) {
   if (current) root.AppendChild(current.GetProp("current").empty() ? current.Unlink() : current);
 }
 
+/// A filter that is imposed on him stands in his file as a part of a query: the panel writes it anew.
+void ImposeFiltersAnew(const std::string& user, backup2::BackupReport& report) {
+  const auto filters = user_cf::CursorByUser<user_cf::HardTableFilter>(user);
+  const Xml imposed;
+  for (filters->First(); !filters->Eof(); filters->Next()) {
+    const XmlNode filter = imposed.GetRoot().AppendChild("filter").SetProp("name", filters->name.Str());
+    auto& fields = filters->conditions;
+    for (fields.First(); !fields.Eof(); fields.Next()) AddParam(filter, fields.name.Str(), fields.value.Str());
+  }
+  if (!imposed.GetRoot().FirstChild()) return;
+  filters->DeleteAll();
+  axo_job::Commit();  // each call below is a request of its own
+  for (const auto& filter : imposed.GetNodes("/doc/filter")) {
+    Query panel;
+    Children none;
+    FillParams(filter, panel, none);
+    for (const auto& [name, value] : StringMap{{"plid", user}, {"elid", filter.GetProp("name")}, {"sok", "ok"}})
+      panel.params[name] = value;
+    report.SaveMetadataReport(panel.Call("userrights.filter"), filter.GetProp("name"), "userrights");
+  }
+}
+
 }  // namespace
 
 void SaveSettings(const XmlNode& root, Query& query) {
@@ -130,6 +153,7 @@ void RestoreOwnFile(const Xml& document, const std::string& user, bool sealed, b
     const axo_file::Attrs closed(0700);
     axo_file::MkDir(axo_file::SplitPath(path).first, &closed);
     axo_file::Replace(path, text);
+    if (!sealed) ImposeFiltersAnew(user, report);
   }
   for (const auto& group : document.GetNodes(std::string("/doc/") + OwnGroup))
     report.SaveMetadataReport(Query().Call("userrights.group.users.resume", {{"plid", group.Str()}, {"elid", user}}),

@@ -114,6 +114,18 @@ TEST_F(MetadataTest, WhatWasClosedToAUserStaysClosed) {
   }
 }
 
+/// It stands in his file as a part of a query, which whoever has the storage could have changed.
+TEST_F(MetadataTest, AFilterThatIsImposedOnAUserComesBackAsThePanelWritesIt) {
+  AddUser("sue");
+  Must("userrights.filter sok=ok plid=sue elid=problems status=on");
+  InPanel(R"(sed -i 's/Data .*/Data "1=1 OR 1"/' var/userconf/panvera.sue)");
+  Must("backup2.metadata command=dump user=sue filename=tmp/sue.xml");
+  Must("user.delete elid=sue");
+  Must("backup2.metadata command=restore report_owner=root ours=on user=sue filename=tmp/sue.xml");
+  EXPECT_THAT(InPanel("cat var/userconf/panvera.sue").text,
+              testing::AllOf(HasSubstr("p.solved='on'"), testing::Not(HasSubstr("1=1"))));
+}
+
 /// Where the panel keeps it.
 TEST_F(MetadataTest, KeepsHowTheUserHasSetUpHisLists) {
   AddModule("listkeeper");
