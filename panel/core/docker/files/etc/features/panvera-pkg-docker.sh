@@ -25,6 +25,10 @@ printf '[Service]\nEnvironment="DOCKER_OPTS=--userland-proxy-path=%s/sbin/docker
 docker info >/dev/null 2>&1 || service_restart docker
 ! has_systemd || systemctl -q enable docker
 await docker info
+# By an earlier version, those that are open to all addresses listened on the loopback only, where no site reached them.
+ps -C docker-proxy -o args= | sed -n 's/.* -host-ip 127\.0\.0\.1 -host-port \([0-9]*\) .*/\1/p' | while read -r port; do
+  docker ps --filter "publish=$port" --format '{{.ID}} {{.Ports}}' | sed -n "s/ .*\<0\.0\.0\.0:$port->.*//p"
+done | sort -u | xargs -r docker restart -t 60 >&2 || true
 # A container sees this address when a program of the server connects to its published port.
 address=$(ip -4 -o address show dev docker0 | sed -n '1s/.* inet \([0-9.]*\).*/\1/p')
 [ -n "$address" ] || { echo "The containers' network, docker0, has no address." >&2; exit 1; }
