@@ -90,6 +90,13 @@ class PhpTest : public SiteTest {
     // Only with PHP-FPM are his compiled scripts kept there, for himself.
     EXPECT_EQ(ShareInMemory("The password"), sapi == "fpm-fcgi" ? "bob\n" : "");
 
+    // PHP's own program runs any file, so no such rule of an application may lead a visitor there.
+    Put(eves, "blog/.htaccess", "RewriteEngine On\nRewriteRule (.*[.]php)$ /$1 [L]\n", "eve");
+    Put(eves, "photo.jpg", "<?php echo 'Run by ', get_current_user();", "eve");
+    EXPECT_TRUE(Answers("http://" + eves + "/blog/who.php", sapi == "fpm-fcgi" ? " 404 " : "Run by eve"));
+    for (const std::string folder : {"cgi-bin", "php-bin"})
+      EXPECT_THAT(Get("http://" + eves + "/blog/" + folder + "/php/photo.jpg/x.php"), Not(HasSubstr("Run by")));
+
     Edit(bobs, "php=off");
     EXPECT_TRUE(Soon(Curl("http://" + bobs + "/who.php") + " | grep -E '^HTTP.* 40[34] '"));
     EXPECT_THAT(Get("http://" + bobs + "/who.php"), Not(HasSubstr("<?php")));
