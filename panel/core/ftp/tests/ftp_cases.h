@@ -44,6 +44,21 @@ TEST_F(FtpServer, NoAccountsAreLookedUpInHisFolder) {
   EXPECT_THAT(Curl("shut:secret1", "-m 15 ftp://192.0.2.1/var/lock/apache2/lockdb").text, testing::HasSubstr("his"));
 }
 
+TEST_F(FtpServer, NoProgramHereTakesAFileThatAnotherHostFetches) {
+  Add("fetched", "home=/fetched");
+  InPanel("echo private >~bob/fetched/file");
+  const std::string taken = InPanel(R"sh(ip netns exec outside timeout 20 python3 -c "
+import ftplib, time
+server = ftplib.FTP('192.0.2.1')
+server.login('fetched', 'secret1')
+print(server.makepasv()[1], flush=True)
+server.putcmd('RETR file')
+time.sleep(5)
+" | (read -r port && timeout 5 cat </dev/tcp/192.0.2.1/$port && echo Connected) 2>&1)sh").text;
+  EXPECT_THAT(taken, testing::Not(testing::HasSubstr("private")));
+  EXPECT_THAT(taken, testing::AnyOf(testing::HasSubstr("Connected"), testing::HasSubstr("reset")));
+}
+
 TEST_F(FtpServer, OneHostLeavesPlacesForOthers) {
   Add("late");
   InPanel(
