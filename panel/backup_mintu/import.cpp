@@ -221,15 +221,16 @@ std::string Import::HandOver() const {
 // It is root's own request then, in which the caller's words must not lift his limits.
 void Import::HandOverAlone() const {
   if (!place_) return;  // he was never let in
-  const std::string caller = cgi_.auth().name;
+  const std::string caller = cgi_.auth().name, real = cgi_.auth().real_name;
   StringMap reply = reply_;
   for (const char* name : {"all_rights", "auth", "func", "out"}) reply.erase(name);
   reply["su"] = caller;
   try {
     axo_client::Local panel(Manager, Program);
-    // Root could act for him also after he was suspended.
-    if (cgi_.auth().level == axo_access::Admin && panel.Query("func=admin.edit&elid=?", caller).value("active") != "on")
-      throw axo_err::Access("user", caller);
+    // Root could act for an administrator, or for the customer as whom he works, also after he was suspended.
+    const bool by_customer = cgi_.auth().level == axo_access::User && real == caller;
+    if (!by_customer && panel.Query("func=admin.edit&elid=?", real).value("active") != "on")
+      throw axo_err::Access("user", real);
     panel.Query("func=" + form_, reply);
   } catch (const std::exception& error) {
     Report(caller, caller, error);

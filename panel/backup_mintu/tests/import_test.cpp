@@ -161,22 +161,30 @@ http.server.HTTPServer(('127.0.0.1', 8002), Slow).serve_forever()
 END
 (setsid python3 /tmp/slow.py >/dev/null 2>&1 &))sh");
   ASSERT_TRUE(Soon("ss -ltn", "127.0.0.1:8002"));
-  const auto begin = [] {
+  const auto begin = [](const std::string& program) {
     InPanel("rm -f /tmp/asked /tmp/go; echo new >/var/www/ann/data/a.txt");
-    InPanel(Curl("finn", "backup2_admin_load") +
+    InPanel(Curl("finn", program) +
             "-m 0.5 -F type=type_url -F url=http://127.0.0.1:8002/a -F overwrite_mode=replace");
     ASSERT_TRUE(Soon("ls /tmp/asked"));
   };
-  begin();
+  begin("backup2_admin_load");
   InPanel("touch /tmp/go");
   EXPECT_TRUE(Soon("cat /var/www/ann/data/a.txt", "hers"));
   EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2_admin_load|[s]bin/restore2'"));
 
-  begin();
-  Must("admin.suspend elid=finn");
-  InPanel("touch /tmp/go");
-  EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2_admin_load|[s]bin/restore2'"));
-  EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "new\n");
+  // He may also have begun it as the customer.
+  for (const std::string program : {"backup2_admin_load", "backup2_load"}) {
+    if (program == "backup2_load")
+      InPanel("curl -ks -b /tmp/finn -c /tmp/finn 'https://127.0.0.1:1500/panvera?func=su&elid=ann&out=xml'");
+    begin(program);
+    Must("admin.suspend elid=finn");
+    InPanel("touch /tmp/go");
+    EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2_(admin_)?load|[s]bin/restore2'"));
+    EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "new\n") << program;
+    Must("admin.resume elid=finn");
+    InPanel("rm /tmp/finn");
+    Curl("finn", program);
+  }
 }
 
 /// An archive can hold a thousand times its size.
