@@ -113,6 +113,9 @@ void Import::Run(const std::function<void()>& all_read) {
     cgi_.Authorize(tvo_cgi::Cgi::AuthInfo::Any);
     Admit();
     CheckRight();
+    answerable_ = axo_client::Local(Manager, Program)
+                      .Query("func=session.edit&elid=?", cgi_.auth().session)
+                      .value("answerable");
     place_ = std::make_unique<Place>(Prefix());
     cgi_.SetTmpDir(place_->path());
     CheckRoom(place_->path(), str::Int64(axo_env::GetEnv("CONTENT_LENGTH")));
@@ -221,16 +224,16 @@ std::string Import::HandOver() const {
 // It is root's own request then, in which the caller's words must not lift his limits.
 void Import::HandOverAlone() const {
   if (!place_) return;  // he was never let in
-  const std::string caller = cgi_.auth().name, real = cgi_.auth().real_name;
+  const std::string caller = cgi_.auth().name;
   StringMap reply = reply_;
   for (const char* name : {"all_rights", "auth", "func", "out"}) reply.erase(name);
   reply["su"] = caller;
   try {
     axo_client::Local panel(Manager, Program);
-    // Root could act for an administrator, or for the customer as whom he works, also after he was suspended.
-    const bool by_customer = cgi_.auth().level == axo_access::User && real == caller;
-    if (!by_customer && panel.Query("func=admin.edit&elid=?", real).value("active") != "on")
-      throw axo_err::Access("user", real);
+    // Root could act for an administrator, also as the customer as whom he has begun, after he was suspended.
+    const bool by_customer = cgi_.auth().level == axo_access::User && answerable_ == caller;
+    if (!by_customer && panel.Query("func=admin.edit&elid=?", answerable_).value("active") != "on")
+      throw axo_err::Access("user", answerable_);
     panel.Query("func=" + form_, reply);
   } catch (const std::exception& error) {
     Report(caller, caller, error);

@@ -86,6 +86,7 @@ class Import {
   void HandOverAlone() const;
 
   const std::string form_, low_level_;
+  std::string answerable_;  // an administrator can have begun it as the caller
   std::unique_ptr<Place> place_;
 };
 

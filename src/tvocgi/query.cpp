@@ -111,7 +111,6 @@ void Cgi::Authorize(AuthInfo::AuthMethod method) const {
   const auto user = answer.GetNode("/doc/user");
   if (!user) throw std::runtime_error("bad answer from '" + manager + "'");
   caller.name = user.GetProp("name");
-  caller.real_name = user.GetProp("realname");
   caller.level = static_cast<int>(str::Int(user.GetProp("level")));
   if (std::string theme = Cookie(manager + "lang5"); theme.find(':') != std::string::npos) {
     caller.lang = str::RGetWord(theme, ':');

@@ -36,7 +36,6 @@ class Cgi {
 
     std::string session;
     std::string name;
-    std::string real_name;  // of the one who has logged in, also while he acts as another user
     std::string theme;
     std::string lang;
     int level = 0;  // an axo_access::Level

@@ -172,15 +172,18 @@ END
   EXPECT_TRUE(Soon("cat /var/www/ann/data/a.txt", "hers"));
   EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2_admin_load|[s]bin/restore2'"));
 
-  // He may also have begun it as the customer.
-  for (const std::string program : {"backup2_admin_load", "backup2_load"}) {
-    if (program == "backup2_load")
-      InPanel("curl -ks -b /tmp/finn -c /tmp/finn 'https://127.0.0.1:1500/panvera?func=su&elid=ann&out=xml'");
+  // He may also have begun it as the customer, or have let himself in as one.
+  const std::string key = "key=fedcba9876543210";
+  for (const StringVector& steps :
+       {StringVector{}, {"su&elid=ann"}, {"session.newkey&username=ann&" + key, "auth&" + key}}) {
+    for (const std::string& step : steps)
+      InPanel("curl -ks -b /tmp/finn -c /tmp/finn 'https://127.0.0.1:1500/panvera?out=xml&func=" + step + "'");
+    const std::string program = steps.empty() ? "backup2_admin_load" : "backup2_load";
     begin(program);
     Must("admin.suspend elid=finn");
     InPanel("touch /tmp/go");
     EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2_(admin_)?load|[s]bin/restore2'"));
-    EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "new\n") << program;
+    EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "new\n") << steps.size();
     Must("admin.resume elid=finn");
     InPanel("rm /tmp/finn");
     Curl("finn", program);

@@ -71,6 +71,15 @@ class ActionSession : public StdListAction {
     TuneButton(ses, others);
   }
 
+  /// For the panel's own programs: who answers for what is done there. He has logged in, or let somebody in.
+  void Get(Session& ses, const std::string& elid) const override {
+    const auto session = Find(elid);
+    if (!session || ses.auth.level() < axo_access::Super) return;
+    const Authen who(session);
+    const std::string let_in_by = who.real(LetInBy);
+    ses.NewNode("answerable", let_in_by.empty() ? who.real("name") : let_in_by);
+  }
+
   void Del(Session& ses, const std::string& elid) const override {
     const auto session = Find(elid);
     const bool own = session == ses.auth.data();
