@@ -113,9 +113,8 @@ void Import::Run(const std::function<void()>& all_read) {
     cgi_.Authorize(tvo_cgi::Cgi::AuthInfo::Any);
     Admit();
     CheckRight();
-    answerable_ = axo_client::Local(Manager, Program)
-                      .Query("func=session.edit&elid=?", cgi_.auth().session)
-                      .value("answerable");
+    answerable_ =
+        axo_client::Local(Manager, Program).Query("func=session.edit&elid=?", cgi_.auth().session).value("answerable");
     place_ = std::make_unique<Place>(Prefix());
     cgi_.SetTmpDir(place_->path());
     CheckRoom(place_->path(), str::Int64(axo_env::GetEnv("CONTENT_LENGTH")));

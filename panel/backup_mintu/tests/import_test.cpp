@@ -163,8 +163,7 @@ END
   ASSERT_TRUE(Soon("ss -ltn", "127.0.0.1:8002"));
   const auto begin = [](const std::string& program) {
     InPanel("rm -f /tmp/asked /tmp/go; echo new >/var/www/ann/data/a.txt");
-    InPanel(Curl("finn", program) +
-            "-m 0.5 -F type=type_url -F url=http://127.0.0.1:8002/a -F overwrite_mode=replace");
+    InPanel(Curl("finn", program) + "-m 0.5 -F type=type_url -F url=http://127.0.0.1:8002/a -F overwrite_mode=replace");
     ASSERT_TRUE(Soon("ls /tmp/asked"));
   };
   begin("backup2_admin_load");
