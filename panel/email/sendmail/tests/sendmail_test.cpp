@@ -16,4 +16,12 @@ TEST_F(MailTest, ALetterWhoseDeliveryCrashesWaits) {
   EXPECT_TRUE(Holds(box, "Subject: kept"));
 }
 
+TEST_F(MailTest, NoHostRelaysBecauseItsAddressIsNamedAfterAMailDomain) {
+  AddDomain("moved.example");
+  EXPECT_TRUE(
+      Soon("printf '%s\\n' '.D{client_addr}198.51.100.2' '.D{client_name}moved.example' '.D{client_resolve}OK' "
+           "'check_rcpt far@elsewhere.example' | sendmail -bt",
+           "Relaying denied"));
+}
+
 }  // namespace mailkit
