@@ -109,14 +109,16 @@ TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
   InPanel("systemctl stop postgresql@15-main");
   // It refuses TLS, and asks for the password in clear.
   const std::string program =
-      "use IO::Socket::INET; my $l = IO::Socket::INET->new(LocalAddr => '127.0.0.1', LocalPort => 5432, Listen => 9)"
+      "use IO::Socket::INET; my $l = IO::Socket::INET->new(LocalAddr => '127.0.0.1', LocalPort => 5432, Listen => 0)"
       " or die; while (my $c = $l->accept) { sysread $c, my $said, 8; syswrite $c, 'N'; sysread $c, $said, 999;"
       " syswrite $c, 'R' . pack('NN', 8, 3); sysread $c, $said, 999; print $said; exit }";
   InPanel("systemd-run -q --unit=impostor --uid=ann -p StandardOutput=file:/tmp/told perl -e " +
           testkit::Quote(program));
   ASSERT_TRUE(Soon("ss -Htln sport = 5432", "127.0.0.1"));
   EXPECT_TRUE(Refused("-o xml db.users elid=" + Key("bait"), "'ann' has taken the server's port"));
-  EXPECT_EQ(InPanel("timeout 2 bash -c '</dev/tcp/127.0.0.1/5432'").code, 124) << "whoever didn't look first";
+  // The kernel answers the second caller without asking the program, for the first fills its queue.
+  for (const char* who : {"first", "second"})
+    EXPECT_EQ(InPanel("timeout 2 bash -c '</dev/tcp/127.0.0.1/5432'").code, 124) << who << " who didn't look first";
   EXPECT_EQ(InPanel("systemctl stop impostor; cat /tmp/told").text, "");
   InPanel("systemctl start postgresql@15-main");
   EXPECT_TRUE(GetsIn("bait", "bait"));

@@ -100,9 +100,10 @@ TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
   // Nor does a customer's program get what visitors send when it takes Apache's port.
   Sh("systemctl stop apache2; systemd-run -q --unit=impostor --uid=bob -p StandardOutput=file:/tmp/told "
      "perl -MIO::Socket::INET -e 'my $l = IO::Socket::INET->new(LocalAddr => q(127.0.0.1), LocalPort => 8080, "
-     "ReuseAddr => 1, Listen => 9) or die; $l->accept and print q(called)'");
+     "ReuseAddr => 1, Listen => 0) or die; $l->accept and print q(called)'");
   ASSERT_TRUE(Soon("ss -Htln sport = 8080", "127.0.0.1"));
-  Get("http://office.example/", "-m 3");
+  // The kernel answers the second caller without asking the program, for the first fills its queue.
+  Sh("for i in 1 2 3; do curl -sm 3 http://office.example/ & done; wait");
   EXPECT_EQ(Sh("systemctl stop impostor; cat /tmp/told"), "");
   // Two that call each other at the same time are connected, too.
   EXPECT_EQ(
