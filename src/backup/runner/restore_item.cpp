@@ -111,6 +111,18 @@ void LeaveOutLive(const std::string& files, const backup_extract::Gaps& gaps, co
   if (!panel.empty()) item.AddWarning("panel_stays", panel);
 }
 
+// False when it wasn't saved. What a user may see stands in his settings as parts of queries, which whoever can write
+// to the storage may have changed: the panel itself takes them in.
+bool PutBackPart(const backup_system::Data& part, const std::string& files, const backup_extract::Gaps& gaps,
+                 const std::string& path, const std::string& target, StringList& standing) {
+  RequireFile(files, part);
+  if (part.partname() != "userconf") return PutBack(files, gaps, path, target, OwnerOf(part), standing);
+  const std::string copy = Settings::GetAbsolutePath(files + ".userconf");
+  if (!PutBack(files, gaps, path, copy, "", standing)) return false;
+  InternalCall("restore.userconf", {{"partname", "settings"}, {"name", part.name()}, {"file", copy}});
+  return true;
+}
+
 // False when the path has nothing to do with the part, or wasn't saved.
 bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const std::string& files,
                  const backup_extract::Gaps& gaps, std::string file, StringList& standing) {
@@ -120,11 +132,10 @@ bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const
   if (base.empty() || (file != base && !file.starts_with(helper::BackSlashed(base)))) return false;
   const std::string path = GetNode(now, part.Id(), true).Text("path");
   if (path.empty()) return false;
-  RequireFile(files, part);
   const std::string target = Settings::GetAbsolutePath(path);
-  return PutBack(files, gaps, file,
-                 file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)),
-                 OwnerOf(part), standing);
+  return PutBackPart(
+      part, files, gaps, file,
+      file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)), standing);
 }
 
 std::string WorkDirOf(const std::string& listing) {
@@ -223,9 +234,8 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
   if (base.empty() || target.empty() || run_.build.machines) return finished;
   GiveFiles();
   if (part.typeonly() == "files") LeaveOutLive(files_, gaps_, "/", listing_.data);
-  RequireFile(files_, part);
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
-  PutBack(files_, gaps_, base, target, OwnerOf(part), standing_);
+  PutBackPart(part, files_, gaps_, base, target, standing_);
   return finished;
 }
 

@@ -91,28 +91,6 @@ void SaveFilters(const XmlNode& root, const std::string& func, Query& query) {
   if (current) root.AppendChild(current.GetProp("current").empty() ? current.Unlink() : current);
 }
 
-/// A filter that is imposed on him stands in his file as a part of a query: the panel writes it anew.
-void ImposeFiltersAnew(const std::string& user, backup2::BackupReport& report) {
-  const auto filters = user_cf::CursorByUser<user_cf::HardTableFilter>(user);
-  const Xml imposed;
-  for (filters->First(); !filters->Eof(); filters->Next()) {
-    const XmlNode filter = imposed.GetRoot().AppendChild("filter").SetProp("name", filters->name.Str());
-    auto& fields = filters->conditions;
-    for (fields.First(); !fields.Eof(); fields.Next()) AddParam(filter, fields.name.Str(), fields.value.Str());
-  }
-  if (!imposed.GetRoot().FirstChild()) return;
-  filters->DeleteAll();
-  axo_job::Commit();  // each call below is a request of its own
-  for (const auto& filter : imposed.GetNodes("/doc/filter")) {
-    Query panel;
-    Children none;
-    FillParams(filter, panel, none);
-    for (const auto& [name, value] : StringMap{{"plid", user}, {"elid", filter.GetProp("name")}, {"sok", "ok"}})
-      panel.params[name] = value;
-    report.SaveMetadataReport(panel.Call("userrights.filter"), filter.GetProp("name"), "userrights");
-  }
-}
-
 }  // namespace
 
 void SaveSettings(const XmlNode& root, Query& query) {
@@ -147,14 +125,43 @@ bool HasOwnFile(const Xml& document) {
   return bool(document.GetNode(std::string("/doc/") + OwnFile));
 }
 
-void RestoreOwnFile(const Xml& document, const std::string& user, bool sealed, backup2::BackupReport& report) {
-  if (const std::string text = str::base64::Decode(Text(document, std::string("/doc/") + OwnFile)); !text.empty()) {
-    const std::string path = user_cf::UserConf::PathOf(user);
-    const axo_file::Attrs closed(0700);
-    axo_file::MkDir(axo_file::SplitPath(path).first, &closed);
-    axo_file::Replace(path, text);
-    if (!sealed) ImposeFiltersAnew(user, report);
+std::map<std::string, Xml> TakeOwnFile(const std::string& user, const std::string& text, bool sealed) {
+  const std::string path = user_cf::UserConf::PathOf(user);
+  const axo_file::Attrs closed(0700);
+  axo_file::MkDir(axo_file::SplitPath(path).first, &closed);
+  const axo_file::Tmp copy(path);
+  axo_file::Write(copy.path, text);
+  const Xml imposed;
+  if (!sealed) {
+    const auto filters = user_cf::UserConf::Get<user_cf::HardTableFilter>(copy.path, false);
+    for (filters->First(); !filters->Eof(); filters->Next()) {
+      const XmlNode filter = imposed.GetRoot().AppendChild("filter").SetProp("name", filters->name.Str());
+      auto& fields = filters->conditions;
+      for (fields.First(); !fields.Eof(); fields.Next()) AddParam(filter, fields.name.Str(), fields.value.Str());
+    }
+    if (imposed.GetRoot().FirstChild()) {
+      filters->DeleteAll();
+      axo_job::Commit();  // each call below is a request of its own
+    }
   }
+  axo_file::Replace(path, axo_file::Read(copy.path));
+  std::map<std::string, Xml> replies;
+  for (const auto& filter : imposed.GetNodes("/doc/filter")) {
+    const std::string list = filter.GetProp("name");
+    Query panel;
+    Children none;
+    FillParams(filter, panel, none);
+    for (const auto& [name, value] : StringMap{{"plid", user}, {"elid", list}, {"sok", "ok"}})
+      panel.params[name] = value;
+    replies[list] = panel.Call("userrights.filter");
+  }
+  return replies;
+}
+
+void RestoreOwnFile(const Xml& document, const std::string& user, bool sealed, backup2::BackupReport& report) {
+  if (const std::string text = str::base64::Decode(Text(document, std::string("/doc/") + OwnFile)); !text.empty())
+    for (const auto& [list, reply] : TakeOwnFile(user, text, sealed))
+      report.SaveMetadataReport(reply, list, "userrights");
   for (const auto& group : document.GetNodes(std::string("/doc/") + OwnGroup))
     report.SaveMetadataReport(Query().Call("userrights.group.users.resume", {{"plid", group.Str()}, {"elid", user}}),
                               group.Str(), "userrights.group");

@@ -166,6 +166,21 @@ TEST_F(BackupRunner, ALinkTakesNoPlaceOfThePanelsOwnFile) {
   EXPECT_EQ(InPanel("cat " + conf).text, "# his\n") << InPanel("tail -n 60 var/backuprun.log").text;
 }
 
+// It stands there as a part of a query, which whoever has the storage could have changed.
+TEST_F(BackupRunner, AFilterThatIsImposedOnAUserComesBackAsThePanelWritesIt) {
+  const std::string conf = "var/userconf/panvera.cid";
+  Must("userrights.filter sok=ok plid=cid elid=problems status=on");
+  InPanel(R"(sed -i 's/Data .*/Data "1=1 OR 1"/' )" + conf);
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  for (const std::string& call : {std::string("--behavior edit_existant --data userconf-cid-- restore"),
+                                  "--data userconf-cid-- --file $PWD/" + conf + " restorefiles"}) {
+    InPanel("echo >" + conf);
+    EXPECT_THAT(InPanel("sbin/backuprun -m panvera --backup " + Newest() + " " + call).text, HasSubstr("<ok/>"));
+    EXPECT_THAT(InPanel("cat " + conf).text, AllOf(HasSubstr("p.solved='on'"), Not(HasSubstr("1=1"))));
+  }
+  InPanel("rm " + conf);
+}
+
 // The archives know nothing of the folders above what the rules name, up to "/" itself.
 TEST_F(BackupRunner, FoldersAboveWhatWasSavedStayAsTheyAre) {
   Must("backup.plan.edit sok=ok id=some name=Some backup_type=full archiver=tgz storage=1 dlimit=9");
