@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 #include <sys/statfs.h>
 #include <tvoapi/action.h>
+#include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
@@ -249,8 +250,10 @@ void UnixQuota::LimitOwners() const {
       "SELECT users.uid, grpquota.quota_limit FROM users JOIN grpquota ON grpquota.id = users.gid "
       "WHERE users.level = ? AND grpquota.quota_limit > 0",
       account::User);
-  for (; !row->Eof(); row->Next())
+  for (; !row->Eof(); row->Next()) {
+    tvo_api::StartupProgress();  // there can be thousands
     LimitOwner(row->AsString(0), static_cast<std::uint64_t>(str::Int64(row->AsString(1))));
+  }
 }
 
 void UnixQuota::SetGroup(const std::string& gid, std::uint64_t size) const {

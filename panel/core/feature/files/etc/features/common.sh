@@ -97,10 +97,10 @@ free_ports() {
   nft delete table inet "panvera_$1" >&2 || true
 }
 
-# own_caches MODE: as Apache's module, or by PHP-FPM, no user's PHP reaches another's compiled scripts. All versions.
-own_caches() {
-  for folder in /etc/php/*/"$1"/conf.d; do
-    [ ! -d "$folder" ] || put etc/features/php/own-cache.ini "$folder/99-panvera-own-cache.ini"
+# part_php WHAT MODE: in that mode no user's PHP reaches another's "cache" of compiled scripts, or its "lock". All versions.
+part_php() {
+  for folder in /etc/php/*/"$2"/conf.d; do
+    [ ! -d "$folder" ] || put "etc/features/php/own-$1.ini" "$folder/99-panvera-own-$1.ini"
   done
 }
 

@@ -81,7 +81,7 @@ echo "d $locks 0755 www-data root" | put - /etc/tmpfiles.d/panvera-apache.conf
 keep_copy $root/mods-available/mpm_prefork.conf
 sed -i 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' $root/mods-available/mpm_prefork.conf
 
-own_caches apache2
+part_php cache apache2
 
 # The ports are written anew only when Apache changes its place: the panel and the administrator add to them.
 if is_on nginx; then

@@ -19,13 +19,13 @@ restart_apache() { ! is_on httpd httpd-itk || { apachectl -t >&2 && service_rest
 }
 
 take_uploads cgi
-hide_locks cgi
+part_php lock cgi
 # Only with ITK does the module run a site as its owner, and only without it does FastCGI.
 if is_on httpd-itk; then
   unload fcgid
   share_extensions apache2
   take_uploads apache2
-  own_caches apache2
+  part_php cache apache2
   has_php_module || a2enmod -q "php$version" >&2 # the administrator may have chosen another version
 elif is_on httpd; then
   unload_php_module

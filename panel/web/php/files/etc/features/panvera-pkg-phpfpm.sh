@@ -22,8 +22,8 @@ pools_without 'pm.max_requests' |
   xargs -r -d '\n' sed -i 's/^pm = ondemand$/&\npm.max_requests = 10000/'
 pools_without 'php_admin_value\[opcache.file_cache\]' |
   xargs -r -d '\n' sed -i 's/^php_admin_value\[upload_tmp_dir\] = \(.*bin-tmp"\)$/&\nphp_admin_value[opcache.file_cache] = \1/'
-own_caches fpm
-hide_locks fpm
+part_php cache fpm
+part_php lock fpm
 take_uploads fpm
 share_extensions fpm
 

@@ -9,13 +9,6 @@ share_extensions() {
   done
 }
 
-# hide_locks MODE: nobody halts another's PHP. All versions.
-hide_locks() {
-  for folder in /etc/php/*/"$1"/conf.d; do
-    [ ! -d "$folder" ] || put etc/features/php/own-lock.ini "$folder/99-panvera-own-lock.ini"
-  done
-}
-
 # take_uploads MODE: at first a mode takes as much as nginx lets through. PHP answers a larger request without having read
 # it, and then waits a minute for its end; a few of these hold up all sites of a user. All modes begin alike, for a user
 # has one form for them.
