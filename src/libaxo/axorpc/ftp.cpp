@@ -183,7 +183,8 @@ bool Ftp::Put(std::istream& in, const std::string& remote) {
   data_->Begin(url);
   auto& transfer = data_->transfer;
   transfer.ReadFrom(in);
-  transfer.Set(CURLOPT_FTP_CREATE_MISSING_DIRS, 1L);
+  // Another server can be making the same ones.
+  transfer.Set(CURLOPT_FTP_CREATE_MISSING_DIRS, long{CURLFTP_CREATE_DIR_RETRY});
   const CURLcode result = transfer.Perform();
   if (result == CURLE_OK) return true;
   const auto caught = transfer.Caught();

@@ -2,8 +2,11 @@
 #include <kit/ftpd.h>
 #include <libaxo/axorpc_ftp.h>
 
+#include <atomic>
 #include <filesystem>
 #include <sstream>
+#include <thread>
+#include <vector>
 
 using axo_rpc::Ftp;
 using testing::ElementsAre;
@@ -125,6 +128,23 @@ TEST_F(FtpClient, LeavesNothingByHalf) {
   StringList names;
   ftp.List(names);
   EXPECT_THAT(names, ElementsAre("large"));
+}
+
+// Cron starts the backups of all servers at the same second.
+TEST_F(FtpClient, MakesFoldersThatOthersMakeToo) {
+  WriteFile("small.txt", "text");
+  std::atomic<int> stored = 0;
+  for (int round = 0; round < 20; ++round) {
+    const std::string folder = "at once/" + std::to_string(round) + "/same/";
+    std::vector<std::jthread> servers;
+    for (const char* name : {"a", "b", "c", "d"})
+      servers.emplace_back([&, name] {
+        EXPECT_EQ(Caught([&] { stored += Ftp("localhost", "bob", "secret", 10).Put("small.txt", folder + name); }),
+                  "nothing");
+      });
+  }
+  EXPECT_EQ(stored, 80);
+  Ftp("localhost", "bob", "secret", 10).Delete("at once");
 }
 
 TEST_F(FtpClient, DeletesNothingForAFileThatCannotTakeItsName) {
