@@ -1,5 +1,6 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/stdconfig.h>
 #include <web/own_lines.h>
 #include <web/web_misc.h>
 
@@ -9,60 +10,92 @@
 namespace web {
 namespace {
 
-/// What a template's line has between its values.
-using Pieces = StringVector;
-using Lines = std::multimap<std::string, Pieces>;  // by their first word
+/// The templates' lines, by the one that opens their section. A line of that section in a site's file is the panel's
+/// only if it is one of these.
+using Lines = std::multimap<std::string, std::string>;
 
-std::string FirstWord(const std::string& line) {
-  return str::CGetWord(str::Replace(line, "\t", " "));
+bool Opens(const std::string& line) {
+  return line.ends_with('{') || (line.starts_with('<') && !line.starts_with("</"));
 }
 
-/// A value stands between "{% %}" or "[% %]"; a line that begins with one of the first kind is a statement.
-Pieces Cut(std::string line) {
-  Pieces pieces;
-  while (!line.empty()) {
-    const size_t mark = std::min(line.find("{%"), line.find("[%"));
-    if (const std::string piece = str::Trim(line.substr(0, mark)); !piece.empty()) pieces.push_back(piece);
-    if (mark == std::string::npos) break;
-    const size_t end = line.find(line[mark] == '{' ? "%}" : "%]", mark);
-    line = end == std::string::npos ? "" : line.substr(end + 2);
-  }
-  return pieces;
+bool Closes(const std::string& line) {
+  return line == "}" || line.starts_with("</");
+}
+
+/// With what is the same in all sites in place of its names: another value there is somebody's own.
+std::string WithCommonValues(std::string text) {
+  const std::string sites = axo_cf::GetPath("nginx-vhosts-resources") + "/{% $NAME %}/*.conf";
+  text = str::Replace(text, "{% $INCLUDE_RESOURCE_PATH %}", sites);
+  text = str::Replace(text, "{% $NGINX_VHOST_INCLUDES %}", axo_cf::GetPath("nginx-vhosts-includes") + "/*.conf");
+  for (const std::string place : {"fallback", "php", "static"})
+    text = str::Replace(text, "{% $NGINX_" + str::Upper(place) + " %}", axo_cf::GetPath("nginx-" + place));
+  return text;
 }
 
 Lines Read(const std::string& templates) {
   Lines lines;
   for (axo_file::Dir dir("etc/templates/default", axo_file::IgnoreMissed); dir.Read();) {
     if (!dir.HasPrefix(templates)) continue;
-    for (std::string& line : str::Split<StringVector>(axo_file::ReadE(GetTemplate(dir.FullName())), "\n")) {
+    StringVector sections = {""};
+    const std::string text = WithCommonValues(axo_file::ReadE(GetTemplate(dir.FullName())));
+    for (std::string& line : str::Split<StringVector>(text, "\n")) {
       line = str::Trim(line.substr(0, line.find("{#}")));
-      if (line.empty() || line.starts_with("{%")) continue;
-      if (const Pieces pieces = Cut(line); !pieces.empty()) lines.emplace(FirstWord(pieces.front()), pieces);
+      if (line.empty() || line.starts_with("{%")) continue;  // a statement
+      if (Closes(line)) {
+        if (sections.size() > 1) sections.pop_back();
+        continue;
+      }
+      lines.emplace(sections.back(), line);
+      if (Opens(line)) sections.push_back(line);
     }
   }
   return lines;
 }
 
-bool Has(const std::string& line, const Pieces& pieces) {
-  size_t at = 0;
-  return line.starts_with(pieces.front()) && std::ranges::all_of(pieces, [&](const std::string& piece) {
-           const size_t found = line.find(piece, at);
-           at = found + piece.size();
-           return found != std::string::npos;
-         });
+/// Whether a line has all that stands in the template's between the values, "{% %}" or "[% %]".
+bool Fits(const std::string& line, std::string known) {
+  for (size_t at = 0; !known.empty();) {
+    const size_t mark = std::min(known.find("{%"), known.find("[%"));
+    const std::string piece = str::Trim(known.substr(0, mark));
+    const size_t found = line.find(piece, at);
+    if (found == std::string::npos || (at == 0 && found > 0)) return false;
+    at = found + piece.size();
+    if (mark == std::string::npos) break;
+    const size_t end = known.find(known[mark] == '{' ? "%}" : "%]", mark);
+    known = end == std::string::npos ? "" : known.substr(end + 2);
+  }
+  return true;
 }
 
 }  // namespace
 
 bool HasOwnLines(const std::string& text, const std::string& templates) {
   // The words of several lines come together on one, or one line's are spread.
-  static const StringSet grouped = {"Options", "ServerAlias", "DirectoryIndex", "listen"};
+  static const StringSet grouped = {"ServerAlias", "DirectoryIndex", "listen"};
   const Lines known = Read(templates);
+  std::vector<StringSet> sections = {{""}};  // each open one as the templates have it: several can fit
+  const auto find = [&](const std::string& line) {
+    StringSet found;
+    for (const std::string& section : sections.back())
+      for (auto [one, end] = known.equal_range(section); one != end; ++one)
+        if (Fits(line, one->second)) found.insert(one->second);
+    return found;
+  };
   for (const std::string& untrimmed : str::Split<StringVector>(text, "\n")) {
-    const std::string line = str::Trim(untrimmed), word = FirstWord(line);
-    if (line.empty() || line == "}" || line.starts_with("</") || grouped.contains(word)) continue;
-    const auto [first, last] = known.equal_range(word);
-    if (std::none_of(first, last, [&line](const auto& one) { return Has(line, one.second); })) return true;
+    const std::string line = str::Trim(untrimmed);
+    std::string rest = str::Replace(line, "\t", " ");
+    const std::string word = str::GetWord(rest);
+    if (line.empty() || grouped.contains(word)) continue;
+    if (Closes(line)) {
+      if (sections.size() > 1) sections.pop_back();
+    } else if (word == "Options") {
+      for (const std::string& option : str::Split<StringVector>(rest, " "))
+        if (find(word + " " + option).empty()) return true;
+    } else {
+      sections.push_back(find(line));
+      if (sections.back().empty()) return true;
+      if (!Opens(line)) sections.pop_back();
+    }
   }
   return false;
 }

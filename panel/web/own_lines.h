@@ -3,8 +3,8 @@
 
 namespace web {
 
-/// Whether somebody has written into a site's file by hand: it has a line that none of the templates has whose names
-/// begin so.
+/// Whether somebody has written into a site's file by hand: it has a line that none of the templates has in such a
+/// section whose names begin so.
 bool HasOwnLines(const std::string& text, const std::string& templates);
 
 }  // namespace web

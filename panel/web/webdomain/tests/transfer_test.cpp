@@ -126,6 +126,27 @@ TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
   EXPECT_TRUE(Answers("http://odd.example/", "<h1>odd.example"));
 }
 
+TEST_F(Transfer, OneLineByHandIsFoundAmongThePanelsOwn) {
+  const std::string nginx = "/etc/nginx/vhosts/bob/one.example.conf", apache = "/etc/apache2/vhosts/bob/one.example";
+  const std::string ask = "webdomain.plain own_lines=on elid=one.example";
+  Sh("touch /srv/own.conf");
+  AddSite("one.example", "cgi=on ssi=on");
+  const std::pair<std::string, std::string> cases[] = {
+      {nginx, "include /srv/own.conf;"},
+      {nginx, "location = /x {\\nreturn 403;\\n}"},
+      {nginx, "if ($uri ~ \"/x$\") {\\nreturn 403;\\n}"},
+      {apache, "Include /srv/own.conf"},
+      {apache, "<Directory \"/srv\">\\nRequire all denied\\n</Directory>"},
+      {apache, "<Directory \"/srv\">\\nOptions -Indexes\\n</Directory>"}};
+  for (const auto& [file, lines] : cases) {
+    const std::string own = std::string("string(/doc/") + (file == nginx ? "nginx" : "apache") + "_data)";
+    EXPECT_EQ(Value(ask, own), "");
+    Sh("cp " + file + " /srv/before; sed -i " + Quote("1a " + lines) + " " + file);
+    EXPECT_NE(Value(ask, own), "") << lines;
+    Sh("mv /srv/before " + file);
+  }
+}
+
 TEST_F(Transfer, ASiteRestsWithItsNewOwnerAndHerCertificateKeepsItsName) {
   AddSite("same.example", "secure=on", "eve");
   Must("webdomain.delete remove_directory=on elid=same.example");
