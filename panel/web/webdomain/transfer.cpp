@@ -4,6 +4,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <sys/file.h>
 #include <tvoapi/connection.h>
 #include <tvocommonbase/datapass/queue.h>
 #include <tvocommonbase/places.h>
@@ -115,6 +116,14 @@ void RefuseNewSites(const std::string& old_owner, const std::string& path) {
   if (!site.empty()) throw datapass::PassError("web_new_site").SetErrorMsgParam("site", str::puny::Decode(site));
 }
 
+/// The installation of an application locks its owner's home. A site that leaves meanwhile would get half of it. None
+/// begins as long as the folder that this returns is open.
+axo_file::safe::Folder KeepInstallersOut(const std::string& owner) {
+  auto home = tvo_db::UserByName(owner)->GetHome();
+  if (flock(home.fd(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) throw datapass::PassError("web_installing");
+  return home;
+}
+
 }  // namespace
 
 std::string PassWebDomainEvent::GetWebDomRelPath(const SiteCursor& site) {
@@ -137,6 +146,7 @@ PassResult PassWebDomainEvent::OnLeave(Session& ses, const DatapassParams& param
 }
 
 PassResult PassWebDomainEvent::Process(Session& ses, const DatapassParams& params) const {
+  KeepInstallersOut(params.old_owner);
   CreateDefaultLongtask(params, GetRelPath(ses, params));
   return {GetDataType(), PassResultState::Running};
 }
@@ -154,6 +164,7 @@ PassResult PassWebDomainEvent::OnRollback(Session&, const DatapassParams& params
 }
 
 PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& params) const {
+  const auto locked = KeepInstallersOut(params.old_owner);
   const std::string name = GetDomain(ses, params.obj_elid)->Name;
   for (const char* server : Servers) new axo_job::RemoveFile(web::KeptFile(server, name));
   CallForHeir(ses, "webdomain.delete", name, params, {{"webreconfigure", "on"}});

@@ -26,6 +26,16 @@ class ApsFeed : public datapass::tests::Transfers<web::tests::ApsTest> {
     Must("aps.cache");
   }
 
+  /// Hands a site of bob's over to eve, and returns how that ends.
+  static std::string Pass(const std::string& site) {
+    const std::string form = "passdomain owner=bob name=" + site;
+    std::string request = form + " sok=ok maxtrys=1";
+    for (const std::string field : {"new_owner", "webdomains"})
+      request += " " + field + "=" + testkit::Quote(Value(form, "string(/doc/" + field + ")"));
+    Must(request);
+    return End();
+  }
+
   /// Each version, with "+" when it is enabled and "!" when it is the default.
   static std::string Catalogue() {
     return Sql(
@@ -63,12 +73,7 @@ TEST_F(ApsFeed, FillsTheCatalogueAndKeepsTheAdministratorsChoices) {
 TEST_F(ApsFeed, AnApplicationGoesWithItsSiteToANewOwner) {
   AddSite("moves.example");
   Must("restore.aps webdomain=moves.example catalog_id=feed/Shop/1.0 path=" + Root("moves.example") + "/shop");
-  const std::string form = "passdomain owner=bob name=moves.example";
-  std::string request = form + " sok=ok maxtrys=1";
-  for (const std::string field : {"new_owner", "webdomains"})
-    request += " " + field + "=" + testkit::Quote(Value(form, "string(/doc/" + field + ")"));
-  Must(request);
-  ASSERT_EQ(End(), "done") << Newest("error");
+  ASSERT_EQ(Pass("moves.example"), "done") << Newest("error");
   EXPECT_THAT(Must("-o xml aps.user_catalog su=eve elid=moves.example"),
               HasSubstr(">" + Root("moves.example", "eve") + "/shop<"));
 }
@@ -139,6 +144,8 @@ TEST_F(ApsFeed, AKillDuringTheScriptBringsBackWhatWasReplaced) {
   ASSERT_TRUE(Soon("test -e /var/www/bob/data/running"));
   AddUser("meanwhile");  // the script keeps nobody waiting
   EXPECT_THAT(Refusal("aps.install sok=ok common_pin=pin-secret" + fields), HasSubstr("aps_install(busy)"));
+  EXPECT_EQ(Pass("a.example"), "failed");
+  EXPECT_THAT(Newest("error"), HasSubstr("being installed"));
   Sh("mkdir var/aps/.unpack.01234567.tmp && kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
   Restart();
   EXPECT_EQ(Sh("cat " + Root("a.example") + "/kill/index.php"), "The old page");
