@@ -4,6 +4,7 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <sys/file.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/dbms.h>
 #include <tvodb/limit.h>
@@ -127,7 +128,8 @@ struct ActionAPSInstallExecute : Step {
     CommitSoFar();
 
     try {
-      tvo_api::NoteUnfinished(Unfinished, site_id, {{"owner", owner_name}});
+      const StringMap facts = {{"owner", owner_name}, {"name", version->Name}, {"folder", folder}};
+      tvo_api::NoteUnfinished(Unfinished, site_id, facts);
       if (package->Install(ses, source)) {
         // Throws if the site has been deleted or handed over meanwhile.
         tvo_db::GetCache()->Get<APSAssign>()->Add(version_id, FindTarget(ses, GetOwner(ses)).first, folder);
@@ -186,11 +188,20 @@ void CheckAndCleen(const Session& ses, const std::string& owner) {
 void AddExecuteStep() {
   new ActionAPSInstallExecute;
   // The note alone brings back the files that were set aside. The new databases are whole, and in their owner's list.
-  tvo_api::OnUnfinished(Unfinished, [](const std::string&, StringMap facts) {
+  // New files stay, for they could be visitors'.
+  tvo_api::OnUnfinished(Unfinished, [](const std::string& site, StringMap facts) {
     const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
     if (!owner->Name.Lookup(facts["owner"]) || !owner->HomeExists()) return;
     if (const auto home = owner->GetHome(); home.Info(WorkDir).IsDir())
       DropTemporary(home.GetFolder(WorkDir), WorkPrefix);
+    const auto done = tvo_db::GetCache()->Query("SELECT id FROM aps_assign WHERE webdomain = ? AND path = ?", site,
+                                                facts["folder"]);
+    if (!done->Eof()) return;
+    tvo_api::RegisterProblem("aps_broken_off", facts["folder"], tvo_api::ProblemError, 60)
+        .add_param("name", facts["name"])
+        .add_param("folder", facts["folder"])
+        .add_owner(owner->Name)
+        .Post();
   });
 }
 

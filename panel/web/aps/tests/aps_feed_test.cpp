@@ -149,6 +149,7 @@ TEST_F(ApsFeed, AKillDuringTheScriptBringsBackWhatWasReplaced) {
   Sh("mkdir var/aps/.unpack.01234567.tmp && kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
   Restart();
   EXPECT_EQ(Sh("cat " + Root("a.example") + "/kill/index.php"), "The old page");
+  EXPECT_THAT(Must("-o xml problems su=bob"), HasSubstr(Root("a.example") + "/kill"));
   EXPECT_EQ(Sh("find var/aps /var/www/bob/data/aps_tmp -name '*.tmp'"), "");
   EXPECT_EQ(InPanel("grep -ra pin-secret var/*.log").text, "");
 }
