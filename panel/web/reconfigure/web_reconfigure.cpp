@@ -212,7 +212,10 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
     AXO_LOG(logger, INFO, "%s", "Reconfiguring webdomains");
     tvo_api::NoteUnfinished(name(), "reload");
     std::string bad, renewed;
-    for (const auto& site : BringBack(ses, core, sites, renewed)) str::inpl::Append(bad, str::puny::Decode(site), ", ");
+    for (const auto& site : BringBack(ses, core, sites, renewed)) {
+      const auto row = tvo_db::GetCache()->Query("SELECT id FROM webdomain WHERE name = ?", str::puny::Encode(site));
+      if (!row->Eof()) str::inpl::Append(bad, str::puny::Decode(site), ", ");  // else it was deleted meanwhile
+    }
     if (!renewed.empty()) ses.NewNode("renewed_domains", renewed);
     if (!bad.empty()) Report(ses, bad);
   }
