@@ -36,6 +36,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   for (const char* file : {"/app/none.png", "/none.shtml"})
     EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
+  Put("a.example", "old.phtml", "<?php echo 'A page of ', 'old';");
+  EXPECT_THAT(Get("http://a.example/old.phtml"), HasSubstr("A page of old"));
   EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));
   Put("a.example", "cookies.php", "<?php setcookie('a', str_repeat('x', 9000)); echo 'Logged in';");
   EXPECT_THAT(Get("http://a.example/cookies.php"), HasSubstr("Logged in"));

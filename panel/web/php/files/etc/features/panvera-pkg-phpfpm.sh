@@ -20,6 +20,8 @@ put_once $from/global.conf "$root/pool.d/global.conf"
 pools_without() { grep -sL "^$1" "$root"/pool.d/*.conf var/usrtmp/panvera/*/native/*.conf || true; }
 pools_without 'pm.max_requests' |
   xargs -r -d '\n' sed -i 's/^pm = ondemand$/&\npm.max_requests = 10000/'
+pools_without 'security.limit_extensions' |
+  xargs -r -d '\n' sed -i 's/^pm = ondemand$/&\nsecurity.limit_extensions = .php .phtml .phar .php3 .php4 .php5 .php7 .php8/'
 pools_without 'php_admin_value\[opcache.file_cache\]' |
   xargs -r -d '\n' sed -i 's/^php_admin_value\[upload_tmp_dir\] = \(.*bin-tmp"\)$/&\nphp_admin_value[opcache.file_cache] = \1/'
 part_php cache fpm
