@@ -377,8 +377,9 @@ class EmailDomainRestorer : public BaseRestorer {
   }
 };
 
-/// The mail server takes no password back that costs it too much, but the box and its letters must not stay away.
-class EmailRestorer : public BaseRestorer {
+/// No server takes a password back that costs it too much to check, but the box and its letters must not stay away, nor
+/// who may open a protected folder.
+class LoginRestorer : public BaseRestorer {
  public:
   using BaseRestorer::BaseRestorer;
 
@@ -386,14 +387,14 @@ class EmailRestorer : public BaseRestorer {
   axo_xml::Xml Send(const std::string& name, const axo_xml::Xml& saved) override {
     const StringMap sent = query.params;
     const auto reply = query.Call(name);
-    if (!reply.GetNode("/doc/error[@type='emailbox'][@object='costly']")) return reply;
+    const bool costly = reply.GetNode("/doc/error[@type='emailbox'][@object='costly']") ||
+                        reply.GetNode("/doc/error[@type='value'][@object='passwd']");
+    if (!costly) return reply;
     query.params = sent;
-    if (sent.contains("elid")) {  // the box is here, and keeps the one that it has
-      for (const char* field : {"passwd", "confirm"}) query.params.erase(field);
-      return query.Call(name);
-    }
+    for (const char* field : {"passwd", "confirm", "pwhash", "hash"}) query.params.erase(field);
+    if (sent.contains("elid")) return query.Call(name);  // it is here, and keeps the one that it has
     query.params["passwd"] = query.params["confirm"] = tvo_db::GenPasswd(20);
-    saved.GetNode("/doc/param[@name='passwd']").SetProp("generated", "yes");
+    saved.GetRoot().AppendChild("param").SetProp("name", "passwd").SetProp("generated", "yes");
     return query.Call(name);
   }
 };
@@ -422,7 +423,8 @@ void AddObjects(Kinds& kinds) {
   kinds.restorers["virusdie.usersettings"] = Make<VirusdieSettingsRestorer, DummyRestorer>;
   kinds.restorers["virusdie.userexcludes.edit"] = Make<VirusdieExcludesRestorer, DummyRestorer>;
   kinds.restorers["emaildomain.edit"] = Make<EmailDomainRestorer, DummyRestorer>;
-  kinds.restorers["email.edit"] = Make<EmailRestorer, DummyRestorer>;
+  for (const char* login : {"email.edit", "webdomain.diraccess.user.edit"})
+    kinds.restorers[login] = Make<LoginRestorer, DummyRestorer>;
 }
 
 }  // namespace tvopriv_action_metadata

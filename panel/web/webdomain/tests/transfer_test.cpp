@@ -147,6 +147,18 @@ TEST_F(Transfer, OneLineByHandIsFoundAmongThePanelsOwn) {
   }
 }
 
+TEST_F(Transfer, WhoMayOpenAFolderComesBackWithANewPasswordWhenHisOwnTakesLongToCheck) {
+  AddSite("slow.example");
+  Protect("slow.example", "closed");
+  Must("backup2.metadata command=dump user=bob filename=tmp/bob.xml");
+  Must("webdomain.delete elid=slow.example");
+  InPanel(R"(sed -i 's/\(name="pwhash"[^>]*>\)[^<]*/\1$2y$10$abcdefghijklmnopqrstuuu/' tmp/bob.xml)");
+  InPanel("rm -f var/backup2_restore_report.*");
+  Must("backup2.metadata command=restore user=bob filename=tmp/bob.xml report_owner=root ours=on");
+  EXPECT_THAT(Must("webdomain.diraccess.user plid=slow.example elid=/closed"), HasSubstr("ann"));
+  EXPECT_THAT(InPanel("cat var/backup2_restore_report.*").text, HasSubstr("backup2_load_change_field"));
+}
+
 TEST_F(Transfer, ASiteRestsWithItsNewOwnerAndHerCertificateKeepsItsName) {
   AddSite("same.example", "secure=on", "eve");
   Must("webdomain.delete remove_directory=on elid=same.example");
