@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <chrono>
 #include <mutex>
+#include <optional>
 #include <sstream>
 
 namespace tvopriv_email {
@@ -113,11 +114,12 @@ class Passed {
 
 constexpr char Problem[] = "emaildomain.elsewhere", Period[] = "ImportedMailCheckPeriod", Imported[] = "imported";
 
-bool ComesHere(const std::string& name) {
+/// Nothing while no resolver answers: that says nothing of the domain.
+std::optional<bool> ComesHere(const std::string& name) {
   try {
     return Column("SELECT id FROM emaildomain WHERE name=?", name).empty() || ServersElsewhere(name).empty();
-  } catch (const axo_err::Error&) {  // nobody answers
-    return false;
+  } catch (const axo_err::Error&) {
+    return {};
   }
 }
 
@@ -129,11 +131,16 @@ struct CheckImported : tvo_api::Action {
     StringSet names;
     if (tvo_api::HasProblem(Problem, Imported))
       names = str::Split<StringSet>(tvo_api::GetProblemParams(Problem, Imported)["names"], ", ");
+    std::erase_if(names, [](const auto& name) { return ComesHere(name).value_or(false); });
     const std::string due = tvo_db::Sql(" name=? AND value<=?", Imported, (axo_date::Date() - 7).AsDate());
+    StringVector known;
     for (const auto& name :
-         Column("SELECT name FROM emaildomain WHERE id IN (SELECT domain FROM emaildomain_props WHERE" + due + ")"))
-      names.insert(name);
-    std::erase_if(names, ComesHere);
+         Column("SELECT name FROM emaildomain WHERE id IN (SELECT domain FROM emaildomain_props WHERE" + due + ")")) {
+      const auto here = ComesHere(name);
+      if (!here) continue;  // next time
+      if (!*here) names.insert(name);
+      known.push_back(name);
+    }
     if (names.empty()) {
       tvo_api::DeleteProblem(Problem, Imported);
     } else {
@@ -141,7 +148,9 @@ struct CheckImported : tvo_api::Action {
           .add_param("names", str::Join(names, ", "))
           .Post();
     }
-    tvo_db::GetCache()->Get<tvo_db::EmailDomainProps>()->DbDelete(due);
+    for (const auto& name : known)
+      tvo_db::GetCache()->Get<tvo_db::EmailDomainProps>()->DbDelete(
+          due + tvo_db::Sql(" AND domain=(SELECT id FROM emaildomain WHERE name=?)", name));
   }
 };
 

@@ -320,6 +320,10 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   Must("emaildomain.imported");
   EXPECT_THAT(Must("problems"), testing::Not(HasSubstr("copied.example")));
   Sql("UPDATE emaildomain_props SET value='2020-01-01' WHERE name='imported'");
+  InPanel("echo 'nameserver 192.0.2.9' >/etc/resolv.conf");
+  Must("emaildomain.imported");
+  EXPECT_THAT(Must("problems"), testing::Not(HasSubstr("copied.example")));
+  InPanel("echo 'nameserver 127.0.0.1' >/etc/resolv.conf");
   for (int i = 0; i < 2; ++i) {
     Must("emaildomain.imported");
     EXPECT_THAT(Must("problems"), HasSubstr("to this server: copied.example"));
