@@ -45,6 +45,9 @@ constexpr std::size_t MaxExpansion = 10'000'000;
 // million, which would take it a quarter of an hour.
 constexpr int MostAttributes = 1000;
 
+// libxml2 copies a tree with a call for each level. With some ten thousand of them that ends the whole program.
+constexpr int MostLevels = 1000;
+
 // Looks for such an element in a document that comes piece by piece, before the parser gets it.
 class Attributes {
  public:
@@ -133,6 +136,7 @@ class Parser {
     parser->_private = this;
     parser->sax->entityDecl = OnEntity;
     parser->sax->attributeDecl = OnAttribute;
+    parser->sax->startElementNs = OnElement;
     parser->sax->error = OnError;
   }
 
@@ -155,6 +159,15 @@ class Parser {
     if (++static_cast<Parser*>(parser->_private)->declared_ <= MostAttributes)
       return xmlSAX2AttributeDecl(context, element, name, type, use, value, choices);
     xmlFreeEnumeration(choices);
+    xmlStopParser(parser);
+    parser->wellFormed = 0;
+  }
+
+  static void OnElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* uri, int spaces,
+                        const xmlChar** space, int attributes, int defaulted, const xmlChar** attribute) {
+    const auto parser = static_cast<xmlParserCtxtPtr>(context);
+    if (parser->nodeNr < MostLevels)
+      return xmlSAX2StartElementNs(context, name, prefix, uri, spaces, space, attributes, defaulted, attribute);
     xmlStopParser(parser);
     parser->wellFormed = 0;
   }

@@ -93,12 +93,13 @@ TEST(Xml, RefusesBombs) {
     const std::string former = "&#37;p" + std::to_string(i - 1) + ";";
     parameters += "<!ENTITY % p" + std::to_string(i) + " '" + former + former + "'>";
   }
-  std::string many, attributes, defaults, quotes;
+  std::string many, attributes, defaults, quotes, deep;
   for (int i = 0; i < 20'000; ++i) {
     many += "&x;";
     attributes += " b" + std::to_string(i) + "='>'";
     defaults += "<!ATTLIST b b" + std::to_string(i) + " CDATA ''>";
     quotes += "b='' ";
+    deep = "<b>" + deep + "</b>";
   }
   const std::string bombs[] = {
       document("<!ENTITY x 'x'><!ENTITY y '&x;&x;'>", "&y;"),
@@ -107,6 +108,7 @@ TEST(Xml, RefusesBombs) {
       document("<!ENTITY x '" + std::string(1000, 'x') + "'>", many),
       document("", "<!-- <b c=' --><b" + attributes + "/>"),
       document(defaults, "<b/>"),
+      document("", deep),
   };
   for (const auto& bomb : bombs) {
     EXPECT_EQ(Caught([&] { XmlString xml(bomb); }), "xml parse") << bomb.substr(0, 80);
