@@ -47,7 +47,11 @@ class JsonService {
 
 /// One line of ASCII without blanks, members in the order of their names: it fits into a header too.
 std::string JsonText(const Json::Value& value);
-/// Null for what is no JSON, whatever it is.
+/// How many values an answer may have. Each takes a hundred bytes here, and can have two of them there.
+constexpr size_t MostValues = 1'000'000;
+/// No fewer than the text has.
+size_t CountValues(const std::string& text);
+/// Null for what is no JSON, whatever it is, and for more than MostValues.
 Json::Value ParseJson(const std::string& text);
 /// A member as text; empty when there is none, or when it is no text, number or truth value.
 std::string JsonMember(const Json::Value& object, const char* name);

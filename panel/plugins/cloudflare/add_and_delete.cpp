@@ -12,6 +12,7 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
+#include <ranges>
 #include <sstream>
 
 namespace tvopriv_cloudflare {
@@ -23,6 +24,8 @@ using cloudflare_common::GetlocalizedMsg;
 using cloudflare_db::CFDomainCur;
 using tvo_api::Session;
 using tvo_db::GetCache;
+
+constexpr int MostForwards = 200;  // nobody can save anything while their records are made
 
 const std::string ResolveTo = "cloudflare-resolve-to", ResolveA = "cloudflare-resolve-a";
 
@@ -164,7 +167,7 @@ std::vector<std::pair<std::string, std::string>> GetCnameList(const CFDomainCur&
       {AppendLastDot(domain->Cname), AppendLastDot(ResolveA + "." + domain->Name)}};
   const auto forwards = axo_rpc::ParseJson(domain->ForwardTos);
   if (forwards.isObject())
-    for (const auto& name : forwards.getMemberNames())
+    for (const auto& name : forwards.getMemberNames() | std::views::take(MostForwards))
       records.emplace_back(AppendLastDot(name), AppendLastDot(axo_rpc::JsonMember(forwards, name.c_str())));
   return records;
 }

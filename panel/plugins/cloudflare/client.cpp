@@ -10,7 +10,6 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
-#include <memory>
 #include <sstream>
 
 namespace cloudflare_common {
@@ -21,8 +20,9 @@ axo_log::Module logger("ddos_security", "panvera");
 using axo_rpc::JsonMember;
 using tvo_db::GetCache;
 
-constexpr size_t Patience = 30;  // seconds; somebody may be waiting
-constexpr int MostPages = 1000;  // of a list
+constexpr size_t Patience = 30;          // seconds; somebody may be waiting
+constexpr int MostPages = 1000;          // of a list
+constexpr size_t MostElements = 10'000;  // nobody can save anything while they are stored
 
 std::string ZonesUrl() {
   return axo_cf::GetParam(ApiParam) + "/client/v4/zones";
@@ -66,10 +66,13 @@ void Read(int status, const std::string& text, Json::Value& answer) {
   if (refused) throw later(str::Append("HTTP " + str::Str(status), Reason(answer), ": "));
 }
 
-/// Reads one page and adds its elements. Returns how many pages there are.
-int AddPage(const CFUserCur& user, const std::string& url, const std::string& object, Json::Value& all,
+/// Reads one page and adds its elements. Returns how many pages there are. All pages together have `room` for values.
+int AddPage(const CFUserCur& user, const std::string& url, const std::string& object, Json::Value& all, size_t& room,
             std::stringstream& reply, Json::Value& page) {
   SendZoneQuery(user, url, reply);
+  const size_t values = axo_rpc::CountValues(reply.str());
+  if (values > room || all.size() > MostElements) throw axo_err::Error("cloudflare", object, "too long");
+  room -= values;
   ParseJsonWithThrow(page, reply.str());
   ThrowErrorOnResponse(page, object);
   const auto& elements = Member(page, "result");
@@ -139,14 +142,8 @@ void ExecuteZoneCommand(const CFUserCur& user, const CFDomainCur& domain, const 
 }
 
 void ParseJsonWithThrow(Json::Value& value, const std::string& text) {
-  const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
-  std::string faults;
-  try {
-    if (reader->parse(text.data(), text.data() + text.size(), &value, &faults)) return;
-  } catch (const Json::Exception& e) {  // it is nested too deeply
-    faults = e.what();
-  }
-  throw axo_err::Error("cloudflare", "json", faults);
+  value = axo_rpc::ParseJson(text);
+  if (value.isNull()) throw axo_err::Error("cloudflare", "json", str::CGetWord(text, '\n').substr(0, 200));
 }
 
 void ThrowErrorOnResponse(const Json::Value& answer, const std::string& object) {
@@ -162,22 +159,24 @@ void GetDataList(const CFUserCur& user, const CFDomainCur& domain, std::stringst
                  const std::string& what) {
   const std::string url = GetZoneUrl(domain, what);
   Json::Value all(Json::arrayValue);
-  const int pages = AddPage(user, url, what, all, reply, value);
+  size_t room = axo_rpc::MostValues;
+  const int pages = AddPage(user, url, what, all, room, reply, value);
   for (int page = 2; page <= pages; ++page) {
     std::stringstream more;
     Json::Value answer;
-    AddPage(user, url + "?page=" + str::Str(page), what, all, more, answer);
+    AddPage(user, url + "?page=" + str::Str(page), what, all, room, more, answer);
   }
   value["result"] = all;
 }
 
 void GetZoneList(const CFUserCur& user, Json::Value& value) {
   auto& all = value["result"];
+  size_t room = axo_rpc::MostValues;
   int pages = 1;
   for (int page = 1; page <= pages; ++page) {
     std::stringstream reply;
     Json::Value answer;
-    pages = AddPage(user, ZonesUrl() + "?per_page=50&page=" + str::Str(page), "zone", all, reply, answer);
+    pages = AddPage(user, ZonesUrl() + "?per_page=50&page=" + str::Str(page), "zone", all, room, reply, answer);
   }
 }
 

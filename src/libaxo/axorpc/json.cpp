@@ -4,6 +4,7 @@
 #include <libaxo/axorpc_json.h>
 #include <libaxo/axostr.h>
 
+#include <algorithm>
 #include <chrono>
 #include <ctime>
 #include <memory>
@@ -49,7 +50,12 @@ std::string JsonText(const Json::Value& value) {
   return Json::writeString(format, value);
 }
 
+size_t CountValues(const std::string& text) {
+  return 1 + std::ranges::count_if(text, [](char c) { return c == ',' || c == '[' || c == '{'; });
+}
+
 Json::Value ParseJson(const std::string& text) {
+  if (CountValues(text) > MostValues) return {};
   Json::CharReaderBuilder format;
   format["failIfExtra"] = true;  // what follows the value may be the word that it failed after all
   const std::unique_ptr<Json::CharReader> reader(format.newCharReader());

@@ -131,6 +131,11 @@ TEST_F(Client, ReadsZonesPageByPage) {
   GetZoneList(user, zones);
   EXPECT_EQ(zones["result"].size(), 101u);
   EXPECT_EQ(str::Split<StringVector>(str::Trim(service.asked), "\n").size(), 3u);
+  // They fill the memory together, however small each page is.
+  std::string zeros;
+  for (int i = 0; i < 600'000; ++i) zeros += "0,";
+  for (const int place : {0, 100}) service.lists["zones"][place]["x"] = axo_rpc::ParseJson("[" + zeros + "0]");
+  EXPECT_EQ(Caught([&] { GetZoneList(user, zones); }), "cloudflare zone");
 
   ZoneData zone;
   EXPECT_TRUE(ParseCFZoneResponse(
