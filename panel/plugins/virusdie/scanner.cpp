@@ -1,7 +1,6 @@
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -14,6 +13,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/periodic.h>
+#include <tvocommonbase/unzip.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -32,6 +32,7 @@ namespace fs = std::filesystem;
 const std::string Program = ScannerDir + "/scan";
 const std::string Unfinished = "virusdie";
 constexpr size_t LargestPackage = 1 << 30;  // bytes
+constexpr size_t Patience = 60 * 60;        // seconds; the night's scans wait for it
 
 [[noreturn]] void Refuse(const std::string& object) {
   throw axo_err::Error("virusdie", object);
@@ -48,15 +49,8 @@ void SetInstalled(bool installed) {
 }
 
 void Unpack(const std::string& package) {
-  const std::string unzip = axo_file::GetFullPath("unzip");
-  if (unzip.empty()) throw axo_err::Error("unzip_path");
   new axo_job::CreateDir(ScannerDir);
-  axo_proc::Execute program({unzip, package, "-d", ScannerDir + "/"}, axo_proc::Execute::OutAndErr);
-  const std::string words = program.Str();
-  if (program.Result() != 0) {
-    AXO_LOG(logger, WARNING, "unzip: %s", words.c_str());
-    throw axo_err::Error("unzip_proc");
-  }
+  tvo_api::Unzip(package, ScannerDir);
   // What follows opens files of the package to everybody, and writes into them.
   for (const auto& entry : fs::recursive_directory_iterator(ScannerDir)) {
     if (!entry.is_symlink() || fs::weakly_canonical(entry).string().starts_with(ScannerDir + "/")) continue;
@@ -68,7 +62,7 @@ void Unpack(const std::string& package) {
 /// False when not all of it has come.
 bool Fetch(const std::string& url, const std::string& path) try {
   std::ofstream file(path, std::ios::binary | std::ios::trunc);
-  axo_rpc::HttpQuery().SetMaxSize(LargestPackage).Get(url, file);
+  axo_rpc::HttpQuery().SetMaxSize(LargestPackage).SetTimeout(Patience).Get(url, file);
   return bool(file.flush());
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, WARNING, "The scanner's package doesn't come: %s", error.what());

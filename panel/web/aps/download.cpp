@@ -1,11 +1,10 @@
 // What comes from the catalogue's servers.
 #include <libaxo/axofile.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
+#include <tvocommonbase/unzip.h>
 #include <web/aps/action_aps.h>
 
-#include <filesystem>
 #include <fstream>
 #include <sstream>
 
@@ -13,12 +12,10 @@ namespace tvopriv_action_aps {
 namespace {
 
 using axo_file::safe::Folder;
-using axo_proc::Execute;
-namespace fs = std::filesystem;
 
 const std::string UnpackPrefix = ".unpack";
-constexpr int MaxRedirects = 5, PackageSeconds = 20 * 60, UnpackSeconds = 10 * 60;
-constexpr int64_t MaxArchive = int64_t(1) << 30, MaxUnpacked = int64_t(2) << 30;
+constexpr int MaxRedirects = 5, PackageSeconds = 20 * 60;
+constexpr int64_t MaxArchive = int64_t(1) << 30;
 
 axo_rpc::HttpQuery Client(int64_t limit, int seconds) {
   axo_rpc::HttpQuery client;
@@ -55,34 +52,6 @@ void Fetch(Session& ses, const ApsCursor& version, const std::string& archive) {
   const int64_t got = axo_file::Info(archive).Size();
   if (!came && got <= size) throw axo_err::Error("fail_to_fetch", "", url);
   if (got != size) throw axo_err::Error("bad_size", "", str::Str(got) + "(" + str::Str(size) + ")");
-}
-
-// An archive can lie about its size, so it is unpacked once to nowhere.
-bool FitsOnDisk(const std::string& unzip, const std::string& archive) {
-  Execute trial({unzip, "-p", archive}, Execute::OutPipe);
-  trial.SetTimeout(UnpackSeconds);
-  std::string buffer(1 << 16, '\0');
-  for (int64_t total = 0; trial.Out();) {
-    total += trial.Out().read(buffer.data(), buffer.size()).gcount();
-    if (total <= MaxUnpacked) continue;
-    trial.Terminate();
-    return false;
-  }
-  return trial.Result() == 0;
-}
-
-void Unpack(const std::string& archive, const std::string& folder) {
-  const std::string unzip = axo_file::GetFullPath("unzip");
-  if (unzip.empty()) throw axo_err::Error("unzip_path");
-  if (!FitsOnDisk(unzip, archive)) throw axo_err::Error("unzip_proc");
-  if (Execute({unzip, "-q", archive, "-d", folder}, 0).SetTimeout(UnpackSeconds).Result() != 0 ||
-      !Folder(folder).Info(MetaFile).IsFile())
-    throw axo_err::Error("unzip_proc");
-  // The copies in the sites get these modes.
-  using enum fs::perms;
-  for (const auto& entry : fs::recursive_directory_iterator(folder))
-    if (!entry.is_symlink())
-      fs::permissions(entry, group_write | others_write | set_uid | set_gid, fs::perm_options::remove);
 }
 
 }  // namespace
@@ -132,7 +101,9 @@ void APSInstall(Session& ses, const ApsCursor& version) {
   work.MkFile("package.zip");
   Fetch(ses, version, archive);
   ses.ProgressSetComment("extracting");
-  Unpack(archive, work.MkFolder("package", axo_file::Attrs(0755)).RealName());
+  const Folder package = work.MkFolder("package", axo_file::Attrs(0755));
+  tvo_api::Unzip(archive, package.RealName());  // the copies in the sites get the modes that it sets
+  if (!package.Info(MetaFile).IsFile()) throw axo_err::Error("unzip_proc");
 
   const auto [above, name] = axo_file::SplitPath(path);
   const Folder parent = above.empty() ? packages : packages.MkFolder(above, closed);
