@@ -15,7 +15,7 @@ namespace {
 using plugin_virusdie::logger;
 
 constexpr size_t Patience = 30, UploadPatience = 300;  // seconds
-constexpr size_t MaxAnswer = 16 << 20;                 // bytes
+constexpr size_t MaxAnswer = 4 << 20;                  // bytes; much of it is stored for each site
 
 // Hosts and numbers go out as they are.
 std::string Escape(const std::string& text) {

@@ -12,6 +12,7 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <ranges>
 
 namespace plugin_virusdie {
 
@@ -47,6 +48,9 @@ using tvo_api::Session;
 using tvo_db::GetCache;
 
 namespace {
+
+// Nobody can save anything while they are stored.
+constexpr int MostDatabases = 200, MostPages = 1000;
 
 /// What the vendor knows of a site.
 struct Verdict {
@@ -86,7 +90,7 @@ void StoreDatabases(const Verdict& verdict, const std::string& site) {
   const Json::Value listed = Map(verdict.english, "blacklisted"), russian = Map(verdict.russian, "blacklisted");
   const auto row = GetCache()->Get<plugin_virusdie::VDBlacklistDatabases>();
   StringSet names;
-  for (const auto& name : listed.getMemberNames()) {
+  for (const auto& name : listed.getMemberNames() | std::views::take(MostDatabases)) {
     if (name.size() > 255) continue;
     names.insert(name);
     if (!row->FindByDatabase(name, site)) {
@@ -112,7 +116,7 @@ void StorePages(const Json::Value& pages, const std::string& site) {
   const auto row = GetCache()->Get<plugin_virusdie::VDInfectedPages>();
   row->DbDelete("vd_webdomain_blacklist=?", site);
   enum { Url, ThreatId, ThreatName, Suspicious, CodeFragment };
-  for (const auto& page : pages) {
+  for (const auto& page : pages | std::views::take(MostPages)) {
     const std::string url = AsStringVal(page, Url);
     if (url.empty() || url.size() > 255) continue;  // its page couldn't be found by a part of its address
     if (!row->FindByUrl(url, site)) {
