@@ -176,10 +176,11 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
 }
 
 /// While "Software" replaces the web servers all sites are down, and the panel knows the next ones only when it starts
-/// anew. The old one would take the ports that they need.
-void RefuseWhileServersChange(const Session& ses, bool is_down) {
+/// anew. The old one would take the ports that they need. One that is down among others only failed to come back.
+void RefuseWhileServersChange(const Session& ses, const SiteCursor& site, bool is_down) {
   if (web::BulkChange::IsOn() || ses.IHas("handed_from") || !axo_file::Exists(tvo_features::UnfinishedFile)) return;
-  if (is_down || !tvo_db::GetCache()->Query("SELECT 1 FROM webdomain WHERE dropped_down='on'")->Eof())
+  const auto others = "SELECT dropped_down FROM webdomain WHERE id<>? ORDER BY dropped_down='on' LIMIT 1";
+  if (is_down || tvo_db::GetCache()->Query(others, site->Id)->Str() == "on")
     throw axo_err::Error("web", "servers_are_replaced");
 }
 
@@ -228,7 +229,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   if (addresses.empty()) throw axo_err::Error("web", "ipaddrs");
 
   site->Post();
-  if (is_new || was_down) RefuseWhileServersChange(ses, was_down);
+  if (is_new || was_down) RefuseWhileServersChange(ses, site, was_down);
   CheckNames(ses, site->Id, owner);  // once more: only now no other request can take one
   CheckLimits(ses, site, owner);
   StoreAliases(ses, site);

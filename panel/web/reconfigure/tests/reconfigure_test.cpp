@@ -124,6 +124,10 @@ TEST_F(Reconfigure, ARefusedSiteStaysDroppedAloneUntilTheNextAttempt) {
   EXPECT_THAT(Must("webreconfigure.restore"), HasSubstr("bad_domains: bücher.example\n"));
   EXPECT_THAT(Must("problems"), HasSubstr("Not all came back"));
   EXPECT_TRUE(Answers("http://n1.example/", "<h1>n1.example"));
+  Sh("touch var/feature.unfinished");  // another change of "Software"
+  AddSite("meanwhile.example");
+  Sh("rm var/feature.unfinished");
+  Must("webdomain.delete elid=meanwhile.example");
   EXPECT_THAT(Must("webreconfigure.restore"), HasSubstr("bad_domains: bücher.example\n"));
 
   Sh("rm /etc/nginx/vhosts-resources/*/own.conf");
