@@ -4,6 +4,7 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axonet.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/output.h>
@@ -30,20 +31,42 @@ bool IsOpened(const tvo_api::BaseConnection& connection) {
   return connection.env("HTTP_ACCEPT").find("application/xhtml") != std::string::npos;
 }
 
+// A browser sends its user's session along wherever a link comes from. Whoever names another login uses none of his.
+bool MayBeLed(const tvo_api::BaseConnection& connection) {
+  return !connection.isAdmin() && !connection.has_param("auth") && !connection.has_param("authinfo");
+}
+
 // The browser sends a page's forms in the name of whoever is logged in there. If the page was another user's, his text
-// would get into the file that has the same name here.
+// would get into the file that has the same name here. A link may have opened it by that user's password, or another
+// log-in has taken the place of his.
 void CheckName(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
-  if (connection.isAdmin()) return;
-  // A link may have opened it by that user's password, or another log-in has taken the place of his.
-  if (const std::string name = connection.param("made_for"); !name.empty() && name != who.name())
-    throw axo_err::Access("made_for", name);
-  // Such a page would say that it was made for the caller.
-  const std::string other = connection.param("su");
-  if (!other.empty() && other != who.name() && connection.format().IsHtml() && IsOpened(connection))
-    throw axo_err::Access("user", other);
+  const std::string name = connection.param("made_for");
+  if (!connection.isAdmin() && !name.empty() && name != who.name()) throw axo_err::Access("made_for", name);
 }
 
 }  // namespace
+
+std::string BareAddress(tvo_api::BaseConnection& connection) {
+  const auto header = [&](const char* name) { return connection.env(name); };
+  if (!MayBeLed(connection) || !connection.format().IsHtml() || !IsOpened(connection) ||
+      !axo_access::IsForeignSite(header, false))
+    return {};
+  connection.del_param("wanted");  // or the panel's own log-in page would lead to it
+  const std::string func = connection.param("func");
+  const std::string type = tvo_api::HasAction(func) ? tvo_api::GetAction(func).type() : "";
+  if (type.empty()) return {};  // without fields of its own; some live by what they are sent, such as a one-time key
+  const auto fills_in = [list = type == "list"](const std::string& name) {
+    if (list && (name == "path" || name.starts_with("p_"))) return false;  // its folder, and how it is sorted
+    return name != "func" && name != "elid" && name != "plid" && name != "lang";
+  };
+  StringVector names;
+  connection.GetParams(names);
+  const auto dropped = std::erase_if(names, fills_in);
+  if (!dropped && header("REQUEST_METHOD") == "GET") return {};
+  std::string address;
+  for (const auto& name : names) str::inpl::Append(address, name + "=" + str::url::Encode(connection.param(name)), "&");
+  return "?" + address;
+}
 
 void CheckAddress(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
   if (connection.isAdmin()) return;
@@ -68,10 +91,7 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
   if (who.real("totp_status") == "on" && func != "logout") return "totp.confirm";
   if (func.empty()) return known ? "desktop" : "auth";
 
-  // A browser sends the session along wherever a link comes from.
-  const bool by_cookie = known && connection.hasCookie() && !connection.isAdmin() && !connection.has_param("auth") &&
-                         !connection.has_param("authinfo");
-  if (!by_cookie || !tvo_api::HasAction(func)) return func;
+  if (!known || !connection.hasCookie() || !MayBeLed(connection) || !tvo_api::HasAction(func)) return func;
   const auto& action = tvo_api::GetAction(func);
   if (!tvo_api::IsModify(tvo_api::Session(connection, who, action))) return func;
   const auto header = [&](const char* name) { return connection.env(name); };

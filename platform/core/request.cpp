@@ -250,7 +250,10 @@ Answer Serve(Door door, Sender sender, std::string data, const Upload* upload) {
     tvo_api::Authen who;
     try {
       request.Init();
-      reply = Run(request, who);
+      if (const std::string address = BareAddress(request); !address.empty())
+        reply.GetRoot().AppendChild("ok", address).SetProp("type", "url");
+      else
+        reply = Run(request, who);
       if (!request.isAdmin() && IsDownload(reply, request.format().IsHtml())) answer = Download(reply);
     } catch (const axo_err::Error& error) {
       const axo_thread::NoFail whole;

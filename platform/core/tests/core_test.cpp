@@ -439,10 +439,62 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
   for (const std::string& as_bob : {std::string("authinfo=bob:bob's:word"), "auth=" + bob.Id()})
     EXPECT_THAT(Raw("func=note.edit&out=html&" + as_bob, opened), HasSubstr("name=\"made_for\" value=\"bob\""));
   EXPECT_EQ(Error(root.Ask("func=note.edit&sok=ok&text=x&kind=idea&made_for=bob")), "access made_for");
-  EXPECT_THAT(Raw("func=note&out=html&su=bob", opened), HasSubstr("You may not work as the user"));
-  EXPECT_THAT(Raw("func=note&out=html&su=root", opened), Not(HasSubstr("You may not")));
   // Browsers run scripts in other formats, too.
   EXPECT_THAT(bob.Open("func=echo&out=xml"), HasSubstr("Content-Security-Policy: default-src 'self'"));
+}
+
+// A link or a form from elsewhere opens a page, and fills in nothing.
+TEST_F(CoreProcess, OnlyItsOwnPagesBringValues) {
+  const Environment browser = {{"HTTP_COOKIE", "trialses5=" + bob.Id()},
+                               {"HTTP_HOST", "a:1500"},
+                               {"HTTP_USER_AGENT", "Mozilla/5.0"},
+                               {"HTTP_ACCEPT", "text/html,application/xhtml+xml"},
+                               {"SCRIPT_NAME", "/trial"}};
+  const auto led = [&browser](const std::string& query, const char* header, const std::string& value,
+                              bool post = false) {
+    Environment sent = browser;
+    sent.emplace_back(header, value);
+    const std::string answer = post ? Post("application/x-www-form-urlencoded", query, sent) : Raw(query, sent);
+    const std::string mark = "\nLocation: ";
+    const auto at = answer.find(mark);
+    return at == std::string::npos ? "" : str::CGetWord(answer.substr(at + mark.size()), '\n');
+  };
+  const std::string filled = "func=note.edit&elid=7&text=x&sv_field=kind&su=eve";
+  const struct {
+    const char *header, *value;
+    bool own;
+  } senders[] = {{"HTTP_SEC_FETCH_SITE", "same-origin", true},
+                 {"HTTP_SEC_FETCH_SITE", "cross-site", false},
+                 {"HTTP_SEC_FETCH_SITE", "same-site", false},
+                 {"HTTP_SEC_FETCH_SITE", "none", false},  // from a mail, say
+                 // Over plain HTTP there is no such header.
+                 {"HTTP_REFERER", "http://a:1500/trial?func=note", true},
+                 {"HTTP_REFERER", "http://a/bobs/page", false},
+                 {"HTTP_DNT", "1", false},
+                 // Programs.
+                 {"HTTP_USER_AGENT", "curl/8", true},
+                 {"HTTP_ACCEPT", "*/*", true}};
+  for (const auto& c : senders)
+    EXPECT_EQ(led(filled, c.header, c.value), c.own ? "" : "/trial?elid=7&func=note%2Eedit") << c.header << c.value;
+
+  const std::pair<const char*, const char*> links[] = {
+      {"func=note.edit&elid=a%26b&plid=c&lang=en", ""},
+      {"func=note&filter=on&text=x&path=/a&p_cnt=2", "/trial?func=note&p_cnt=2&path=%2Fa"},
+      {"func=note.edit&path=/a", "/trial?func=note%2Eedit"},
+      {"func=note.add&step=note.add.note.edit&text=x", "/trial?func=note%2Eadd"},
+      {"func=note.delete&elid=7&x=%0D%0Ay", "/trial?elid=7&func=note%2Edelete"},
+      {"func=auth&key=0123456789abcdef", ""},
+      {"func=note.edit&text=x&out=xml", ""},
+      {"func=note.edit&text=x&auth=0123456789abcdef", ""}};
+  for (const auto& [link, address] : links) EXPECT_EQ(led(link, "HTTP_SEC_FETCH_SITE", "cross-site"), address) << link;
+  EXPECT_EQ(led(filled + "&sok=ok", "HTTP_SEC_FETCH_SITE", "cross-site", true), "/trial?elid=7&func=note%2Eedit");
+
+  // Nor by way of the log-in page, which leads on to what was wanted.
+  Environment stranger(browser.begin() + 1, browser.end());
+  stranger.emplace_back("HTTP_SEC_FETCH_SITE", "cross-site");
+  EXPECT_THAT(Raw("func=note.edit&text=x", stranger), HasSubstr("Location: /trial?func=note%2Eedit\n"));
+  EXPECT_THAT(Raw("func=auth&username=bob&password=x&wanted=func%3Dnote.edit%26text%3Dx", stranger),
+              testing::AllOf(HasSubstr("name=\"password\""), Not(HasSubstr("note.edit"))));
 }
 
 TEST_F(CoreProcess, NobodyWithoutALoginKeepsItBusy) {
@@ -766,12 +818,6 @@ TEST_F(CoreProcess, AWizardLeadsThroughItsSteps) {
   EXPECT_TRUE(send(second, {{"text", "made by the wizard"}}).GetNode("/doc/ok"));
   EXPECT_EQ(Texts(bob.Ask("func=note"), "/doc/elem[text='made by the wizard']/kind"), "task");
   EXPECT_EQ(Error(bob.Ask("func=note.add&step=note.delete")), "missed function");
-  for (const char* link : {"func=note.add.note.edit&text=x", "func=note.add&step=note.add.note.edit&text=x"})
-    EXPECT_EQ(place(bob.Ask(std::string("out=devel&") + link)), "note.add.kind first") << link;
-  // Nor does another site's form.
-  const std::string form = Post("application/x-www-form-urlencoded", "out=devel&func=note.add.note.edit&text=x",
-                                {{"HTTP_COOKIE", "trialses5=" + bob.Id()}, {"HTTP_SEC_FETCH_SITE", "same-site"}});
-  EXPECT_THAT(form, HasSubstr("func=\"note.add.kind\""));
 
   // Values of earlier steps come back with the last one, and could have been changed.
   EXPECT_EQ(Error(bob.Ask("func=note.add&sok=ok&kind=poem&text=%23")), "value text");

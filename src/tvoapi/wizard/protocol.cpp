@@ -1,4 +1,3 @@
-#include <libaxo/axoaccess_site.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axosession_form.h>
 #include <libaxo/axostr.h>
@@ -98,11 +97,6 @@ void WizardAction::Execute(Session& ses) const {
   if (step.empty()) step = ses.Param("step");
   // Whoever asks could name any function here, and it would run as if the panel itself had called it.
   if (!step.empty() && !Has(step)) throw axo_err::Missed("function", step);
-  // A link to a later page, or another site's form, could fill in those before it, and the user would finish what he
-  // hasn't seen.
-  const auto header = [&ses](const char* name) { return ses.conn.env(name); };
-  const bool led = header("REQUEST_METHOD") == "GET" || axo_access::IsForeignSite(header, false);
-  if (ses.conn.hasCookie() && !ses.IHas("sok") && led) step.clear();
   const auto page = BuildStepList(ses, back, next, step);
   if (!step.empty()) return Show(ses, page, step);
 

@@ -73,6 +73,49 @@ TEST_F(BrowserTest, LeadsToThePageThatWasWantedBeforeTheLogin) {
   EXPECT_EQ(browser.Eval("document.querySelector('[name=plid]').value"), "a&b");
 }
 
+// A customer's site, at which the administrator looks while he is logged in.
+TEST_F(BrowserTest, NoOtherSiteFillsInItsForms) {
+  const std::string site = "https://127.0.0.1:8443/", filled = PanelUrl + "?func=user.add&name=eve&passwd=known-to-me";
+  testkit::WriteFile("site.py", R"(
+import http.server, ssl, sys
+page = """<a id=link href="LINK">a</a> <a id=redirect href=/away>b</a> <iframe src="LINK"></iframe>
+  <form method=post action="LINK"><input name=func value=user.add><input name=name value=eve>
+  <input name=passwd value=known-to-me><button id=form>c</button></form>"""
+class Site(http.server.BaseHTTPRequestHandler):
+    def do_GET(self):
+        self.send_response(303 if self.path == '/away' else 200)
+        self.send_header('Location', sys.argv[1])
+        self.send_header('Content-Type', 'text/html')
+        self.end_headers()
+        self.wfile.write(page.replace('LINK', sys.argv[1]).encode())
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain('site.pem')
+server = http.server.HTTPServer(('127.0.0.1', 8443), Site)
+server.socket = context.wrap_socket(server.socket, server_side=True)
+server.serve_forever()
+)");
+  const auto started = system().Run(
+      "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=a -keyout site.key -out site.crt 2>&1 && "
+      "cat site.key site.crt >site.pem && { setsid python3 site.py '" +
+      filled + "' >site.log 2>&1 & }");
+  ASSERT_EQ(started.code, 0) << started.text;
+  ASSERT_TRUE(Soon("curl -ksS " + site));
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  for (const std::string way : {"#link", "#redirect", "#form", "a mail"}) {
+    SCOPED_TRACE(way);
+    browser.Open(way[0] == '#' ? site : filled);
+    if (way[0] == '#') {
+      EXPECT_THAT(browser.Errors(), testing::HasSubstr("frame-ancestors"));
+      browser.Press(way);
+    }
+    EXPECT_EQ(browser.Text("h1"), "New user");
+    EXPECT_EQ(browser.Eval("location.search"), "?func=user%2Eadd");
+    EXPECT_EQ(browser.Eval("['name', 'passwd'].map(name => document.querySelector(`[name=${name}]`).value).join('')"),
+              "");
+  }
+}
+
 TEST_F(BrowserTest, SaysThatALoginHasEnded) {
   testkit::Browser browser(system());
   LogIn(browser, "root");

@@ -113,7 +113,8 @@ TEST_F(Reports, AreReadInABrowser) {
     browser.Press("tbody a");
   }
   EXPECT_THAT(browser.Text("form.sheet"), HasSubstr("cure.php"));
-  browser.Open(PanelUrl + "?func=file.edit&elid=cure.php&highlight_content=keep()");
+  browser.Eval("document.querySelector('.brand').search = 'func=file.edit&elid=cure.php&highlight_content=keep()'; ''");
+  browser.Press(".brand");
   EXPECT_EQ(browser.Eval("(text => text.value.slice(text.selectionStart, text.selectionEnd))"
                          "(document.querySelector('textarea'))"),
             "keep()");
