@@ -2,7 +2,6 @@
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axotest.h>
 #include <tvoapi/ses_connection.h>
 #include <tvodb/tvodb.h>
 
@@ -125,6 +124,7 @@ class ActionRestore : public tvo_api::Action {
     if (kind_ == "db.users") ses.NewNode("path");
     if (!ses.Has("backup_files")) return;
     tvo_api::SessionConnection request(ses);
+    request.set_param("type", kind_);
     request.set_param("drop_existing_users", "on");
     request.set_param("sok", "ok");
     if (kind_ != "db") {
@@ -143,9 +143,7 @@ class ActionRestore : public tvo_api::Action {
 
  private:
   static std::string DumpFile(const Session& ses) {
-    std::string path = ses.Param("path");
-    if (!path.empty() && !test::Path(path)) throw axo_err::Value("path", path);
-    if (path.empty()) path = ses.Param("backup_files");
+    const std::string path = ses.Param("backup_files");
     if (!axo_file::Info(path).IsDir()) return path;
     axo_file::Dir dir(path);
     if (!dir.Read()) throw axo_err::Error("backup", "no_backup_file");

@@ -4,6 +4,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <storage/doubt.h>
 #include <storage/names.h>
 #include <storage/token.h>
 #include <sys/stat.h>
@@ -133,19 +134,6 @@ void CheckPassword(const BackupToken& token, const std::string& user, const std:
 
 bool IsAdminData(const std::string& path) {
   return str::EndsWith(path, AdminData);
-}
-
-bool IsForRootAlone(const std::string& folder) {
-  std::string path = axo_file::RealPath(folder);
-  for (bool above = false;; above = true) {
-    const axo_file::Info info(path);
-    const int mode = info.GetAttrs().mode();
-    // What is root's in /tmp can't be renamed by others.
-    const bool closed = (mode & (S_IWGRP | S_IWOTH)) == 0 || (above && (mode & S_ISVTX) != 0);
-    if (info.Owner() != 0 || !closed) return false;
-    if (path == "/") return true;
-    path.erase(std::max<size_t>(path.rfind('/'), 1));
-  }
 }
 
 bool IsForRootAlone(const BackupToken& storage) {

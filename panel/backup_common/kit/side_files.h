@@ -55,10 +55,7 @@ void CheckPassword(const BackupToken& token, const std::string& user, const std:
 
 /// Whether it is the panel's own folder of backups, where each user has a folder.
 bool IsAdminData(const std::string& path);
-/// Whether nobody else can change what lies in a folder, or put another in its place. Who writes a side file decides
-/// what a restore does as root.
-bool IsForRootAlone(const std::string& folder);
-/// Whether a storage is such a folder of this server.
+/// Whether a storage is a folder of this server in which root alone can write (storage/doubt.h).
 bool IsForRootAlone(const BackupToken& storage);
 /// The folder of a path when side files lie there that root alone can have written, else the path.
 std::string GetLocalBackupPath(const std::string& path);

@@ -306,7 +306,15 @@ class Way {
     const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
-    if (job_.user == "root") KeepStorage(storage_line);
+    if (job_.user != "root") return;
+    KeepStorage(storage_line);
+    if (!backup_.IsSealed()) TellDoubt();
+  }
+
+  void TellDoubt() const {
+    const axo_xml::Xml doubt;
+    doubt.GetRoot().AppendChild("error").SetProp("type", "backup2_files_unsealed");
+    backup2::BackupReport(job_.user, job_.owner).SaveMetadataReport(doubt, "/", "file");
   }
 
   /// Whether a link stands there now. That of a home itself stays, and so do the server's: an undo brings back what was

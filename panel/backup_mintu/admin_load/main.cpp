@@ -13,6 +13,7 @@
 #include <libaxo/axotask.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
+#include <storage/doubt.h>
 #include <storage/names.h>
 #include <storage/storage.h>
 #include <unistd.h>

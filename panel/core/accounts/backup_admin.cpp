@@ -60,6 +60,8 @@ class ActionRestore : public tvo_api::Action {
       path = DashboardFile(name);
     } else if (part == "userconf") {
       path = ConfFile(name);
+    } else if (part == "settings") {
+      backup_list::TakeSettings(ses, true);
     }
     if (!path.empty()) ses.NewNode("path", path);
   }

@@ -1,7 +1,12 @@
 #include <core/accounts/backup_list.h>
+#include <core/backup/metadata/settings.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
 #include <tvoapi/ses_connection.h>
+#include <tvoapi/userconf_file.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 namespace backup_list {
 
@@ -30,6 +35,16 @@ void AddData(Session& ses, const XmlNode& part, const std::string& form, const X
   const auto secrets = row.Parent().FindNode("backup_params");
   if (!secrets) return;
   for (auto secret = secrets.FirstChild(); secret; secret = secret.Next()) data.AppendChild(secret);
+}
+
+void TakeSettings(Session& ses, bool of_admin) {
+  const std::string name = ses.Param("name");
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (!user->Name.Lookup(name) || (user->Level >= axo_access::Admin) != of_admin) throw axo_err::Missed("users", name);
+  const std::string text = axo_file::Read(ses.Param("file"));
+  for (const auto& [list, reply] : tvopriv_action_metadata::TakeOwnFile(name, text, false))
+    if (const auto error = reply.GetNode("/doc/error")) throw axo_err::Error(error);
+  if (user_cf::CursorByUser<user_cf::TableRights>(name)->First()) ses.NewNode("rights", "on");
 }
 
 Xml Restore(const Session& ses, const std::string& form) {

@@ -19,6 +19,10 @@ axo_xml::XmlNode AddPart(tvo_api::Session& ses, const std::string& type, const s
 /// is the object's name in that list. What the form calls its home is the part's path.
 void AddData(tvo_api::Session& ses, const axo_xml::XmlNode& part, const std::string& form, const axo_xml::XmlNode& row);
 
+/// Makes the request's "file" the settings of an account of that level, and answers "rights" when they say what he may
+/// open.
+void TakeSettings(tvo_api::Session& ses, bool of_admin);
+
 /// Sends a form with the request's parameters, as its caller, and returns the answer.
 axo_xml::Xml Restore(const tvo_api::Session& ses, const std::string& form);
 

@@ -1,7 +1,6 @@
 #include <core/accounts/account.h>
 #include <core/accounts/backup_list.h>
 #include <core/accounts/forms.h>
-#include <core/backup/metadata/settings.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr_codec.h>
@@ -96,10 +95,8 @@ class ActionRestore : public tvo_api::Action {
     } else if (part == "dashboard" || part == "userconf") {
       const std::string path = part == "dashboard" ? DashboardFile(name) : ConfFile(name);
       if (!path.empty()) ses.NewNode("path", path);
-    } else if (part == "settings") {  // the same file, already here; of an administrator too
-      const std::string text = axo_file::Read(ses.Param("file"));
-      for (const auto& [list, reply] : tvopriv_action_metadata::TakeOwnFile(name, text, false))
-        if (const auto error = reply.GetNode("/doc/error")) throw axo_err::Error(error);
+    } else if (part == "settings") {  // the same file, already here
+      backup_list::TakeSettings(ses, false);
     }
   }
 };

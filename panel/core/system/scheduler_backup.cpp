@@ -77,9 +77,10 @@ class ActionRestore : public tvo_api::Action {
     tvo_api::SessionConnection job(ses);
     job.set_param("sok", "ok");
     const std::string name = ses.Param("owner"), key = str::url::Encode(ses.Param("elid"));
-    // Without one the job would become the caller's, and run as root.
+    // Without one the job would become the caller's, and run as root. Nor are root's in any backup.
     if (name.empty()) throw axo_err::Missed("owner", "");
     const tvo_api::Authen owner = Owner(ses, name);
+    if (owner.level() != axo_access::User) throw axo_err::Access("owner", name);
     // One that was deleted since comes back as a new one.
     const auto jobs = tvo_api::InternalCall(ses.conn, owner, "scheduler", "");
     if (jobs.GetNode("/doc/elem[key=" + axo_xml::EscapePropValue(key) + "]")) {

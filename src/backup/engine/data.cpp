@@ -51,6 +51,10 @@ Auth SuperAuth() {
   return {"", 30};
 }
 
+bool IsServersOwn(const std::string& type) {
+  return type == "files" || type == "admin" || type == "*" || type == "alltypes";
+}
+
 BackupNode::BackupNode(const std::string& type, const std::string& subtype, const std::string& name,
                        const std::string& partname, const std::string& owner)
     : values_{{"type", type}, {"subtype", subtype}, {"name", name}, {"partname", partname}, {"owner", owner}} {}
@@ -270,12 +274,16 @@ void Data::FromXmlNode(const axo_xml::XmlNode& node) {
     } else if (name == "warning") {
       AddWarning(child.GetProp("name"), child.Str());
     } else if (name == "part") {
-      if (const auto part = child.FindNode("doc")) parts_.emplace_back(part);
+      if (const auto part = child.FindNode("doc")) parts_.emplace_back(part).BePartOf(*this);
     } else if (name.starts_with(warning)) {
       AddWarning(name.substr(warning.size()), child.Str());
     }
   }
   if (node && node.FindNode("typeonly")) SplitOld();
+}
+
+void Data::BePartOf(const Data& item) {
+  for (const char* key : {"type", "subtype", "name", "owner"}) set(key, item.get(key));
 }
 
 void Data::SplitOld() {
@@ -416,7 +424,7 @@ void RestoreData::FromXmlNode(const axo_xml::XmlNode& node) {
   restore_parts_.clear();
   for (auto child = First(node); child; child = child.Next())
     if (child.IsNode() && child.Name() == "part")
-      if (const auto part = child.FindNode("doc")) restore_parts_.emplace_back(part);
+      if (const auto part = child.FindNode("doc")) restore_parts_.emplace_back(part).BePartOf(*this);
 }
 
 axo_xml::Xml RestoreData::AsXml() const {

@@ -37,6 +37,9 @@ struct Auth {
 /// Sees every item.
 Auth SuperAuth();
 
+/// Whether data of that kind is the server's own: its files, and the homes of those who run it.
+bool IsServersOwn(const std::string& type);
+
 /// Named values that tell one item from the others.
 class BackupNode {
  public:
@@ -194,6 +197,10 @@ class Data : public CachedData {
   bool AppendDependencies(const std::list<Depend>& others);
   /// Whether the other item needs this one, or lies in it.
   bool IsParentOf(const Data& other, bool inside_only) const;
+
+ protected:
+  /// Whatever it says itself: a listing can come from a storage that others write to.
+  void BePartOf(const Data& item);
 
  private:
   /// A document that copies don't share.

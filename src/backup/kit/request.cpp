@@ -33,10 +33,6 @@ void RequireSuper(const Session& ses, const std::string& object, const std::stri
   if (ses.auth.level() < axo_access::Super) throw axo_err::Access(object, value);
 }
 
-bool IsServersOwn(const std::string& type) {
-  return type == "files" || type == "admin" || type == "*" || type == "alltypes";
-}
-
 bool IsServersOwn(const backup_engine::Filter& rule) {
   return GetBuild().machines ? rule.get("system") == "on" : IsServersOwn(rule.get("type"));
 }

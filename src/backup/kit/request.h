@@ -19,8 +19,7 @@ backup_engine::backup_system::Auth MakeAuth(const tvo_api::Authen& who);
 /// Customers' backups are the work of any administrator. The server's own files are that of the highest ones alone: who
 /// has any file saved, fetched and put back as root is root. Throws axo_err::Access.
 void RequireSuper(const tvo_api::Session& ses, const std::string& object, const std::string& value = {});
-/// Whether data of that kind is the server's own: its files, and the homes of those who run it.
-bool IsServersOwn(const std::string& type);
+using backup_engine::backup_system::IsServersOwn;
 bool IsServersOwn(const backup_engine::Filter& rule);
 /// Whether a plan saves some of that. Nobody else may lead it to another storage.
 bool SavesServersOwn(const backup_engine::Plan& plan);

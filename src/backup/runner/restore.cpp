@@ -37,8 +37,10 @@ struct Item {
 // What a restore brings back: the items that were asked for, all that lies in them, and what they can't do without.
 class Items {
  public:
-  Items(const Record& record, const std::string& initiator)
-      : caller_(initiator.empty() ? backup_system::SuperAuth() : Auth{initiator, Auth::LevelFromName("user")}) {
+  Items(const Record& record, const Run& run)
+      : caller_(run["initiator"].empty() ? backup_system::SuperAuth()
+                                         : Auth{run["initiator"], Auth::LevelFromName("user")}),
+        is_super_(run["initiator"].empty() && run["limited"].empty()) {
     auto all = record.GetAlldata(backup_system::SuperAuth());
     // The server's own files come last: among them are customers' certificates, jobs and the folders around their
     // homes, which would stand in the way of who isn't here yet, and files that belong to him.
@@ -59,7 +61,7 @@ class Items {
   std::vector<Item*> Choose(const StringSet& ids) {
     for (Item& item : items_) {
       if (!ids.contains(item.data.Id())) continue;
-      if (!item.data.IsAvailable(caller_)) throw axo_err::Access("data", item.data.Id());
+      if (!MayHave(item)) throw axo_err::Access("data", item.data.Id());
       Want(item);
     }
     std::vector<Item*> order;
@@ -74,7 +76,8 @@ class Items {
     for (const auto& depend : item.data.Dependencies()) {
       const auto [begin, end] = by_name_.equal_range(depend.type() + "\n" + depend.name());
       for (auto at = begin; at != end; ++at)
-        if (Item& other = items_[at->second]; &other != &item && other.data.IsParentOf(item.data, false))
+        if (Item& other = items_[at->second];
+            &other != &item && other.data.IsParentOf(item.data, false) && HaveOneCustomer(other.data, item.data))
           needed.push_back(&other);
     }
     return needed;
@@ -87,8 +90,18 @@ class Items {
   }
 
  private:
+  bool MayHave(const Item& item) const {
+    return item.data.IsAvailable(caller_) && (is_super_ || !backup_system::IsServersOwn(item.data.typeonly()));
+  }
+
+  // Else who can write to the storage would have others' accounts changed with his own.
+  static bool HaveOneCustomer(const Data& needed, const Data& item) {
+    const std::string customer = CustomerOf(needed);
+    return customer.empty() ? !backup_system::IsServersOwn(needed.typeonly()) : customer == CustomerOf(item);
+  }
+
   void Want(Item& item) {
-    if (item.wanted || !item.data.IsAvailable(caller_)) return;
+    if (item.wanted || !MayHave(item)) return;
     item.wanted = true;
     for (Item* inner : inner_[&item]) Want(*inner);
   }
@@ -96,12 +109,13 @@ class Items {
   void Add(Item& item, std::vector<Item*>& order, std::set<const Item*>& seen) {
     if (!seen.insert(&item).second) return;
     for (Item* other : Needed(item))
-      if (other->data.IsAvailable(caller_)) Add(*other, order, seen);
+      if (MayHave(*other)) Add(*other, order, seen);
     item.chosen = true;
     order.push_back(&item);
   }
 
   const Auth caller_;
+  const bool is_super_;
   std::vector<Item> items_;
   std::multimap<std::string, std::size_t> by_name_;
   std::map<const Item*, std::vector<Item*>> inner_;
@@ -274,7 +288,7 @@ void Restore(const Run& run) {
   const axo_file::Attrs closed(0700);
   new axo_job::CreateDir(dir, &closed);
   try {
-    Items items(Record(run["backup"], false), run["initiator"]);
+    Items items(Record(run["backup"], false), run);
     const auto ids = backup_system::SplitIds(ChosenItems(run), items.Ids());
     const auto order = items.Choose(StringSet(ids.begin(), ids.end()));
     RestoreRun(run).Do(order, items);

@@ -60,6 +60,8 @@ bool PutBack(const std::string& unpacked, const backup_engine::backup_extract::G
 
 /// Whom an item's files belong to; empty for the server's own.
 std::string OwnerOf(const backup_engine::backup_system::Data& item);
+/// Whose backup an item belongs to. The panel's settings for a customer are the server's files.
+std::string CustomerOf(const backup_engine::backup_system::Data& item);
 
 /// Tells the panel that a restore is over.
 void Finish(const Run& run, const std::string& dir);

@@ -1,6 +1,7 @@
 #include <backup/engine/backup_list.h>
 #include <backup/engine/extractor.h>
 #include <backup/engine/helper.h>
+#include <backup/engine/storage.h>
 #include <backup/engine/tmpdir.h>
 #include <backup/engine/unpacked.h>
 #include <backup/runner/panel.h>
@@ -9,6 +10,7 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <storage/doubt.h>
 #include <storage/own_files.h>
 
 #include <stdexcept>
@@ -111,21 +113,49 @@ void LeaveOutLive(const std::string& files, const backup_extract::Gaps& gaps, co
   if (!panel.empty()) item.AddWarning("panel_stays", panel);
 }
 
+// What whoever restores has to know of an item that came back.
+struct Notes {
+  StringList standing;  // folders that stay
+  bool has_rights = false;
+};
+
+// Whether nobody but root can have written what came from these storages.
+bool IsSealed(const std::string& storages) {
+  for (const Storage& storage : Storages(storages))
+    if (const std::string path = storage.settings()["path"];
+        storage.get("type") != "local" || !axo_file::Exists(path) || !backup2::IsForRootAlone(path))
+      return false;
+  return true;
+}
+
+void Tell(const Notes& notes, const std::vector<Archive>& archives, RestoreData& item) {
+  if (!notes.standing.empty()) item.AddWarning("folders_stay", str::Join(notes.standing, "\n"));
+  const bool is_own = backup_system::IsServersOwn(item.typeonly());
+  if (!is_own && !notes.has_rights) return;
+  std::string storages = item.get("storages");
+  for (const Archive& archive : archives) str::inpl::Append(storages, archive.storages, ",");
+  if (!IsSealed(storages)) item.AddWarning((is_own ? item.typeonly() : "rights") + "_unsealed", "");
+}
+
 // False when it wasn't saved. What a user may see stands in his settings as parts of queries, which whoever can write
 // to the storage may have changed: the panel itself takes them in.
 bool PutBackPart(const backup_system::Data& part, const std::string& files, const backup_extract::Gaps& gaps,
-                 const std::string& path, const std::string& target, StringList& standing) {
+                 const std::string& path, const std::string& target, Notes& notes) {
+  const bool of_panel = backup_system::IsServersOwn(part.typeonly()) || part.typeonly() == "userconf";
+  if (OwnerOf(part).empty() && !of_panel) throw EBackup("wrong_archive", part.Id());
   RequireFile(files, part);
-  if (part.partname() != "userconf") return PutBack(files, gaps, path, target, OwnerOf(part), standing);
+  if (part.partname() != "userconf") return PutBack(files, gaps, path, target, OwnerOf(part), notes.standing);
   const std::string copy = Settings::GetAbsolutePath(files + ".userconf");
-  if (!PutBack(files, gaps, path, copy, "", standing)) return false;
-  InternalCall("restore.userconf", {{"partname", "settings"}, {"name", part.name()}, {"file", copy}});
+  if (!PutBack(files, gaps, path, copy, "", notes.standing)) return false;
+  const auto reply =
+      InternalCall("restore." + part.typeonly(), {{"partname", "settings"}, {"name", part.name()}, {"file", copy}});
+  notes.has_rights |= bool(reply.GetNode("/doc/rights"));
   return true;
 }
 
 // False when the path has nothing to do with the part, or wasn't saved.
 bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const std::string& files,
-                 const backup_extract::Gaps& gaps, std::string file, StringList& standing) {
+                 const backup_extract::Gaps& gaps, std::string file, Notes& notes) {
   const std::string base = helper::NoBackSlashed(part.get("basepath"));
   // The pages show the folder around a part before what is in it, and it stands for the part.
   if (!base.empty() && helper::BackSlashed(file) == helper::BackSlashed(axo_file::SplitPath(base).first)) file = base;
@@ -135,7 +165,16 @@ bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const
   const std::string target = Settings::GetAbsolutePath(path);
   return PutBackPart(
       part, files, gaps, file,
-      file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)), standing);
+      file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)), notes);
+}
+
+// The listing may come from the storage too: it neither says as whom the panel works, nor for whom.
+void KeepToItem(const RestoreData& item, StringMap& params) {
+  for (const std::string& name : backup2::NotFromBackups) params.erase(name);
+  params.erase("elid");
+  if (item.typeonly() == "user") params["name"] = item.name();
+  for (const char* owner : {"owner", "user"})
+    if (const auto given = params.find(owner); given != params.end()) given->second = item.owner();
 }
 
 std::string WorkDirOf(const std::string& listing) {
@@ -165,7 +204,7 @@ class ItemRestore {
         throw std::runtime_error("Error while restoring");
     }
     if (!gaps_.strangers.empty()) listing_.data.AddWarning("unknown_owner", str::Join(gaps_.strangers, "\n"));
-    if (!standing_.empty()) listing_.data.AddWarning("folders_stay", str::Join(standing_, "\n"));
+    Tell(notes_, archives_, listing_.data);
     SetState("restored");
     new axo_job::RemoveFile(dir_);
   }
@@ -197,14 +236,19 @@ class ItemRestore {
   std::string files_;
   std::vector<Archive> archives_;
   backup_extract::Gaps gaps_;
-  StringList standing_;
+  Notes notes_;
 };
 
 StringMap ItemRestore::Params(const RestoreData& part) const {
-  StringMap params{{"sok", "ok"}, {"workdir", Settings::GetAbsolutePath(dir_)}};
-  params["backup_files"] = Settings::GetAbsolutePath(files_) + (ShouldExtract() ? part.get("basepath") : "");
-  for (const Archive& archive : archives_) str::inpl::Append(params["dbarchivename"], KeyOf(archive), ", ");
+  StringMap params;
   helper::FillCallbackParams(part.Xml(), params);
+  if (!run_.build.machines) KeepToItem(listing_.data, params);
+  params["sok"] = "ok";
+  params["workdir"] = Settings::GetAbsolutePath(dir_);
+  params["backup_files"] = Settings::GetAbsolutePath(files_) + (ShouldExtract() ? part.get("basepath") : "");
+  StringVector keys;
+  for (const Archive& archive : archives_) keys.push_back(KeyOf(archive));
+  if (!keys.empty()) params["dbarchivename"] = str::Join(keys, ", ");
   if (const auto now = Now(task_, part); now && listing_.data.get("behavior") == "edit_existant") {
     const std::string key = now.Text("edit_elid"), parent = now.Text("edit_plid");
     params["elid"] = key.empty() ? part.name() : key;
@@ -235,7 +279,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
   GiveFiles();
   if (part.typeonly() == "files") LeaveOutLive(files_, gaps_, "/", listing_.data);
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
-  PutBackPart(part, files_, gaps_, base, target, standing_);
+  PutBackPart(part, files_, gaps_, base, target, notes_);
   return finished;
 }
 
@@ -273,11 +317,12 @@ void RestoreFiles(const Run& run) {
 
       const auto now = GetBackupListXml(!run.build.machines, OwnerOf(item));
       const std::string files = dir + "/files";
-      const auto gaps = Unpack(archives.Of(item), files);
+      const auto chain = archives.Of(item);
+      const auto gaps = Unpack(chain, files);
       if (item.type() == "files") LeaveOutLive(files, gaps, axo_file::GoodPath(file), listing.data);
-      StringList standing;
-      for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, gaps, file, standing);
-      if (!standing.empty()) listing.data.AddWarning("folders_stay", str::Join(standing, "\n"));
+      Notes notes;
+      for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, gaps, file, notes);
+      Tell(notes, chain, listing.data);
       if (!found) throw EBackup("no_data_found", file);
       listing.data.set("state", "done");
       listing.Save();

@@ -94,6 +94,7 @@ Folder OpenAnywhere(const std::string& path, const std::string& unpacked) {
 // A folder, made where it is missing as the unpacked one was. With an owner, in his home.
 Folder Open(const std::string& path, const std::string& owner, const std::string& unpacked) {
   if (owner.empty()) return OpenAnywhere(path, unpacked);
+  if (axo_user::Uid(owner) == 0) throw axo_err::Access("owner", owner);  // no customer: only a forged listing names him
   const std::string home = axo_file::GoodPath(axo_user::GetHome(owner)), good = axo_file::GoodPath(path);
   if (home.size() < 2 || !(good + "/").starts_with(home + "/")) throw axo_err::Access("path", path);
   const Folder top(home);
@@ -257,6 +258,10 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
 
 std::string OwnerOf(const Data& item) {
   return item.type() == "user" ? item.name() : item.owner();
+}
+
+std::string CustomerOf(const Data& item) {
+  return item.type() == "userconf" ? item.name() : OwnerOf(item);
 }
 
 }  // namespace backup_runner

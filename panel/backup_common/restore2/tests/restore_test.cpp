@@ -67,6 +67,10 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
   EXPECT_EQ(Run("cat home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; cd $local/undo; grep -r ."),
             "old\nnewer\nold\nnewer\nroot/etc/x/conf:newer\n");
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
+  Run("chmod 777 store");
+  Restore("--user root --files roots --save-old", {Place("srv"), Place("srv")});
+  EXPECT_THAT(Report(), HasSubstr("files_unsealed"));
+  Run("chmod 755 store");
 
   // All of the server's files, or a folder of them, but for its accounts: no customer could be restored after that. Nor
   // do newer ones lose their mail, or the panel the key to its databases or its own version's files. What is missing

@@ -2,6 +2,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <storage/doubt.h>
 
 #include <algorithm>
 
@@ -12,10 +13,6 @@ using axo_xml::Xml;
 using axo_xml::XmlNode;
 
 axo_log::Module logger("backup", "panvera");
-
-/// Whoever writes a document must not say as whom, or how, the panel runs it.
-const StringSet NotFromDocuments = {"su",  "func",   "auth",    "authinfo",  "out",         "lang",
-                                    "sok", "filter", "backup2", "for_admin", "given_names", "all_rights"};
 
 /// Fields with addresses, and the choice of addresses in the object's form.
 struct AddressField {
@@ -126,7 +123,7 @@ Xml FillParams(const XmlNode& elem, Query& query, Children& children) {
       continue;
     }
     const bool own_language = name == "lang" && elem.GetProp("name") == "usrparam";
-    if (NotFromDocuments.contains(name) && !own_language) continue;
+    if (backup2::NotFromBackups.contains(name) && !own_language) continue;
     query.params[name] = child.Str();
     const XmlNode param = saved.GetRoot().AppendChild("param", child.Str());
     StringList props;

@@ -181,6 +181,62 @@ TEST_F(BackupRunner, AFilterThatIsImposedOnAUserComesBackAsThePanelWritesIt) {
   InPanel("rm " + conf);
 }
 
+// A storage that is searched for backups gives their listings too, and whoever can write there says what they ask for.
+TEST_F(BackupRunner, AForgedListingReachesNobodyElse) {
+  Must("admin.edit sok=ok name=aid passwd=aid-secret1");
+  InPanel("mkdir -p /var/www/bob/data/srv && echo his >/var/www/bob/data/srv/forged; chown -R bob: /var/www/bob/data");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  const std::string listings = "cd etc/.panvera-backup/backups/backup_" + Newest() + " && ";
+  const struct {
+    const char *what, *forge, *found;
+  } cases[] = {
+      {"a job of root's", R"(sed -i 's/>bob</>root</; s/bin.true/forged/' scheduler*)", "crontab -l | grep forged"},
+      {"a neighbour's job", R"(sed -i 's/owner>bob/owner>cid/; s/bin.true/forged/' scheduler*)",
+       "crontab -lu cid | grep forged"},
+      {"his files as the server's", R"(sed -i '10,$s/<type>user</<type>files</' user-bob*)", "ls /srv/forged"},
+      {"a neighbour's password",
+       R"(sed -i 's/<id>.*/<elid>cid<\/elid>/; s/<name>bob/<name>cid/; 1,10s/<name>cid/<name>bob/;
+                  /<safepasswd>/d; s/<passwd>.*</<passwd>forged-secret1</' user-bob*)",
+       "sbin/axoctl -m panvera whoami authinfo=cid:forged-secret1"},
+      {"an administrator",
+       "sed 's/scheduler</admin</; /<owner>/d; /<depend/d; s/<name>.*</<name>forged</; "
+       "s/<command>.*/<super>on<\\/super><name>forged<\\/name><passwd>forged-secret1<\\/passwd>/; "
+       "s/<data>/&<partname>metadata<\\/partname>/' scheduler* >admin-9.lst; "
+       "sed -i 's/<created>/<depend type=\"admin\" name=\"forged\"\\/>&/' user-bob*",
+       "sbin/axoctl -m panvera admin | grep forged"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    InPanel(listings + "cp -a . /srv/listings && " + c.forge);
+    Must("user.delete elid=bob");
+    Must("backupdata.restore sok=ok su=aid behavior=edit_existant elid=user-bob-- version=" + Newest());
+    EXPECT_TRUE(Soon("! pgrep -f [b]ackuprun"));
+    EXPECT_NE(InPanel(c.found).code, 0);
+    InPanel(listings + "rm *.lst && cp -a /srv/listings/. . && rm -r /srv/listings");
+  }
+  Restore("user-bob--");
+  EXPECT_EQ(InPanel("cat /var/www/bob/data/srv/forged; crontab -lu bob | grep -c true").text, "his\n1\n");
+}
+
+TEST_F(BackupRunner, WhatGivesPowerIsNamedWhereOthersCouldHaveChangedIt) {
+  Must("userrights.suspend plid=cid elid=scheduler");
+  Must("admin.edit sok=ok name=ada passwd=ada-secret1");
+  Must(
+      "backup.plan.edit sok=ok id=all name=All module_user=on module_admin=on backup_type=full archiver=tgz storage=1 "
+      "dlimit=9");
+  Must("backup.plan.datafilter.edit sok=ok plid=all include=on type=files filename=/srv/own");
+  InPanel("mount -t tmpfs none /root; mkdir /srv/own; touch /srv/own/key");
+  EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan all backup").text, HasSubstr("<ok/>"));
+  for (const std::string owner : {"root", "cid"}) {
+    InPanel("chown " + owner + " /srv/kept");
+    EXPECT_THAT(Restore("files---, user-cid--, admin-ada--").text, HasSubstr("<ok/>"));
+    EXPECT_EQ(InPanel("grep -rhoaE 'could have changed (it|th[a-z]*)' etc/*.db* | sort -u").text,
+              owner == "root" ? "" : "could have changed it\ncould have changed them\ncould have changed this\n");
+  }
+  EXPECT_NE(Call("scheduler su=cid").code, 0);
+  InPanel("chown root /srv/kept; umount /root; rm -r /srv/own");
+}
+
 // The archives know nothing of the folders above what the rules name, up to "/" itself.
 TEST_F(BackupRunner, FoldersAboveWhatWasSavedStayAsTheyAre) {
   Must("backup.plan.edit sok=ok id=some name=Some backup_type=full archiver=tgz storage=1 dlimit=9");
