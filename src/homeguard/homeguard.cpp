@@ -333,6 +333,25 @@ off_t VisitorsNumber(const sockaddr_in6& peer) {
   return number % (off_t{1} << 48);
 }
 
+/// Whom a session of an FTP server serves, and the process that took his connection and then began the session.
+struct Guest {
+  pid_t taken_by = 0;
+  sockaddr_in6 address{};
+} guest;
+
+bool IsSession() {
+  return guest.taken_by && guest.taken_by != getpid();
+}
+
+/// Only a program on this server comes from an address that can be taken here.
+bool IsFromHere(sockaddr_in6 peer) {
+  peer.sin6_port = 0;  // also that of an IPv4 address
+  const int probe = socket(peer.sin6_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  const bool is_here = probe >= 0 && !bind(probe, reinterpret_cast<const sockaddr*>(&peer), sizeof peer);
+  if (probe >= 0) syscall(SYS_close, probe);
+  return is_here;
+}
+
 }  // namespace
 
 extern "C" {
@@ -345,11 +364,21 @@ int accept(int listener, sockaddr* peer, socklen_t* size) {
   sockaddr_in6 from{};
   socklen_t room = sizeof from;
   if (fd < 0 || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
+  if (!IsSession()) guest = {getpid(), from};
   const in_addr_t number = Ip4(from);
   if (number >> 24 != IN_LOOPBACKNET || number == INADDR_LOOPBACK) return fd;
   close(fd);
   errno = ECONNABORTED;
   return -1;
+}
+
+/// An FTP session opens a port for each file. Every program on this server sees that, and could come before a guest
+/// from elsewhere, who would get nothing. By this mark etc/features/guests.nft knows where none of them gets an answer.
+int listen(int socket, int backlog) noexcept {
+  constexpr int for_elsewhere = 5;
+  if (IsSession() && !IsFromHere(guest.address))
+    setsockopt(socket, SOL_SOCKET, SO_PRIORITY, &for_elsewhere, sizeof for_elsewhere);
+  return static_cast<int>(syscall(SYS_listen, socket, backlog));
 }
 
 /// Apache takes its visitors here.

@@ -44,19 +44,26 @@ TEST_F(FtpServer, NoAccountsAreLookedUpInHisFolder) {
   EXPECT_THAT(Curl("shut:secret1", "-m 15 ftp://192.0.2.1/var/lock/apache2/lockdb").text, testing::HasSubstr("his"));
 }
 
-TEST_F(FtpServer, NoProgramHereTakesAFileThatAnotherHostFetches) {
+TEST_F(FtpServer, NoProgramHereComesBeforeAnotherHostThatFetchesAFile) {
   Add("fetched", "home=/fetched");
   InPanel("echo private >~bob/fetched/file");
-  const std::string taken = InPanel(R"sh(ip netns exec outside timeout 20 python3 -c "
-import ftplib, time
-server = ftplib.FTP('192.0.2.1')
+  for (const std::string server : {"192.0.2.1", "2001:db8::1"}) {
+    const std::string seen = InPanel("server=" + server + R"sh(; ip netns exec outside timeout 20 python3 -c "
+import ftplib, socket, sys, time
+server = ftplib.FTP('$server', timeout=10)
 server.login('fetched', 'secret1')
-print(server.makepasv()[1], flush=True)
-server.putcmd('RETR file')
-time.sleep(5)
-" | (read -r port && timeout 5 cat </dev/tcp/192.0.2.1/$port && echo Connected) 2>&1)sh").text;
-  EXPECT_THAT(taken, testing::Not(testing::HasSubstr("private")));
-  EXPECT_THAT(taken, testing::AnyOf(testing::HasSubstr("Connected"), testing::HasSubstr("reset")));
+place = server.makepasv()
+print(place[1], flush=True)
+time.sleep(1)
+data = socket.create_connection(place, 10)
+server.sendcmd('TYPE I')
+server.sendcmd('RETR file')
+print('fetched', data.recv(99).decode(), end='', file=sys.stderr)
+" | (read -r port
+for try in 1 2 3 4; do timeout 2 cat </dev/tcp/$server/$port & done 2>/dev/null
+wait) 2>&1)sh").text;
+    EXPECT_EQ(seen, "fetched private\n") << server;
+  }
 }
 
 TEST_F(FtpServer, OneHostLeavesPlacesForOthers) {

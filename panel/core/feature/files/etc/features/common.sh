@@ -81,7 +81,7 @@ bound_guests() (
   new=$(sed "s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/; ${4:+s/@ACCOUNT@/$4/;} /@ACCOUNT@/d" etc/features/guests.nft)
   echo "$new" | put_once - "$rules"
   # An earlier version's lacks what stands behind the first chain. An administrator may have added accounts.
-  last=$(echo "$new" | tail -n 3 | head -n 1)
+  last=$(echo "$new" | tail -n 3 | head -n 1 | tr -d "\t")
   grep -qF "${last%%meta*}" "$rules" ||
     { sed '/^\t}$/q' "$rules" && echo "$new" | sed '1,/^\t}$/d'; } | put - "$rules"
   printf '[Service]\nExecStartPre=-+%s\n' "$load" | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
