@@ -93,7 +93,8 @@ void ChildRestore(Session& ses, const std::string& site, const Children& kind) {
   connection.set_param("elid", site);
   connection.set_param("webreconfigure", "on");
   connection.set_param("child_restore", "on");
-  const StringVector keys = Texts(call(kind.list), std::string("/doc/elem/") + kind.key);
+  StringVector keys = Texts(call(kind.list), std::string("/doc/elem/") + kind.key);
+  std::ranges::sort(keys, std::greater());  // a redirect of a folder hides those within that stand behind it
   connection.set_param("plid", site);
   connection.set_param("sok", "ok");
   for (const auto& key : keys) {

@@ -29,6 +29,24 @@ TEST_F(Lists, AllThreeShowInTheAnswerAndLeaveNothingBehind) {
   EXPECT_TRUE(Answers(url + "/closed/", "For members"));
 }
 
+TEST_F(Lists, ARedirectOfAllLeavesThoseWithin) {
+  Add("moved.example");
+  Must("webdomain.suspend elid=moved.example");
+  for (const std::string path : {"/first/", "/shop/", "/page", "/shop/old/"})
+    Must("webdomain.redirect.edit sok=ok su=bob path=" + path + " url=http://new.example/to" + path +
+         " plid=moved.example");
+  Must("webdomain.resume elid=moved.example");
+  Must("webdomain.redirect.edit sok=ok su=bob elid=/first/ path=/ url=http://new.example/to/ plid=moved.example");
+  const auto expect = [](const char* state) {
+    for (const std::string path : {"/x", "/shop/x", "/shop/old/x", "/page"})
+      EXPECT_TRUE(Answers("http://moved.example" + path, "Location: http://new.example/to" + path)) << state << path;
+  };
+  expect("new");
+  Sh("rm -f /etc/nginx/vhosts/bob/moved.example.conf /etc/apache2/vhosts/bob/moved.example");
+  Edit("moved.example", "aliases=anew.moved.example");
+  expect("written anew");
+}
+
 TEST_F(Lists, TheyFollowTheirSite) {
   const std::string before = Configuration(), site = "follow.example";
   Add(site);

@@ -79,6 +79,7 @@ void MakeFunctions() {
   new ActionWebDomainBad;
   new ActionWebDomainError;
   new ActionWebDomainRedirect;
+  new EventRedirectOrder;
   new ActionWebDomainAccessDir;
   new ActionWebDomainAccessUser;
   new ActionWebdomainAccessDirAdd;

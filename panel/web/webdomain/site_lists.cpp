@@ -270,6 +270,23 @@ void ActionWebDomainRedirect::Describe(Session& ses, const SiteCursor&, const Re
   DescribeColumns(ses, *redirect, {"status", "path", "url"});
 }
 
+void EventRedirectOrder::AfterExecute(Session& ses) const {
+  if (!ses.IsSubmitted() || ses.Checked("child_restore")) return;
+  const std::string site = GetDomain(ses, ses.Param("plid"))->Name, path = ses.Param("path");
+  const StringVector folders = tvo_db::GetCache()->Column(
+      "SELECT r.path FROM webdomain_redirect r JOIN webdomain w ON w.id = r.webdomain WHERE w.name = ? ORDER BY "
+      "length(r.path) DESC",
+      site);
+  const bool is_moved = !ses.Param("elid").empty() && ses.Param("elid") != path;
+  for (const std::string& folder : folders) {
+    // Apache takes "/a" for a folder too.
+    const bool holds = (path + "/").starts_with(folder.ends_with('/') ? folder : folder + "/");
+    if (!holds || (folder == path && !is_moved)) continue;
+    const StringMap again = {{"plid", site}, {"elid", folder}, {"webreconfigure", "on"}, {"child_restore", "on"}};
+    for (const char* step : {"webdomain.redirect.delete", "webdomain.redirect.edit"}) tvo_api::Submit(step, again);
+  }
+}
+
 // ---- Protected folders
 
 namespace {

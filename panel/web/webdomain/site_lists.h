@@ -86,6 +86,12 @@ class ActionWebDomainRedirect : public SiteList<Redirect> {
   void Describe(Session& ses, const SiteCursor& site, const Record& redirect) const override;
 };
 
+/// The web servers take the first redirect that fits, so that of a folder has to stand behind those within.
+struct EventRedirectOrder : tvo_api::Event {
+  EventRedirectOrder() : Event("webdomain.redirect.edit", "redirect.order", After, "#1") {}
+  void AfterExecute(Session& ses) const override;
+};
+
 /// "webdomain.diraccess": folders by their path below the site's root, which doesn't change.
 class ActionWebDomainAccessDir : public SiteList<AccessDir> {
  public:
