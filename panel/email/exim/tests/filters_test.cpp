@@ -48,6 +48,16 @@ TEST_F(FilterTest, TheFilesAreTheMaster) {
   EXPECT_THAT(Must("-o xml email elid=hand.example"), HasSubstr("<greylist>on<"));
 }
 
+TEST_F(FilterTest, NoSpamPassesByNamingSomebodyWhoseFilterIsOff) {
+  AddDomain("shut.example", "spamassassin=on");
+  AddBox("ann@shut.example", "spamassassin=on");
+  AddDomain("open.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon("spamc -d 127.0.0.1 -K"));
+  EXPECT_TRUE(Sent("ann@shut.example", "offer", Spam + std::string(" --h-Cc x@open.example")));
+  EXPECT_TRUE(Holds("ann@shut.example", "X-Spam-Flag: YES"));
+}
+
 TEST_F(FilterTest, AKeyFromElsewhereIsTakenAsItIs) {
   AddDomain("found.example");
   Sh("cd /etc/opendkim/keys && opendkim-genkey -b 1536 -s 2026.Old_1 -d found.example && "

@@ -25,7 +25,8 @@ if [ ! -s $keys/pubring.gpg ] && [ ! -s $keys/pubring.kbx ]; then
   su -s /bin/sh -c "sa-update --gpghomedir $keys --import /usr/share/spamassassin/GPG.KEY" debian-spamd >&2
 fi
 ! has_systemd || systemctl -q enable --now spamassassin-maintenance.timer >&2
-put $ours/panvera.cf /etc/spamassassin/panvera.cf
+if is_on exim; then score=0; else score=-10000; fi
+sed "s/__SCORE__/$score/" $ours/panvera.cf | put - /etc/spamassassin/panvera.cf
 put_once $ours/spamc.conf /etc/spamassassin/spamc.conf
 keep_copy $settings
 # What the panel's form shows for a file without that line.
