@@ -21,7 +21,7 @@ package tvo-php82
 copy /usr/bin/php-cgi8.2 cgi /opt/php82/bin/php-cgi
 printf '[PHP]\nuser_agent = alternative\n' | file $etc/php.ini
 for name in posix ctype; do echo "extension=$name" | file $etc/mods-available/$name.ini; done
-mkdir "$root$etc/php.d"
+echo 'zend_extension=opcache' | file $etc/php.d/10-opcache.ini
 ln -s php.d "$root$etc/conf.d"
 ln -s $etc/mods-available/posix.ini "$root$etc/php.d/20-by-hand.ini"
 

@@ -31,6 +31,8 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   Must("phpconf.settings sok=ok su=eve memory_limit=78");  // her reload must not put off the one that frees his socket
   EXPECT_TRUE(Runs("bob.fpm", true));
   EXPECT_TRUE(Runs("eve.fpm", false));
+  // In memory others could read his scripts, and change them.
+  EXPECT_TRUE(Has("bob.fpm", "opcache.file_cache_only", "1"));
   EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob in fpm-fcgi"));
   EXPECT_THAT(Row("phpversions su=bob", "<key>tvo-php82<"), AllOf(HasSubstr("(alt)"), HasSubstr("<default_fpm>")));
   EXPECT_EQ(Sh("systemctl is-enabled php-fpm82"), "enabled\n");
@@ -78,6 +80,7 @@ TEST_F(Versions, ApacheRunsOneVersionForAll) {
   AddSites("mod", "php_mode_mod", {"eve"});
   Must("setapache elid=tvo-php82");
   EXPECT_TRUE(Runs("eve.mod", true));
+  EXPECT_TRUE(Has("eve.mod", "opcache.file_cache_only", "1"));
   EXPECT_THAT(Refusal("package_tvophp82_mod_apache=off"), HasSubstr("Apache runs this version"));
   EXPECT_THAT(Call("feature.edit sok=ok elid=web packagegroup_apache=httpd").text, HasSubstr("alternative version"));
   Must("setapache elid=native");

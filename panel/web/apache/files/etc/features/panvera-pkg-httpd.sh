@@ -81,7 +81,9 @@ echo "d $locks 0755 www-data root" | put - /etc/tmpfiles.d/panvera-apache.conf
 keep_copy $root/mods-available/mpm_prefork.conf
 sed -i 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' $root/mods-available/mpm_prefork.conf
 
-part_php cache apache2
+# No user's PHP reaches another's cache of compiled scripts, whichever version is Apache's module.
+grep -q '^export PHP_INI_SCAN_DIR=' $root/envvars ||
+  echo "export PHP_INI_SCAN_DIR=:$PWD/etc/features/php" >>$root/envvars
 
 # The ports are written anew only when Apache changes its place: the panel and the administrator add to them.
 if is_on nginx; then
