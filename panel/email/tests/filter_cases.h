@@ -35,6 +35,8 @@ TEST_F(FilterTest, SpamIsMarkedForThoseWhoWantIt) {
   Must("spamassassin sok=ok rewrite_subject=[junk] report_safe=0");
   ASSERT_TRUE(Settled());
   ASSERT_TRUE(Soon("spamc -d 127.0.0.1 -K"));
+  // All have one filter: who could teach it would have others' mail marked.
+  EXPECT_THAT(Sh("printf 'Subject: a\\n\\na\\n' | spamc"), HasSubstr("autolearn=disabled"));
   EXPECT_TRUE(SpamArrives("on@spam.example", "on@spam.example", "[junk] offer"));
   EXPECT_TRUE(SpamArrives("alias@spam.example", "off@spam.example", "offer"));
   EXPECT_TRUE(SpamArrives("ann@plain.example", "ann@plain.example", "offer"));
