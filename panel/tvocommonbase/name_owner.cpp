@@ -67,7 +67,10 @@ bool MayGiveAny(const Session& ses, const std::string& name) {
 }  // namespace
 
 std::string StrangersDomain(const Session& ses, const std::string& name, const tvo_limit::UserCursor& user) {
-  if (MayGiveAny(ses, name)) return {};
+  return MayGiveAny(ses, name) ? "" : StrangersDomain(name, user);
+}
+
+std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor& user) {
   AssertLoaded({"webdomain", "emaildomain"});  // else their names would seem free
   StringVector names = {name};
   for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))

@@ -18,5 +18,7 @@ namespace tvo_api {
 /// Returns the domain by which the request may not give the name to that user, or nothing. `name` is in lower-case
 /// ASCII form, and can begin with "*."; a null user stands for the administrators.
 std::string StrangersDomain(const Session& ses, const std::string& name, const tvo_limit::UserCursor& user);
+/// The same for a request that may give nothing away: what the user couldn't take himself.
+std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor& user);
 
 }  // namespace tvo_api

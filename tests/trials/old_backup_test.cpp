@@ -116,6 +116,15 @@ TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
   Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore");
   EXPECT_EQ(Sh(all), "lost.example\n");
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore is not complete"));
+
+  // What an administrator has given him comes back, but so would what he had added where the backup lies.
+  Must("webdomain.edit sok=ok owner=amy name=given.sold.example");
+  EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan names backup"), HasSubstr("<ok/>"));
+  Must("webdomain.delete su=amy elid=given.sold.example");
+  Sh("sbin/backuprun -m panvera --backup $(ls /var/www/keep/data/kept | sed -n s/backup_//p | tail -n 1) "
+     "--behavior skip_existant --data user-amy-- restore");
+  EXPECT_EQ(Sh(all), "given.sold.example\nlost.example\n");
+  EXPECT_EQ(Sh("grep -ohaE 'in somebody else.s domain.*' etc/panvera_problems.db* | sort -u | wc -l"), "1\n");
 }
 
 // With the server's own files come tables of its services, and what its databases' files were while they were written.

@@ -117,6 +117,7 @@ void LeaveOutLive(const std::string& files, const backup_extract::Gaps& gaps, co
 struct Notes {
   StringList standing;  // folders that stay
   bool has_rights = false;
+  std::string given;  // names in others' domains
 };
 
 // Whether nobody but root can have written what came from these storages.
@@ -131,10 +132,12 @@ bool IsSealed(const std::string& storages) {
 void Tell(const Notes& notes, const std::vector<Archive>& archives, RestoreData& item) {
   if (!notes.standing.empty()) item.AddWarning("folders_stay", str::Join(notes.standing, "\n"));
   const bool is_own = backup_system::IsServersOwn(item.typeonly());
-  if (!is_own && !notes.has_rights) return;
+  if (!is_own && !notes.has_rights && notes.given.empty()) return;
   std::string storages = item.get("storages");
   for (const Archive& archive : archives) str::inpl::Append(storages, archive.storages, ",");
-  if (!IsSealed(storages)) item.AddWarning((is_own ? item.typeonly() : "rights") + "_unsealed", "");
+  if (IsSealed(storages)) return;
+  const std::string doubt = is_own ? item.typeonly() : notes.has_rights ? "rights" : "names";
+  item.AddWarning(doubt + "_unsealed", notes.given);
 }
 
 // False when it wasn't saved. What a user may see stands in his settings as parts of queries, which whoever can write
@@ -272,6 +275,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
   } else {
     const auto reply = InternalCall("restore." + part.typeonly(), Params(part));
     target = reply.GetRoot().Text("path");
+    notes_.given = reply.GetRoot().Text("given");
     finished = !reply.GetNode("/doc/wait");
   }
   const std::string base = part.get("basepath");

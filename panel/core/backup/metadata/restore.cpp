@@ -1,4 +1,5 @@
 #include <backup_common/kit/convert.h>
+#include <core/backup/given_names.h>
 #include <core/backup/lists/stored.h>
 #include <core/backup/metadata/metadata.h>
 #include <core/backup/metadata/restorer.h>
@@ -12,6 +13,8 @@
 #include <tvoapi/userconf_file.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+
+#include <map>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -165,6 +168,15 @@ std::string GoneDomains(const Xml& document, const std::string& user) {
   return str::Join(gone, " ");
 }
 
+/// The document's names of a list that only an administrator can give to the user.
+StringSet GivenNames(const Xml& document, const std::string& list, const std::string& user) {
+  if (!tvo_api::HasAction(list)) return {};
+  std::string names;
+  for (const auto& elem : document.GetNodes("//list[@name='" + list + "']/elem"))
+    names += elem.GetProp("elid") + " " + ParamText(elem, "aliases") + " ";
+  return backup2::GivenNames(names, user);
+}
+
 }  // namespace
 
 void Restore(const backup2::BackupContext& context) {
@@ -196,10 +208,16 @@ void Restore(const backup2::BackupContext& context) {
   query.servers_name = by_super || query.sealed;
   query.all_rights = query.for_admin && query.ours;  // else he could bring himself what he is denied
   query.has_zones = context.ours && context.type.empty() && !document.GetNode("/doc/unread[not(@elid)]");
+  std::map<std::string, StringSet> given;
+  for (const char* list : {"domain", "webdomain", "emaildomain"})
+    if (query.all_rights && !query.sealed) given[list] = GivenNames(document, list, context.user);
   if (context.type.empty() || context.name.empty())
     RestoreAll(document, query, report, present && context.keep);
   else
     RestoreOne(document, context, query, report);
+  for (const auto& [list, names] : given)
+    for (const auto& name : names)
+      if (backup2::GivenNames(name, context.user).empty()) AddError(report, name, list, "backup2_name_unsealed");
   // At last, for his sites need jobs.
   if (query.all_rights && (fresh || (context.type.empty() && !has_file)))
     RestoreOwnFile(document, context.user, query.sealed, report);

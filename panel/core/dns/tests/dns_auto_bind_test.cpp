@@ -372,6 +372,9 @@ TEST_F(Automatic, ARestoreTakesNothingBackThatWasHandedOver) {
   const std::string anns = Must("domain su=ann") + Must("webdomain su=ann") + Must("emaildomain su=ann");
   EXPECT_THAT(anns, Not(HasSubstr("sold.example")));
   EXPECT_THAT(anns, HasSubstr("given.bobs-own.example"));
+  // Where the backup lay she could have added it.
+  EXPECT_EQ(InPanel("sed -nE 's/.*name=.([^ ]*). .*name_unsealed.*/\\1/p' var/backup2_restore_report.root.xml").text,
+            "given.bobs-own.example\n");
   EXPECT_THAT(Must("emaildomain su=ann"), HasSubstr("part.example"));
 
   Must("emaildomain.delete su=bob elid=post.example");
