@@ -129,7 +129,8 @@ TEST_F(Container, TellsItsPasswordToNobodyElse) {
           testkit::Quote(impostor));
   ASSERT_TRUE(Soon("ss -Htln sport = 3310", "127.0.0.1"));
   EXPECT_NE(Failure("db.server.settings elid=box"), "");
-  EXPECT_THAT(InPanel("systemctl stop impostor; cat /tmp/told").text, Not(HasSubstr("secret")));
+  EXPECT_FALSE(ShopWorks());
+  EXPECT_EQ(InPanel("systemctl stop impostor; cat /tmp/told").text, "");
   InPanel("docker start box");
   Must("docker.check.restart container=box");
 }

@@ -5,6 +5,7 @@ set -eu
 if [ "$1" != on ]; then
   ! has_systemd || service_stop docker.socket # it would start the engine again
   service_stop docker
+  free_ports docker
   exit
 fi
 
@@ -21,6 +22,8 @@ fi
 # With the next start: what an administrator has set in /etc/default/docker counts more.
 printf '[Service]\nEnvironment="DOCKER_OPTS=--userland-proxy-path=%s/sbin/dockerproxy.sh"\n' "$PWD" |
   put - /etc/systemd/system/docker.service.d/panvera-address.conf
+# While the engine restarts any program could take a container's port. The panel gives its databases those from 3310 on.
+bound_guests docker 3310-3399 60 root
 # An engine that runs is left alone: a restart would stop all of its containers.
 docker info >/dev/null 2>&1 || service_restart docker
 ! has_systemd || systemctl -q enable docker
