@@ -48,14 +48,22 @@ TEST_F(FilterTest, TheFilesAreTheMaster) {
   EXPECT_THAT(Must("-o xml email elid=hand.example"), HasSubstr("<greylist>on<"));
 }
 
-TEST_F(FilterTest, NoSpamPassesByNamingSomebodyWhoseFilterIsOff) {
+TEST_F(FilterTest, NoSpamPassesByNamingSomebodyWhoseFilterIsOffNorGetsAnAnswer) {
   AddDomain("shut.example", "spamassassin=on");
   AddBox("ann@shut.example", "spamassassin=on");
+  Must("email.responder sok=ok elid=ann@shut.example arenable=on");
   AddDomain("open.example");
   ASSERT_TRUE(Settled());
   ASSERT_TRUE(Soon("spamc -d 127.0.0.1 -K"));
-  EXPECT_TRUE(Sent("ann@shut.example", "offer", Spam + std::string(" --h-Cc x@open.example")));
+  EXPECT_TRUE(Sent("ann@shut.example", "offer", Spam + std::string(" --h-Cc x@open.example --from me@far.example")));
   EXPECT_TRUE(Holds("ann@shut.example", "X-Spam-Flag: YES"));
+  EXPECT_TRUE(Sent("ann@shut.example", "question"));
+  const auto answered = [](const std::string& sender) {
+    return "ls /var/lib/panvera-responder/answered/$(printf 'ann@shut.example " + sender +
+           "' | sha256sum | cut -d' ' -f1)";
+  };
+  EXPECT_TRUE(Delivered(answered(Stranger)));
+  EXPECT_NE(InPanel(answered("me@far.example")).code, 0);
 }
 
 TEST_F(FilterTest, AKeyFromElsewhereIsTakenAsItIs) {
