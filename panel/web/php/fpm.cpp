@@ -19,6 +19,8 @@ namespace {
 
 using axo_file::ConcatPath;
 
+constexpr char ForAllPools[] = "global.conf";
+
 std::string PoolFolder(const std::string& version) {
   const CgiMainValues main = GetCgiMainValues(version);
   return version == Native ? axo_cf::GetPath("fpm-pool.d") : GetConfdPathByIni(main.server_ini, "php-fpm.d");
@@ -34,6 +36,10 @@ std::string PidFile(const std::string& version) {
 void QueueAfterTest(const std::string& version, const std::string& command, const std::string& pid_file = "") {
   const std::string program = GetFpmProgram(version);
   if (command.empty()) return;
+  // The set-up brings that of the system's PHP-FPM.
+  const std::string all = ConcatPath(PoolFolder(version), ForAllPools);
+  if (version != Native && !axo_file::Exists(all))
+    new axo_job::CreateFile(all, axo_file::Read("etc/features/php/" + std::string(ForAllPools)));
   new PhpReloadJob(program.empty() ? command : axo_proc::Escape(program) + " -t && { " + command + "; }", false,
                    pid_file);
 }
@@ -91,7 +97,7 @@ void ParkFpmPool(const UserCursor& user, const std::string& version) {
 
 bool IsPoolConfigured(const std::string& version) {
   for (axo_file::Dir dir(PoolFolder(version), axo_file::IgnoreMissed); dir.Read();) {
-    if (!dir.HasExt(".conf")) continue;
+    if (!dir.HasExt(".conf") || dir.name() == ForAllPools) continue;
     if (const auto info = dir.Info(axo_file::IgnoreMissed); !info.IsMissed() && info.IsFile()) return true;
   }
   return false;

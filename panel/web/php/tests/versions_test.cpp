@@ -34,6 +34,10 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   // In memory others could read his scripts, and change them.
   EXPECT_TRUE(Has("bob.fpm", "opcache.file_cache_only", "1"));
   EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob in fpm-fcgi"));
+  // Anybody's change reloads the version that all share.
+  Put("bob.fpm", "slow.php", "<?php sleep(3); echo 'Finished';");
+  Sh("systemd-run -q --on-active=1 --timer-property=AccuracySec=1ms systemctl reload php-fpm82");
+  EXPECT_THAT(Get("http://bob.fpm/slow.php"), HasSubstr("Finished"));
   EXPECT_THAT(Row("phpversions su=bob", "<key>tvo-php82<"), AllOf(HasSubstr("(alt)"), HasSubstr("<default_fpm>")));
   EXPECT_EQ(Sh("systemctl is-enabled php-fpm82"), "enabled\n");
   EXPECT_THAT(Refusal("package_tvophp82_fpm=off"), HasSubstr("bob"));
