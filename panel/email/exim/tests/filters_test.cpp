@@ -59,8 +59,7 @@ TEST_F(FilterTest, NoSpamPassesByNamingSomebodyWhoseFilterIsOffNorGetsAnAnswer) 
   EXPECT_TRUE(Holds("ann@shut.example", "X-Spam-Flag: YES"));
   EXPECT_TRUE(Sent("ann@shut.example", "question"));
   const auto answered = [](const std::string& sender) {
-    return "ls /var/lib/panvera-responder/answered/$(printf 'ann@shut.example " + sender +
-           "' | sha256sum | cut -d' ' -f1)";
+    return "ls /var/lib/panvera-responder/answered/*/$(printf %s " + sender + " | sha256sum | cut -d' ' -f1)";
   };
   EXPECT_TRUE(Delivered(answered(Stranger)));
   EXPECT_NE(InPanel(answered("me@far.example")).code, 0);
