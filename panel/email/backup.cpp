@@ -104,7 +104,11 @@ class ActionRestore : public tvo_api::Action {
     for (const char* param : {"elid", "plid", "pos"}) request.del_param(param);
     request.set_param("sok", "ok");
     for (const char* param : {"backup2", "disablepasswordcheck"}) request.set_param(param, "on");
-    if (type_ == BoxType) Exists(ses, DomainType, str::CRGetWord(name, '@'));
+    if (type_ == BoxType) {
+      const std::string domain = str::CRGetWord(name, '@');
+      Exists(ses, DomainType, domain);
+      request.set_param("domainname", domain);
+    }
     if (part.starts_with("sorter")) return RestoreRule(ses, request, name);
     if (part == "responder" || Exists(ses, type_, name)) request.set_param("elid", name);
     tvo_api::Submit(request, ses.auth, part == "responder" ? "email.responder" : type_ + ".edit");

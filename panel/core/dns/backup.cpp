@@ -120,7 +120,8 @@ void RestoreByXmlRecord(const std::string& name, const XmlNode& record, const St
 
 class ActionDomainRestore : public tvo_api::Action {
  public:
-  explicit ActionDomainRestore(const std::string& type) : Action("restore." + type, axo_access::AccessSuper) {}
+  explicit ActionDomainRestore(const std::string& type)
+      : Action("restore." + type, axo_access::AccessSuper), of_admins_(type == "admindomain") {}
 
   void Execute(Session& ses) const override {
     if (ses.Has("backup_files")) RestoreFromFile(ses, axo_file::ConcatPath(ses.Param("backup_files"), DataFile));
@@ -128,7 +129,7 @@ class ActionDomainRestore : public tvo_api::Action {
   }
 
  private:
-  static void RestoreFromFile(Session& ses, const std::string& path) {
+  void RestoreFromFile(Session& ses, const std::string& path) const {
     const std::string name = AskedZone(ses);
     if (!axo_file::Exists(path)) {
       AXO_LOG(logger, WARNING, "Not exists file: %s", path.c_str());
@@ -137,8 +138,7 @@ class ActionDomainRestore : public tvo_api::Action {
     const axo_xml::XmlFile dump(path);
     if (ses.Param("user").empty()) throw axo_err::Value("user", "");
     LockZones();
-    if (!Stands(name, dump.GetRoot().Text("owner_admins") == "on" ? "" : ses.Param("user")))
-      CreateZone(ses, name, dump.GetRoot());
+    if (!Stands(name, of_admins_ ? "" : ses.Param("user"))) CreateZone(ses, name, dump.GetRoot());
 
     // Records of kinds that the panel can't write stay if the backup had them.
     StringSet kept = {"SOA"};
@@ -161,17 +161,20 @@ class ActionDomainRestore : public tvo_api::Action {
            owner == (domain->Owner.IsNull() ? "" : GetDomainOwner(domain));
   }
 
-  static void CreateZone(const Session& ses, const std::string& name, const XmlNode& dump) {
+  void CreateZone(const Session& ses, const std::string& name, const XmlNode& dump) const {
     tvo_api::SessionConnection form(ses);
     form.del_param("elid");
     form.set_param("sok", "ok");
     form.set_param("name", name);
     form.set_param("owner", ses.Param("user"));
-    for (const char* field : {"reversezone", "owner_admins"}) form.set_param(field, dump.Text(field));
+    form.set_param("reversezone", dump.Text("reversezone"));
+    form.set_param("owner_admins", str::OnOff(of_admins_));
     // A zone's own name need not point anywhere, but the form wants an address. No record with it remains.
     form.set_param("ip", dump.Text("ip").empty() ? ip_bind::GetDefaultIP() : dump.Text("ip"));
     tvo_api::Submit(form, ses.auth, "domain.edit");
   }
+
+  const bool of_admins_;
 };
 
 class LoadDNSZone : public tvo_api::Action {

@@ -74,7 +74,10 @@ struct ActionRestoreAPS : tvo_api::Action {
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     const std::string site =
-        GetCache()->Query("SELECT id FROM webdomain WHERE name = ?", ses.Param("webdomain"))->Str();
+        GetCache()
+            ->Query("SELECT w.id FROM webdomain AS w JOIN users AS u ON u.id = w.users WHERE w.name = ? AND u.name = ?",
+                    ses.Param("webdomain"), ses.Param("owner"))
+            ->Str();
     if (site.empty()) throw axo_err::Missed("webdomain", ses.Param("webdomain"));
     if (IsGoodCatalogId(ses.Param("catalog_id"))) {
       GetCache()->Get<APSAssign>()->Add(ObtainVersion(ses)->Id, site, ses.Param("path"));

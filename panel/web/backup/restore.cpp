@@ -52,13 +52,17 @@ void RemapAddresses(const Session& ses, SessionConnection& request) {
   request.set_param("ipaddrs", str::Join(addresses, " "));
 }
 
+/// Its key, if there is such a site. Throws for a stranger's: one customer's settings, and then his files, would be
+/// laid over it.
+std::string FindOwnSite(const Session& ses, const std::string& name) {
+  const auto site = tvo_db::GetCache()->Get<sites::Domain>();
+  if (!site->Name.Lookup(str::puny::Encode(name))) return {};
+  if (sites::GetOwner(site)->Name != ses.Param("owner")) throw axo_err::Exists("name", name);
+  return site->Name;
+}
+
 void PrepareSite(const Session& ses, SessionConnection& request) {
-  if (const auto site = tvo_db::GetCache()->Get<sites::Domain>();
-      site->Name.Lookup(str::puny::Encode(ses.Param("name")))) {
-    // Or one customer's settings, and then his files, would be laid over another's site.
-    if (sites::GetOwner(site)->Name != ses.Param("owner")) throw axo_err::Exists("name", ses.Param("name"));
-    request.set_param("elid", site->Name);
-  }
+  if (const std::string site = FindOwnSite(ses, ses.Param("name")); !site.empty()) request.set_param("elid", site);
   if (ses.Checked("analyzer_secure")) {
     const std::string password = str::hex::Encode(str::Random(10));
     for (const char* field : {"analyzer_passwd", "analyzer_confirm"}) request.set_param(field, password);
@@ -90,8 +94,9 @@ axo_xml::Xml ActionRestore::Perform(Session& ses) const {
   request.set_param("sok", "ok");
   if (type_ == "webdomain") {
     PrepareSite(ses, request);
-  } else if (IsListed(ses)) {
-    request.set_param("elid", ses.Param(key_));
+  } else {
+    FindOwnSite(ses, str::CGetWord(ses.Param("plid"), '/'));
+    if (IsListed(ses)) request.set_param("elid", ses.Param(key_));
   }
   return tvo_api::Submit(request, ses.auth, type_ + ".edit");
 }

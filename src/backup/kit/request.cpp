@@ -118,6 +118,7 @@ void LockField(const Session& ses, const std::string& name) {
 axo_xml::Xml GetBackupListXml() {
   static std::mutex asking;  // all modules are asked once, and who comes meanwhile gets the same answer
   const std::lock_guard lock(asking);
+  const backup_engine::UseBackupTmp in_use;  // or a run that ends would clear the answer away while it is written
   const std::string path = axo_file::ConcatPath(backup_engine::GetBackupTmpDir(), "backup_list.xml");
   const axo_file::Info info(path, axo_file::IgnoreMissed);
   if (!info.IsMissed() && info.Time() + 30 > time(nullptr)) return axo_xml::XmlFile(path);

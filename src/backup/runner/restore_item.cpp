@@ -176,8 +176,9 @@ void KeepToItem(const RestoreData& item, StringMap& params) {
   for (const std::string& name : backup2::NotFromBackups) params.erase(name);
   params.erase("elid");
   if (item.typeonly() == "user") params["name"] = item.name();
-  for (const char* owner : {"owner", "user"})
-    if (const auto given = params.find(owner); given != params.end()) given->second = item.owner();
+  if (const auto zones = params.find("user"); zones != params.end()) zones->second = item.owner();
+  params["owner"] = item.owner();
+  if (item.owner().empty()) params.erase("owner");
 }
 
 std::string WorkDirOf(const std::string& listing) {

@@ -60,7 +60,7 @@ TEST_F(ApsFeed, FillsTheCatalogueAndKeepsTheAdministratorsChoices) {
   EXPECT_EQ(Sql("SELECT * FROM aps_entry"), entries);
 
   // What has left the feed goes, unless it is installed. A rule enables the newest of the others.
-  Must("restore.aps webdomain=a.example catalog_id=feed/Shop/1.0 path=/shop");
+  Must("restore.aps owner=bob webdomain=a.example catalog_id=feed/Shop/1.0 path=/shop");
   Sh("echo '<doc><updaterules><onupdate name=\"Blog\" quantity=\"2\" force=\"yes\"/></updaterules></doc>' "
      ">etc/templates/aps_settings.xml");
   Feed("entry Blog 3.0 | page 2 3; rm /srv/feed/all.atom3");
@@ -72,7 +72,7 @@ TEST_F(ApsFeed, FillsTheCatalogueAndKeepsTheAdministratorsChoices) {
 
 TEST_F(ApsFeed, AnApplicationGoesWithItsSiteToANewOwner) {
   AddSite("moves.example");
-  Must("restore.aps webdomain=moves.example catalog_id=feed/Shop/1.0 path=" + Root("moves.example") + "/shop");
+  Must("restore.aps owner=bob webdomain=moves.example catalog_id=feed/Shop/1.0 path=" + Root("moves.example") + "/shop");
   ASSERT_EQ(Pass("moves.example"), "done") << Newest("error");
   EXPECT_THAT(Must("-o xml aps.user_catalog su=eve elid=moves.example"),
               HasSubstr(">" + Root("moves.example", "eve") + "/shop<"));

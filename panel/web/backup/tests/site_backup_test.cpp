@@ -31,7 +31,9 @@ class SiteBackup : public web::tests::ListsOn<web::tests::Nginx> {
         std::string& text = values[value.Name()];
         text += (text.empty() ? "" : ",") + value.Str();
       }
-      calls.push_back("restore." + elem.FindNode("backup").Text("type"));
+      const auto backup = elem.FindNode("backup");
+      values["owner"] = backup.Text("owner");
+      calls.push_back("restore." + backup.Text("type"));
       for (const auto& [name, text] : values) calls.back() += " " + name + "=" + Quote(text);
     }
     return calls;
@@ -80,6 +82,8 @@ TEST_F(SiteBackup, ErrorPagesRedirectsAndPasswordsComeBack) {
     for (const auto& restore : restores) Must(restore);
   ExpectAll("http://" + site);
   EXPECT_THAT(Get("http://" + site + "/closed/", "-u out:out-secret"), HasSubstr(" 401 "));
+  // A backup that others could write would lead a neighbour's visitors away.
+  for (const auto& restore : restores) EXPECT_NE(Call(restore + " owner=eve").code, 0) << restore;
 }
 
 TEST_F(SiteBackup, ASuspendedSiteComesBackSuspendedForTheSameReason) {
