@@ -41,10 +41,12 @@ void TakeSettings(Session& ses, bool of_admin) {
   const std::string name = ses.Param("name");
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
   if (!user->Name.Lookup(name) || (user->Level >= axo_access::Admin) != of_admin) throw axo_err::Missed("users", name);
+  const auto has_rights = [&] { return bool(user_cf::CursorByUser<user_cf::TableRights>(name)->First()); };
+  const bool had_rights = has_rights();
   const std::string text = axo_file::Read(ses.Param("file"));
   for (const auto& [list, reply] : tvopriv_action_metadata::TakeOwnFile(name, text, false))
     if (const auto error = reply.GetNode("/doc/error")) throw axo_err::Error(error);
-  if (user_cf::CursorByUser<user_cf::TableRights>(name)->First()) ses.NewNode("rights", "on");
+  if (had_rights || has_rights()) ses.NewNode("rights", "on");
 }
 
 Xml Restore(const Session& ses, const std::string& form) {

@@ -20,7 +20,7 @@ axo_xml::XmlNode AddPart(tvo_api::Session& ses, const std::string& type, const s
 void AddData(tvo_api::Session& ses, const axo_xml::XmlNode& part, const std::string& form, const axo_xml::XmlNode& row);
 
 /// Makes the request's "file" the settings of an account of that level, and answers "rights" when they say what he may
-/// open.
+/// open, or did so before.
 void TakeSettings(tvo_api::Session& ses, bool of_admin);
 
 /// Sends a form with the request's parameters, as its caller, and returns the answer.

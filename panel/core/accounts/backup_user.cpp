@@ -77,6 +77,13 @@ void KeepAge(const std::string& name, const std::string& created) {
   user->Post();
 }
 
+/// A backup that others could have changed may name an administrator.
+void AssertUser(const Session& ses) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (const std::string name = ses.Param("name"); !user->Name.Lookup(name) || user->Level != account::User)
+    throw axo_err::Missed("users", name);
+}
+
 /// Puts a part back, or says where its files belong.
 class ActionRestore : public tvo_api::Action {
  public:
@@ -93,6 +100,7 @@ class ActionRestore : public tvo_api::Action {
     } else if (part == "phpsecparam") {
       backup_list::Restore(ses, "phpsec.restore");
     } else if (part == "dashboard" || part == "userconf") {
+      AssertUser(ses);
       const std::string path = part == "dashboard" ? DashboardFile(name) : ConfFile(name);
       if (!path.empty()) ses.NewNode("path", path);
     } else if (part == "settings") {  // the same file, already here
@@ -100,11 +108,6 @@ class ActionRestore : public tvo_api::Action {
     }
   }
 };
-
-void AssertUser(const Session& ses) {
-  const std::string name = ses.Param("name");
-  if (!tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(name)) throw axo_err::Missed("users", name);
-}
 
 /// Writes down whether sites run PHP from their homes.
 class ActionPhpSecDump : public tvo_api::Action {

@@ -71,8 +71,8 @@ TEST_F(BackupTest, BringsAccountsBackWithTheirPasswords) {
   EXPECT_THAT(InPanel("getent passwd bob ann").text, HasSubstr("/var/www/bob/data:/bin/bash\nann:x:0:0:"));
   EXPECT_THAT(Call("preset").text, HasSubstr("small"));
 
-  for (const std::string name : {"''", "..", "../../etc/passwd"})
-    EXPECT_EQ(Call("restore.userconf partname=userconf name=" + name).text, "") << name;
+  for (const std::string name : {"''", "..", "../../etc/passwd", "root"})
+    EXPECT_NE(Call("restore.userconf partname=userconf name=" + name).code, 0) << name;
 }
 
 TEST_F(BackupTest, BringsSuspendedUsersBackSuspended) {
