@@ -362,4 +362,16 @@ TEST_F(Neighbour, NoFunctionGivesHerWhatIsHis) {
   Sh("nginx -t && php-fpm8.2 -t && named-checkconf -z");
 }
 
+// Any program may open a port above 1500. At an address of her own she has it beside the daemon.
+TEST_F(Neighbour, FromADaemonsPortNobodyElseAnswers) {
+  EXPECT_EQ(Sh(R"sh(
+    for port in $(ss -Hltn | sed -E 's/.*:([0-9]+) .*:.*/\1/' | sort -nu | awk '$1 > 1500 && $1 < 32768'); do
+      runuser -u eve -- timeout 4 python3 -c "import socket; socket.create_server(('127.0.0.9', $port)).accept()" 2>&1 &
+      sleep 1
+      timeout 2 bash -c "</dev/tcp/127.0.0.9/$port"
+      [ $? = 124 ] || echo "Not silent: $port"
+    done)sh"),
+            "");
+}
+
 }  // namespace
