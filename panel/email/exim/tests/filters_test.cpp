@@ -63,6 +63,12 @@ TEST_F(FilterTest, NoSpamPassesByNamingSomebodyWhoseFilterIsOffNorGetsAnAnswer) 
   };
   EXPECT_TRUE(Delivered(answered(Stranger)));
   EXPECT_NE(InPanel(answered("me@far.example")).code, 0);
+
+  // With a database's password in it, the file is for SpamAssassin alone.
+  Sh("chmod o-r /etc/spamassassin/local.cf");
+  EXPECT_TRUE(Sent("ann@shut.example", "late"));
+  EXPECT_TRUE(Holds("ann@shut.example", "Subject: late"));
+  Sh("chmod o+r /etc/spamassassin/local.cf");
 }
 
 TEST_F(FilterTest, AKeyFromElsewhereIsTakenAsItIs) {
