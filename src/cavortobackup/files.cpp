@@ -114,7 +114,7 @@ void RestoreFile(Session& ses, const backup_pages::ChosenFile& file) {
   for (const Data& item : Backup(file.backup, false).GetAlldata(backup_pages::MakeAuth(ses.auth))) {
     if (item.Id() != file.item) continue;
     const std::string base = BaseOf(item, path), target = path.size() < base.size() ? base : path;
-    const std::string owner = HomeOwner(ses, backup_runner::OwnerOf(item), target);
+    const std::string owner = HomeOwner(ses, backup_engine::backup_system::OwnerOf(item), target);
     const axo_file::TmpDir folder(InTmp("extract"));
     // An unchanged file lies in an earlier archive.
     const auto gaps = backup_runner::Unpack(archives.Of(item), folder.path + "/files");

@@ -405,6 +405,10 @@ bool Data::IsParentOf(const Data& other, bool inside_only) const {
   return false;
 }
 
+std::string OwnerOf(const Data& item) {
+  return item.type() == "user" ? item.name() : item.owner();
+}
+
 RestoreData::RestoreData(const Data& data) : Data(data) {
   AddRestoreKeys();
   for (const Data& part : data.parts()) restore_parts_.emplace_back(part);

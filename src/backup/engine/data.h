@@ -224,6 +224,9 @@ class Data : public CachedData {
   std::list<Data> parts_;
 };
 
+/// Whom an item's files belong to; empty for the server's own.
+std::string OwnerOf(const Data& item);
+
 /// An item with what one restore of it needs to know.
 class RestoreData : public Data {
  public:

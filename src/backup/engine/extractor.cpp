@@ -135,7 +135,7 @@ Gaps Extractor::Do(const DownloadedArchive& archive, const std::string& director
   if (("/" + base + "/").find("/../") != std::string::npos) throw EBackup("no_data_found", archive.archive());
   Archiver(listing.data.get("archiver")).Extract(archive.filename(), axo_file::ConcatPath(directory, base));
   RemoveExclusions(directory);
-  return SetAttrs(listing.listing, directory, GuessUsername(listing.data));
+  return SetAttrs(listing.listing, directory, OwnerOf(listing.data));
 }
 
 Gaps Extractor::SetAttrs(const ReadListing& listing, const std::string& directory,

@@ -164,8 +164,7 @@ Storages backup_system::CachedData::GetStorages() const {
 }
 
 std::string GuessUsername(const backup_system::Data& item) {
-  if (item.get("rootarchiver") == "on") return {};
-  return item.type() == "user" ? item.name() : item.owner();
+  return item.get("rootarchiver") == "on" ? "" : OwnerOf(item);
 }
 
 }  // namespace backup_engine

@@ -58,8 +58,6 @@ std::string KeyOf(const Archive& archive);
 bool PutBack(const std::string& unpacked, const backup_engine::backup_extract::Gaps& gaps, const std::string& path,
              const std::string& target, const std::string& owner, StringList& standing);
 
-/// Whom an item's files belong to; empty for the server's own.
-std::string OwnerOf(const backup_engine::backup_system::Data& item);
 /// Whose backup an item belongs to. The panel's settings for a customer are the server's files.
 std::string CustomerOf(const backup_engine::backup_system::Data& item);
 

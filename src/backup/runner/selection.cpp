@@ -34,11 +34,6 @@ StringSet Folders(const Data& data) {
   return folders;
 }
 
-// Whom an item belongs to: a customer is one himself.
-std::string Owner(const Data& data) {
-  return data.type() == "user" ? data.name() : data.owner();
-}
-
 class Offer {
  public:
   explicit Offer(const axo_xml::Xml& list) {
@@ -174,7 +169,7 @@ std::list<Data> Select(const axo_xml::Xml& list, const backup_engine::Plan& plan
     // Whatever a module has shut to customers stays so.
     const bool is_open = data.GetAvailableTo().empty();
     data.AddAvailableTo({"", Auth::LevelFromName("admin")});
-    if (const std::string owner = Owner(data); is_open && !owner.empty())
+    if (const std::string owner = OwnerOf(data); is_open && !owner.empty())
       data.AddAvailableTo({owner, Auth::LevelFromName("user")});
     // Archives of one customer lie in one folder.
     std::string folder;

@@ -256,10 +256,6 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
   return true;
 }
 
-std::string OwnerOf(const Data& item) {
-  return item.type() == "user" ? item.name() : item.owner();
-}
-
 std::string CustomerOf(const Data& item) {
   return item.type() == "userconf" ? item.name() : OwnerOf(item);
 }

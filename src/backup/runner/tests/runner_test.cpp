@@ -216,6 +216,10 @@ TEST_F(BackupRunner, AForgedListingReachesNobodyElse) {
   }
   Restore("user-bob--");
   EXPECT_EQ(InPanel("cat /var/www/bob/data/srv/forged; crontab -lu bob | grep -c true").text, "his\n1\n");
+  InPanel(listings +
+          R"(sed -i 's/420:bob:bob/2541:root:root/; 0,/<hide>/s//<rootarchiver>on<\/rootarchiver>&/' user-bob*)");
+  Restore("user-bob--");
+  EXPECT_EQ(InPanel("find /var/www/bob/data -perm /6000 -ls").text, "") << "a program of root's";
 }
 
 TEST_F(BackupRunner, WhatGivesPowerIsNamedWhereOthersCouldHaveChangedIt) {
