@@ -36,6 +36,9 @@ TEST_F(IpAddrList, AnAddressWorksAtOnceAndAfterTheNextStart) {
   EXPECT_THAT(Call("-o xml ipaddrlist").text, HasSubstr("<elem><name>10.1.2.3</name><default>yes</default></elem>"));
 
   EXPECT_THAT(Call("ipaddrlist.edit sok=ok name=10.1.2.4").text, HasSubstr("already"));
+  // With the resolver's address an administrator would lead all that the server sends to hosts of his own.
+  Must("admin.edit sok=ok name=low passwd=secret1");
+  EXPECT_EQ(Call("ipaddrlist.edit sok=ok name=9.9.9.9 su=low").code, 1);
   EXPECT_EQ(Call("ipaddrlist.delete elid=10.1.2.4").code, 0);
   EXPECT_EQ(Live(), "10.1.2.3/24\n");
   EXPECT_EQ(Changed(), "");
