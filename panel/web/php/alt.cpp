@@ -9,6 +9,7 @@
 #include <tvocommonbase/common_functions.h>
 #include <web/php/alt.h>
 #include <web/php/fpm.h>
+#include <web/php/ini.h>
 #include <web/php/log.h>
 #include <web/php/mode_changer.h>
 #include <web/php/readers.h>
@@ -114,6 +115,16 @@ std::string FindIni(const std::string& version, const std::string& program) {
   return axo_cf::GetPath(setting);
 }
 
+/// As the system's PHP gets it from its set-up, for all modes.
+void KeepLockApart(const std::string& ini) try {
+  const std::string name = "own-lock.ini", folder = php::GetConfdPathByIni(ini, "php.d");
+  const std::string file = axo_file::ConcatPath(folder, "99-panvera-" + name);
+  const axo_file::Attrs readable(0644);
+  if (!axo_file::Exists(file)) axo_file::Replace(file, axo_file::Read("etc/features/php/" + name), &readable);
+} catch (const axo_err::Error& error) {  // the disk is full: the panel has to start all the same
+  AXO_LOG(logger, ERROR, "Customers can halt each other's PHP by its lock: %s", error.what());
+}
+
 void Register(const tvo_features::PackageInfo& package) {
   const std::string& version = package.sysname;
   AXO_DEBUG(logger, "AltPHP package found name '%s', sysname '%s', dispname '%s', version '%s'", package.name.c_str(),
@@ -131,6 +142,7 @@ void Register(const tvo_features::PackageInfo& package) {
             version.c_str());
     return;
   }
+  KeepLockApart(ini);
   php::RegisterPHPModule(std::make_shared<AltPHP>(version, package.name, program, ini));
 }
 

@@ -70,6 +70,7 @@ TEST_F(Versions, ASiteHasAVersionWithItsOwnSettingsAndExtensions) {
   Edit("bob.cgi", "php_cgi_version=tvo-php82");
   Must("phpconf.edit sok=ok plid=tvo-php82 elid=precision value=9");
   EXPECT_TRUE(Runs("bob.cgi", true));
+  EXPECT_TRUE(Has("bob.cgi", "opcache.lockfile_path", "/var/lib/php/sessions"));  // there nobody else finds it
   EXPECT_TRUE(Has("bob.cgi", "precision", "9"));
   EXPECT_TRUE(Has("eve.cgi", "precision", "14"));
 
