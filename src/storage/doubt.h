@@ -3,11 +3,11 @@
 
 #include <string>
 
-/// What comes out of a backup that others could have changed. They may run the storage, or have its password.
+/// What comes out of a backup that others could have changed: they may run the storage, or know its password.
 ///
-/// It is applied only as far as the one who restores, or the customer whose it is, could set it himself: each part goes
-/// to the one whose backup it is. What gives power over the server, or over what a user may open, only highest
-/// administrators get back, and a warning names it, for after the loss of a server there may be no other backup.
+/// It is applied only as far as the one who restores could set it himself. Each part goes to the customer whose backup
+/// it is, and the server's own only comes back for highest administrators. What gives somebody power is named in a
+/// warning and not refused, for after the loss of a server there may be no other backup.
 namespace backup2 {
 
 /// Whether nobody else can change what lies in a folder, or put another in its place. Who writes there decides what a

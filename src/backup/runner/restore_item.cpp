@@ -59,6 +59,7 @@ void RequireFile(const std::string& files, const backup_system::Data& part) {
 // What a module has prepared for itself it also opens as root, by its path.
 void RemoveLinks(const std::string& files, const backup_system::Data& part) {
   const std::string base = part.get("basepath");
+  if ((base + "/").find("/../") != std::string::npos) throw EBackup("wrong_archive", part.Id());
   if (part.get("prepfunc").empty() || base.empty()) return;
   if (const auto folder = FolderBelow(axo_file::safe::Folder(files), base))
     KeepPlain(folder.RealName(), false);
@@ -249,7 +250,10 @@ StringMap ItemRestore::Params(const RestoreData& part) const {
   if (!run_.build.machines) KeepToItem(listing_.data, params);
   params["sok"] = "ok";
   params["workdir"] = Settings::GetAbsolutePath(dir_);
-  params["backup_files"] = Settings::GetAbsolutePath(files_) + (ShouldExtract() ? part.get("basepath") : "");
+  const std::string base = ShouldExtract() ? part.get("basepath") : "";
+  params["backup_files"] = Settings::GetAbsolutePath(files_) + base;
+  // A module opens these as root. There can be links in what none has prepared.
+  if (!run_.build.machines && !base.empty() && part.get("prepfunc").empty()) params.erase("backup_files");
   StringVector keys;
   for (const Archive& archive : archives_) keys.push_back(KeyOf(archive));
   if (!keys.empty()) params["dbarchivename"] = str::Join(keys, ", ");
