@@ -41,6 +41,15 @@ case $(stat -c %a:%G /run/clamav/clamd.ctl 2>/dev/null) in
   *) if has_systemd; then systemctl stop clamav-daemon.socket; else service clamav-daemon stop; fi >&2 ;;
 esac
 
+# Debian gives them a file of settings that also root obeys, and that can name commands.
+for daemon in clamav-daemon clamav-freshclam; do
+  kept=/etc/systemd/system/$daemon.service.d/panvera-kept.conf
+  [ -e $kept ] || {
+    printf '[Service]\nProtectSystem=full\nNoNewPrivileges=yes\n' | put - $kept
+    ! has_systemd || systemctl stop $daemon >&2
+  }
+done
+
 restarts_freely clamav-daemon
 if has_systemd; then
   put $ours/clamav-daemon.path /etc/systemd/system/clamav-daemon.path

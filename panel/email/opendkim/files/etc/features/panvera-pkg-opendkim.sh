@@ -38,6 +38,8 @@ else
   socket=$(filter_socket opendkim opendkim)
   sed -i "s|^Socket[[:space:]].*|Socket			local:$socket|" /etc/opendkim.conf
   restarts_freely opendkim
+  # Root would write the number of the process into a folder of this account's.
+  printf '[Service]\nUser=opendkim\n' | put - /etc/systemd/system/opendkim.service.d/panvera-user.conf
   service_restart opendkim
   await test -S "$socket"
   # The last one: what a filter changes after it breaks the signature.

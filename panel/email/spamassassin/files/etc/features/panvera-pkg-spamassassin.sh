@@ -21,8 +21,7 @@ fi
 # sets it up where GnuPG was there before it.
 keys=/var/lib/spamassassin/sa-update-keys
 if [ ! -s $keys/pubring.gpg ] && [ ! -s $keys/pubring.kbx ]; then
-  install -d -m 700 -o debian-spamd -g debian-spamd $keys
-  su -s /bin/sh -c "sa-update --gpghomedir $keys --import /usr/share/spamassassin/GPG.KEY" debian-spamd >&2
+  su -s /bin/sh -c "mkdir -p -m 700 $keys && sa-update --gpghomedir $keys --import /usr/share/spamassassin/GPG.KEY" debian-spamd >&2
 fi
 ! has_systemd || systemctl -q enable --now spamassassin-maintenance.timer >&2
 if is_on exim; then score=0; else score=-10000; fi
@@ -34,7 +33,7 @@ grep -qs '^rewrite_header' $settings || printf '\nrewrite_header\tSubject ****SP
 # Each letter would wait three times as long for a name server that is silent.
 grep -qs '^rbl_timeout' $settings || printf '\nrbl_timeout\t5\n' >>$settings
 take_over $ours/spamd /etc/default/spamd
-put $ours/stop.conf /etc/systemd/system/spamd.service.d/panvera-stop.conf
+put $ours/service.conf /etc/systemd/system/spamd.service.d/panvera-service.conf
 restarts_freely spamd
 service_restart spamd
 await spamc -d 127.0.0.1 -K
