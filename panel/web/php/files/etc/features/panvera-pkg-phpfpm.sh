@@ -35,6 +35,9 @@ grep -qs '^ulimit ' "$defaults" || {
 }
 
 "php-fpm$version" -t >&2
+# Debian gives the web servers' account the folder in which root writes the number of PHP's process.
+echo 'd /run/php 0755 root root' | put - "/etc/tmpfiles.d/$service.conf"
+[ ! -d /run/php ] || chown root:root /run/php
 if has_systemd; then
   units=/etc/systemd/system
   sockets=/var/www/php-fpm
