@@ -137,9 +137,11 @@ sendmail_queue() {
 
 exim_message() { exim4 -Mvc "$1"; }
 postfix_message() { postcat -bhq "$1"; }
+# Its queues aren't root's, and may have links to any file.
 sendmail_message() {
   LC_ALL=C awk '/^H/ { sub(/^H(\?[^?]*\?)?/, ""); shown = !/^Return-Path:/; if (shown) print; next }
-    /^[ \t]/ { if (shown) print; next } { shown = 0 }' "$1" && echo && cat "$(dirname "$1")/df${1##*/qf}"
+    /^[ \t]/ { if (shown) print; next } { shown = 0 }' "$1" && echo &&
+    dd status=none iflag=nofollow bs=64k if="$(dirname "$1")/df${1##*/qf}"
 }
 
 exim_drop() { exim4 -Mrm "$1"; }

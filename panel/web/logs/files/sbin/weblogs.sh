@@ -14,8 +14,8 @@ if [ "$1" = --full ]; then
   for folder in /var/www/httpd-logs /var/log/nginx /var/log/apache2 /var/log/exim4; do
     [ -d "$folder" ] || continue
     df -BG --output=pcent,avail "$folder" | awk '$1 ~ /%$/ && $1 + 0 >= 97 && $2 + 0 < 20 { exit 1 }' ||
-      find "$folder" -type f -name '*log' -size +1G \
-        -printf '%p was emptied: the disk is nearly full.\n' -exec truncate -s 0 {} +
+      find "$folder" -type f -name '*log' -size +1G -printf '%p was emptied: the disk is nearly full.\n' \
+        -execdir dd status=none if=/dev/null of={} oflag=nofollow ';' # Exim's folder isn't root's
   done
   exit
 fi
