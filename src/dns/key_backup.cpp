@@ -8,6 +8,8 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
+#include <sys/fsuid.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <sstream>
@@ -101,8 +103,9 @@ class ImportedKey : public axo_job::SafeJob {
 // These give the name server a key, and return what its tools call it.
 
 std::string ImportKey(const ZoneId& id, const DnssecKeyTable& key, const std::string& secret) {
-  const axo_file::Tmp file("tmp/zonekey");
+  const axo_file::Tmp file("/tmp/zonekey");
   axo_file::Write(file.path, secret);
+  axo_file::Attrs(0600, axo_user::Uid("pdns"), axo_user::Gid("pdns")).SafeSet(file.path);
   std::string number = str::CRGetWord(
       Order({"pdnsutil", "import-zone-key", id.name, file.path, key.Type, key.Active ? "active" : "inactive"}));
   if (number.empty() || !test::Numeric(number)) throw Fail("server", number);
@@ -113,7 +116,7 @@ std::string ImportKey(const ZoneId& id, const DnssecKeyTable& key, const std::st
 std::string WriteKeyFiles(const ZoneId& id, const DnssecRecordTable& record, const std::string& secret) {
   const std::string name =
       "K" + FileName(id.name) + str::Format(".+%03d+%05d", int(record.Algorithm), int(record.KeyTag));
-  const axo_file::Attrs folder(0700, axo_user::Uid(id.server->group), axo_user::Gid(id.server->group));
+  const axo_file::Attrs folder(0700);
   if (!axo_file::Exists(id.KeyFolder())) new axo_job::CreateDir(id.KeyFolder(), &folder);
   new axo_job::CreateFile(id.KeyFolder() + '/' + name + ".key", DnskeyLine(id, record) + '\n');
   new axo_job::CreateFile(id.KeyFolder() + '/' + name + ".private", secret);
@@ -193,16 +196,37 @@ void RestoreRecord(const ZoneId& id, const SignedZone& zone, StringMap& piece) {
   record->Post();
 }
 
-/// PowerDNS's own store, which stays when the server goes.
-std::shared_ptr<axo_db::Connection> PdnsKeys() {
-  static const std::string path = "/var/lib/powerdns/dnssec/keys.sqlite3";
-  if (!axo_file::Exists(path)) throw axo_err::Missed("file", path);
-  return axo_db::Connect({.type = "sqlite", .db = path});
-}
+/// PowerDNS's own store, which stays when the server goes. While it is open, this thread reaches files only as the owner
+/// of its folder, who could lead root anywhere in there.
+class PdnsKeys {
+ public:
+  axo_db::Connection* operator->() const { return keys_.get(); }
+
+ private:
+  struct Owner {
+    explicit Owner(const axo_file::Info& folder) {
+      setfsgid(folder.Group());
+      setfsuid(folder.Owner());
+    }
+    ~Owner() {
+      setfsuid(geteuid());
+      setfsgid(getegid());
+    }
+  };
+  static std::shared_ptr<axo_db::Connection> Open() {
+    const std::string path = Folder + "/keys.sqlite3";
+    if (!axo_file::Exists(path)) throw axo_err::Missed("file", path);
+    return axo_db::Connect({.type = "sqlite", .db = path});
+  }
+
+  inline static const std::string Folder = "/var/lib/powerdns/dnssec";
+  const Owner owner_{axo_file::Info(Folder, 0)};
+  const std::shared_ptr<axo_db::Connection> keys_ = Open();
+};
 
 void ForgetPdnsKeys(const std::string& zone) {
   if (zone.empty()) return;
-  const auto keys = PdnsKeys();
+  const PdnsKeys keys;
   for (const char* table : {"cryptokeys", "domainmetadata"})
     keys->Query("DELETE FROM " + std::string(table) + " WHERE domain=?", zone);
 }

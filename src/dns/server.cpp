@@ -24,7 +24,7 @@ std::pair<bool, std::string> Run(StringVector argv) {
   const std::string name = argv[0];
   if (const std::string path = axo_file::GetFullPath(name); !path.empty()) argv[0] = path;
   axo_proc::Execute program(argv, axo_proc::Execute::OutAndErr);
-  const std::string said = str::Trim(program.SetTimeout(Patience).Str());
+  const std::string said = str::Trim(program.SetUser(AccountOf(name)).SetTimeout(Patience).Str());
   if (program.Result() == 0) return {true, said};
   return {false, said.empty() ? name + " failed" : said};
 }
@@ -118,6 +118,10 @@ std::string PathOf(const ZoneId& zone, const std::string& below) {
 }
 
 }  // namespace
+
+std::string AccountOf(const std::string& tool) {
+  return axo_file::Name(tool) == "pdnsutil" ? "pdns" : "";
+}
 
 std::string Order(StringVector argv) {
   const auto [good, said] = Run(std::move(argv));

@@ -26,7 +26,7 @@ class Undo : public axo_job::SafeJob {
 
 ToolResult RunTool(const StringVector& argv, bool with_errors) {
   axo_proc::Execute tool(argv, with_errors ? axo_proc::Execute::OutAndErr : axo_proc::Execute::OutPipe);
-  std::string output = tool.SetTimeout(Patience).Str();
+  std::string output = tool.SetUser(tvo_dns::AccountOf(argv[0])).SetTimeout(Patience).Str();
   return {tool.Result() == 0, std::move(output)};
 }
 

@@ -6,6 +6,9 @@
 
 namespace {
 
+/// BIND serves what is signed, and needs no keys.
+const axo_file::Attrs RootsAlone(0700);
+
 /// BIND may be told to read its zones at any moment, so the file is never missing or half written.
 void Install(const std::string& path, const std::string& text, const axo_file::Attrs& attrs) {
   const std::string before = axo_file::ReadAny(path);
@@ -38,12 +41,7 @@ NamedDnssecDomain::NamedDnssecDomain(axo_client::Local& client, const std::strin
   zone_key_dir = axo_file::ConcatPath(keys_dir, tvo_dns::FileName(domain));
   AXO_DEBUG(dns_logger, "DTest: keys_dir = '%s'", keys_dir.c_str());
   AXO_DEBUG(dns_logger, "DTest: zone_key_dir = '%s'", zone_key_dir.c_str());
-  const auto attrs = Owned(0700);
-  axo_file::MkDir(keys_dir, &attrs);
-}
-
-axo_file::Attrs NamedDnssecDomain::Owned(int mode) const {
-  return axo_file::Attrs(mode, axo_user::Uid(named_user), axo_user::Gid(named_user));
+  axo_file::MkDir(keys_dir, &RootsAlone);
 }
 
 std::string NamedDnssecDomain::TimeToString(const axo_date::DateTime& time) {
@@ -75,7 +73,7 @@ void NamedDnssecDomain::CreateKey(DnssecKey& key) {
   argv.insert(argv.end(),
               {"-P", TimeToString(key.publish_time), "-A", TimeToString(key.activate_time), "-I",
                TimeToString(key.inactive_time), "-D", TimeToString(key.delete_time), "-q", "-n", "ZONE", info_.domain});
-  if (const auto attrs = Owned(0700); !axo_file::Exists(zone_key_dir)) new axo_job::CreateDir(zone_key_dir, &attrs);
+  if (!axo_file::Exists(zone_key_dir)) new axo_job::CreateDir(zone_key_dir, &RootsAlone);
 
   const auto [ok, output] = RunTool(argv);
   for (const std::string& line : str::Split<StringVector>(output, "\n")) {
@@ -119,11 +117,10 @@ void NamedDnssecDomain::UpdateSignature() {
     throw axo_err::Error("fail_to_sign_zone_file", info_.domain);
   }
 
-  const auto folder = Owned(0700);
+  const axo_file::Attrs folder(0750, 0, axo_user::Gid(named_user)), file(0640, 0, folder.group());
   axo_file::MkDir(axo_file::SplitPath(info_.signed_file).first, &folder);
-  Install(info_.signed_file, axo_file::Read(output), Owned(0600));
+  Install(info_.signed_file, axo_file::Read(output), file);
   tidy();
-  axo_file::Attrs(0700).Set(zone_key_dir);
   SetUpdateTime(next_update);
 }
 

@@ -106,7 +106,6 @@ class NamedDnssecDomain : public DnssecDomain {
   static std::string TimeToString(const axo_date::DateTime& time);
 
  private:
-  axo_file::Attrs Owned(int mode) const;
   std::string Beside(const std::string& name) const { return zone_key_dir + '/' + name; }
 
   std::string named_user;

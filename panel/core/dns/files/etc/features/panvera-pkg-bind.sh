@@ -8,6 +8,8 @@ set -eu
 
 take_zones bind pdns
 state_zones bind
+# Earlier versions gave the keys to BIND, which doesn't need them, and root works in there.
+find /etc/bind/zones -name keys -type d -exec chown -hR root:root {} +
 
 # As it comes, BIND hands whole zones to anybody.
 options=/etc/bind/named.conf.options
