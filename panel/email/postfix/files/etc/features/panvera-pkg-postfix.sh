@@ -69,6 +69,7 @@ case $old in *colleagues*) old="$old virtual_alias_expansion_limit duplicate_fil
 [ -z "$old" ] || postconf -X $old
 postfix check >&2
 
+install -d -m 750 -g postfix /var/spool/postfix/panvera-dovecot
 put etc/features/postfix/dovecot.conf "$socket"
 service_reload dovecot
 chmod o+x /usr/sbin/postdrop
@@ -81,7 +82,7 @@ service_restart postfix
 # That unit only stands for the instances.
 ! has_systemd || systemctl start postfix@- >&2
 await listens 25
-await test -S /var/spool/postfix/private/auth
+await test -S /var/spool/postfix/panvera-dovecot/auth
 
 cat <<END
 MTA postfix
