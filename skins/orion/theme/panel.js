@@ -6,7 +6,7 @@ const all = (selector, root = document) => [...root.querySelectorAll(selector)];
 // "/mancgi/...". Links would lead nowhere there, and from a list the way back is known by its address.
 if (/^\/(long|mancgi)\//.test(location.pathname)) {
   const manager = new URLSearchParams(location.search).get('manager') || 'panvera';
-  history.replaceState(null, '', `/${manager}${document.querySelector('form.list')?.dataset.address || ''}`);
+  history.replaceState(null, '', `/${encodeURIComponent(manager)}${document.querySelector('form.list')?.dataset.address || ''}`);
 }
 
 // On a slow connection people press again, and what they wanted must happen once.
@@ -75,8 +75,10 @@ const question = (event, names) => {
   if (button.matches('.do-delete')) dialog.querySelector('.cancel').focus();
 };
 
-// The place of the content would stay in the next addresses, and keep the browser from a form's first field.
-addEventListener('hashchange', () => history.replaceState(null, '', location.pathname + location.search));
+// The place of the content would stay in the next addresses, and keep the browser from a form's first field. Only a click
+// of ours replaces the address: the browser takes it for the panel's own from then on, whoever has written it.
+const clean = () => history.replaceState(null, '', location.pathname + location.search);
+for (const skip of all('.skip')) skip.addEventListener('click', () => addEventListener('hashchange', clean, {once: true}));
 
 // Who goes by keyboard finds himself where he was when a list has looked again.
 const spot = stop => [stop.tagName, stop.href, stop.name, stop.value].join(' ');
@@ -111,7 +113,7 @@ for (const list of all('form.list')) {
   // The rows of all pages were wanted, and have come on this one.
   if (location.hash === '#all') {
     for (const tick of ticks) tick.checked = true;
-    history.replaceState(null, '', location.pathname + location.search);  // or the page after the next button had it too
+    history.replaceState(null, '', list.dataset.address);  // or the page after the next button had it too
   }
   for (const box of all('.all', list)) {
     box.addEventListener('change', () => { for (const tick of ticks) tick.checked = box.checked; update(); });
@@ -149,7 +151,7 @@ for (const list of all('form.list')) {
     if (button.dataset.type === 'filter' || button.dataset.blank) {
       event.preventDefault();
       const address = `?${new URLSearchParams(new FormData(list, button))}`;
-      if (button.dataset.blank) return void window.open(address, '_blank', 'noopener');
+      if (button.dataset.blank) return void window.open(address, '_blank', 'noreferrer');
       return void openFilter(address).catch(() => location.assign(address));
     }
     const group = button.dataset.type === 'group';

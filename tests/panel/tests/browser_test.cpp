@@ -114,6 +114,9 @@ server.serve_forever()
     EXPECT_EQ(browser.Eval("['name', 'passwd'].map(name => document.querySelector(`[name=${name}]`).value).join('')"),
               "");
   }
+  // Nor does a page put such an address in place of its own, for from there on it would count as the panel's.
+  browser.Open("https://127.0.0.1:1500/mancgi/backup2_fetch?manager=panvera%3Ffunc%3Duser.add%26name%3Deve");
+  EXPECT_EQ(browser.Eval("location.search"), "");
 }
 
 TEST_F(BrowserTest, SaysThatALoginHasEnded) {
