@@ -4,6 +4,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
@@ -92,6 +93,8 @@ class ActionRestore : public tvo_api::Action {
   void Execute(Session& ses) const override {
     const std::string part = ses.Param("partname"), name = ses.Param("name");
     if (part == "metadata") {
+      // The form takes it from the panel itself, and each try to log in would take a processor for days.
+      if (str::IsCostlyHash(ses.Param("safepasswd"))) throw axo_err::Value("safepasswd", "");
       const bool is_new = !tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(name);
       // The home is the new account's, wherever the old one was.
       if (const auto home = backup_list::Restore(ses, "user.edit").GetNode("/doc/home"))

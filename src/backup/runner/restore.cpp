@@ -226,7 +226,8 @@ class RestoreRun {
     if (stays) return true;
 
     StringVector arguments{"--backup", run_["backup"], "--listkey", key};
-    if (!run_["initiator"].empty()) arguments.insert(arguments.end(), {"--initiator", run_["initiator"]});
+    for (const std::string option : {"initiator", "limited"})
+      if (!run_[option].empty()) arguments.insert(arguments.end(), {"--" + option, run_[option]});
     arguments.push_back("restoreone");
     std::string error;
     try {

@@ -121,8 +121,10 @@ struct Notes {
   std::string given;  // names in others' domains
 };
 
-// Whether nobody but root can have written what came from these storages.
-bool IsSealed(const std::string& storages) {
+// Whether nobody but root can have written what comes from its storages.
+bool IsSealed(const std::vector<Archive>& archives, const RestoreData& item) {
+  std::string storages = item.get("storages");
+  for (const Archive& archive : archives) str::inpl::Append(storages, archive.storages, ",");
   for (const Storage& storage : Storages(storages))
     if (const std::string path = storage.settings()["path"];
         storage.get("type") != "local" || !axo_file::Exists(path) || !backup2::IsForRootAlone(path))
@@ -134,9 +136,7 @@ void Tell(const Notes& notes, const std::vector<Archive>& archives, RestoreData&
   if (!notes.standing.empty()) item.AddWarning("folders_stay", str::Join(notes.standing, "\n"));
   const bool is_own = backup_system::IsServersOwn(item.typeonly());
   if (!is_own && !notes.has_rights && notes.given.empty()) return;
-  std::string storages = item.get("storages");
-  for (const Archive& archive : archives) str::inpl::Append(storages, archive.storages, ",");
-  if (IsSealed(storages)) return;
+  if (IsSealed(archives, item)) return;
   const std::string doubt = is_own ? item.typeonly() : notes.has_rights ? "rights" : "names";
   item.AddWarning(doubt + "_unsealed", notes.given);
 }
@@ -265,6 +265,8 @@ StringMap ItemRestore::Params(const RestoreData& part) const {
   }
   for (const auto& [name, value] : CustomParams(listing_.data.get("custom_params"))) params[name] = value;
   if (const std::string gone = task_.GetRoot().Text("gone"); !gone.empty()) params["gone_names"] = gone;
+  // Whoever has a site at the server's own name is sent a super administrator's log-in: only he gives it away.
+  if (!run_["limited"].empty() && !IsSealed(archives_, listing_.data)) params["given_names"] = "others";
   params["restorekey"] = axo_file::Name(axo_file::SplitPath(listing_.path).first) + ":" +
                          listing::IdFromFilename(axo_file::Name(listing_.path));
   return params;

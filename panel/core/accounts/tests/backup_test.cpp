@@ -71,6 +71,7 @@ TEST_F(BackupTest, BringsAccountsBackWithTheirPasswords) {
   EXPECT_THAT(InPanel("getent passwd bob ann").text, HasSubstr("/var/www/bob/data:/bin/bash\nann:x:0:0:"));
   EXPECT_THAT(Call("preset").text, HasSubstr("small"));
 
+  EXPECT_NE(Call("restore.user partname=metadata name=dear 'safepasswd=$6$rounds=999999999$x$y'").code, 0);
   for (const std::string name : {"''", "..", "../../etc/passwd", "root"})
     EXPECT_NE(Call("restore.userconf partname=userconf name=" + name).code, 0) << name;
 }
