@@ -78,7 +78,10 @@ bound_customers() {
 # rules hold from each start of the server on, and come back when nftables flushes all.
 bound_guests() (
   rules=/etc/panvera-$1.nft load="/usr/sbin/nft -f /etc/panvera-$1.nft"
-  new=$(sed "s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/; ${4:+s/@ACCOUNT@/$4/;} /@ACCOUNT@/d" etc/features/guests.nft)
+  others='/F[TX]P/d;' # an FTP server opens further ports
+  [ "$2" != 21 ] || others=
+  new=$(sed "$others s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/; ${4:+s/@ACCOUNT@/$4/;} /@ACCOUNT@/d" \
+    etc/features/guests.nft)
   echo "$new" | put_once - "$rules"
   # An earlier version's lacks what stands behind the first chain. An administrator may have added accounts.
   last=$(echo "$new" | tail -n 3 | head -n 1 | tr -d "\t")
