@@ -5,6 +5,7 @@
 #include <libaxo/axotypes.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <shared_mutex>
@@ -53,6 +54,8 @@ class Authen {
     Facts ext;
     std::vector<axo_net::IpRange> allowed_ranges;
     std::shared_ptr<Data> parent;  // who switched to this user
+    /// When he was recognised, or spared while his other sessions ended.
+    std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
 
     /// Makes a login session of it, under the lock of the store.
     void generate_id(const std::shared_ptr<Data>& self);
@@ -129,6 +132,9 @@ Authen AuthenById(const std::string& id);
 void DropAuthen();
 void DropAuthen(const std::string& user);
 void LeaveMeAlone(const Authen& who);
+/// Whether they have been ended since the identity was recognised, or those of somebody who acts as him or has let him
+/// in. What a request that still runs leaves behind must let nobody in again.
+bool HasEnded(const Authen& who);
 
 /// Tell the browsers of a user, or of everybody for an empty name, that his menu or his notices have changed.
 void RefreshDesktop(const std::string& user);

@@ -9,6 +9,8 @@
 #include "../gate.h"
 #include "passing.h"
 
+#include <chrono>
+
 namespace core {
 namespace {
 
@@ -19,6 +21,7 @@ using tvo_api::Session;
 struct Key {
   std::string user, maker;
   bool by_root = false;  // on the command line: who could make it needs no second factor
+  std::chrono::steady_clock::time_point since;
 };
 Passing<Key> keys(300);
 
@@ -51,15 +54,17 @@ class ActionAuth : public tvo_api::ConstAction {
 
   void Execute(Session& ses) const override {
     if (ses.Has("key")) {
-      const auto [user, maker, by_root] = keys.Take(Digest(ses.Param("key")));
+      const auto [user, maker, by_root, since] = keys.Take(Digest(ses.Param("key")));
       const std::string named = ses.Param("username");
       if (user.empty() || (!named.empty() && named != user)) throw axo_err::Error("auth", "badkey", "");
       Authen who = tvo_api::AuthenByName(ses.conn, user);
       if (by_root && who.ext("totp_status") == "on") who.set_ext("totp_status", "off");
-      // A suspended user's password doesn't help either. One who makes a key himself is none: root without a password.
-      if (who.ext("active") == "off" && maker != user) throw axo_err::Error("auth", "badkey", "");
-      CheckAddress(ses.conn, who);
       if (!by_root && maker != user) who.set_ext(tvo_api::LetInBy, maker);
+      who.data()->since = since;
+      // A suspended user's password doesn't help either. One who makes a key himself is none: root without a password.
+      if (tvo_api::HasEnded(who) || (who.ext("active") == "off" && maker != user))
+        throw axo_err::Error("auth", "badkey", "");
+      CheckAddress(ses.conn, who);
       return Enter(ses, who);
     }
     if (!ses.Has("username")) return;
@@ -102,16 +107,10 @@ class ActionNewKey : public tvo_api::Action {
     // Whoever has come in with a key answers for those that are made there: else he could come back as somebody else.
     const std::string let_in_by = ses.auth.real(tvo_api::LetInBy);
     const std::string maker = let_in_by.empty() ? ses.auth.real("name") : let_in_by;
-    keys.With(Digest(key), [&](Key& made) { made = {user, maker, by_root}; });
+    const auto now = std::chrono::steady_clock::now();
+    if (tvo_api::HasEnded(ses.auth)) throw axo_err::Error("auth", "badid", "");
+    keys.With(Digest(key), [&](Key& made) { made = {user, maker, by_root, now}; });
     ses.Ok();
-  }
-};
-
-/// With a user's sessions end the keys that may have been made in them, and those that open new ones.
-struct EventDropKeys : tvo_api::Event {
-  EventDropKeys() : Event("user.ondropauthen", "loginkeys", After, "") {}
-  void AfterExecute(Session& ses) const override {
-    keys.DropIf([user = ses.Param("user")](const Key& key) { return key.user == user || key.maker == user; });
   }
 };
 
@@ -147,7 +146,6 @@ TVO_MODULE(core_login, "session") {
   new ActionAuth;
   new ActionLogout;
   new ActionNewKey;
-  new EventDropKeys;
   new ActionSu;
   new ActionChLevel;
 }

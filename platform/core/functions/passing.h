@@ -29,12 +29,6 @@ class Passing {
     const auto entry = entries_.extract(name);
     return entry ? std::move(entry.mapped().value) : Value();
   }
-  /// Forgets the values for which the condition holds.
-  template <class Condition>
-  void DropIf(Condition condition) {
-    axo_thread::SafeSection section(lock_);
-    std::erase_if(entries_, [&condition](const auto& entry) { return condition(entry.second.value); });
-  }
 
  private:
   struct Entry {

@@ -123,6 +123,7 @@ void Authen::Data::generate_id(const std::shared_ptr<Data>& self) {
   if (!id.empty() || method.empty()) return;
   auto& store = AuthenPrivate::Get();
   store.Load();
+  if (store.HasEnded(*this)) throw security::Fail("badid");  // his password was changed after it had been looked at
   // Whose limits hold must be known after a restart, too.
   if (parent) {
     parent->generate_id(parent);

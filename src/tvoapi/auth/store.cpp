@@ -122,6 +122,13 @@ void AuthenPrivate::Add(const std::shared_ptr<Data>& session) {
   storage_->Added(sessions, *session);
 }
 
+bool AuthenPrivate::HasEnded(const Data& who) const {
+  for (const Data* user = &who; user; user = user->parent.get())
+    for (const auto& name : {user->name, user->ext.Get(LetInBy)})
+      if (const auto end = ended.find(name); end != ended.end() && end->second > user->since) return true;
+  return false;
+}
+
 void AuthenPrivate::Store() {
   axo_thread::LockWrite guard(lock);
   if (!need_load_) storage_->Touched(sessions, {});
@@ -228,7 +235,14 @@ class EndSessions : public axo_job::SafeJob {
  private:
   void onCommit() override { Drop(); }
   void Drop() const {
-    AuthenPrivate::Get().Drop([this](const std::string& id, const Data& session) {
+    auto& store = AuthenPrivate::Get();
+    {
+      axo_thread::LockWrite guard(store.lock);
+      const auto now = std::chrono::steady_clock::now();
+      store.ended[user_] = now;
+      if (const auto spared = store.sessions.find(spared_); spared != store.sessions.end()) spared->second->since = now;
+    }
+    store.Drop([this](const std::string& id, const Data& session) {
       return (session.name == user_ || session.ext.Get(LetInBy) == user_) && id != spared_;
     });
     InternalCall("user.ondropauthen", "user=" + str::url::Encode(user_));
@@ -247,6 +261,12 @@ void DropAuthen(const std::string& user) {
 void LeaveMeAlone(const Authen& who) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   new EndSessions(who.name(), who.has_id() ? who.id() : std::string());
+}
+
+bool HasEnded(const Authen& who) {
+  auto& store = AuthenPrivate::Get();
+  axo_thread::LockRead guard(store.lock);
+  return store.HasEnded(*who.data());
 }
 
 namespace {

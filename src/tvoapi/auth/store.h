@@ -4,6 +4,7 @@
 #include <tvoapi/auth.h>
 #include <tvoapi/session.h>
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
@@ -62,16 +63,18 @@ class AuthenPrivate {
 
   axo_thread::RwLock lock;
   security::Sessions sessions;
+  std::map<std::string, std::chrono::steady_clock::time_point> ended;  // by user: when all of his were ended last
   Authen internal;
   const std::string default_admin;
   std::atomic<int> life_time;
   const int long_life_time;
   const bool secure_ip;
 
-  /// These three expect the lock to be held.
+  /// These four expect the lock to be held.
   void Load();
   bool IsExpired(const security::Data& session, std::int64_t now) const;
   void Add(const std::shared_ptr<security::Data>& session);
+  bool HasEnded(const security::Data& who) const;
 
   /// Stores what the sessions have learnt since they were made, to be called at the end of the process. A database
   /// server keeps only what they began with.

@@ -71,8 +71,9 @@ TEST_F(Logins, LastAsLongAsTheyAreUsed) {
 
 // What has ended them, as a new password, holds only with the commit.
 TEST_F(Logins, EndOnceMoreWithTheCommit) {
-  const Authen old = LogIn("cid");
+  const Authen old = LogIn("cid"), late = Who("cid");
   DropAuthen("cid");
+  EXPECT_EQ(Caught([&] { late.id(); }), "auth badid");
   const std::string meanwhile = LogIn("cid").id(), other = LogIn("dan").id();
   EXPECT_EQ(Caught([&] { Who("dan").set_parent(old); }), "auth badid");
   axo_job::Commit();
@@ -136,6 +137,7 @@ TEST_F(Logins, MethodsAnswerForTheirUsers) {
   const std::string elsewhere = LogIn("cid").id();
   panelkit::Call(here, "authenticate.accounts.setpass", "authinfo=cid:old&password=new");
   EXPECT_EQ(ByCookie(here.id()) + ByCookie(elsewhere), "cid");
+  EXPECT_FALSE(HasEnded(here));
 }
 
 TEST_F(Logins, CodesAreThoseOfEveryDevice) {
