@@ -128,7 +128,7 @@ bool Main::Port::Sort(const Events& events, ConnDesc& connection) {
   errno = 0;
   if (recv(connection.fd, &first, 1, MSG_PEEK) == 1) {
     AXO_LOG(logger, TRACE, "%s Recv %d: %02X", "Process", connection.fd, static_cast<unsigned>(first));
-    const bool plain = first == 'G' || first == 'O' || first == 'P';
+    const bool plain = first != 0x16;  // with which each TLS connection begins
     crowd::Remove(connection.fd);  // until the library has taken it
     (plain ? plain_ : tls_)->AddConnection(connection.fd);
     return true;

@@ -85,8 +85,9 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   const StringVector columns = sort::GetOrder(connection, who.name(), page);
   // What the list is about stays when it is sorted anew.
   std::string address = "?func=" + str::url::Encode(func);
-  for (const std::string name : {"elid", "plid", "path", "action", "p_cnt"})
+  for (const std::string name : {"elid", "plid", "path", "action"})
     if (connection.has_param(name)) address += "&" + name + "=" + str::url::Encode(connection.param(name));
+  const std::string count = connection.has_param("p_cnt") ? "&p_cnt=" + str::url::Encode(connection.param("p_cnt")) : "";
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col")) {
     col.DropProp("sorted");
     const std::string name = col.GetProp("name");
@@ -100,7 +101,7 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
         col.SetProp("sorted", item[0] == '-' ? "descending" : "ascending");
         sign = item.substr(0, 1);
       }
-    col.SetProp("href", address + "&p_col=" + str::url::Encode(sign + name));
+    col.SetProp("href", address + count + "&p_col=" + str::url::Encode(sign + name));
   }
 
   Sort(rows, columns);
@@ -113,10 +114,9 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   if (all_rows.empty()) rows = {rows.begin() + place.first, rows.begin() + place.end};
   if (const std::string chosen = sort::GetSessionOrder(connection); !chosen.empty())
     address += "&p_sort=" + str::url::Encode(columns[0].substr(1)) + (chosen[0] == '-' ? "&p_order=desc" : "");
-  // The last value of a name counts.
   const std::string whole = address + "&p_cnt=" + str::Str(static_cast<long>(place.rows));
   root.AppendChild("pages")
-      .SetProp("href", address)
+      .SetProp("href", address + count)
       .SetProp("whole", whole)
       .SetProp("page", str::Str(place.number))
       .SetProp("count", str::Str(place.count))

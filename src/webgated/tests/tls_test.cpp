@@ -78,6 +78,9 @@ TEST(Tls, AsksClientsForTheirCertificate) {
   // Over plain HTTP nobody could show one.
   EXPECT_THAT(Front::Get("/pan%20vera%0d%0aX: y?a=b"),
               AllOf(StartsWith("HTTP/1.1 301 "), HasSubstr("\r\nLocation: https://panel.test/pan%20vera%0D%0AX:")));
+  // Monitors ask so.
+  EXPECT_THAT(Front::Raw("HEAD /panvera HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n"),
+              StartsWith("HTTP/1.1 301 "));
 }
 
 TEST(Tls, SendsSmallAnswersAtOnce) {
