@@ -196,8 +196,8 @@ void RestoreRecord(const ZoneId& id, const SignedZone& zone, StringMap& piece) {
   record->Post();
 }
 
-/// PowerDNS's own store, which stays when the server goes. While it is open, this thread reaches files only as the owner
-/// of its folder, who could lead root anywhere in there.
+/// PowerDNS's own store, which stays when the server goes. While it is open, this thread reaches files only as the
+/// owner of its folder, who could lead root anywhere in there.
 class PdnsKeys {
  public:
   axo_db::Connection* operator->() const { return keys_.get(); }

@@ -48,8 +48,8 @@ struct Server {
   axo_file::Attrs FolderAttrs() const;
 };
 
-/// As whom a name server's tool is to run; empty for root. PowerDNS has its keys in a folder of its own account's, which
-/// could lead root anywhere in there.
+/// As whom a name server's tool is to run; empty for root. PowerDNS has its keys in a folder of its own account's,
+/// which could lead root anywhere in there.
 std::string AccountOf(const std::string& tool);
 
 /// Runs a name server's tool, and returns what it printed. Throws Fail("server") with that.

@@ -54,6 +54,15 @@ TEST_F(FilterTest, ABusySpamFilterHoldsUpNoMail) {
   Sh("systemctl kill -s CONT spamd");
 }
 
+// Their accounts own some of what they read, and of where they write: root would obey it, or follow a link.
+TEST_F(FilterTest, NoFilterBecomesRootByItsOwnFiles) {
+  EXPECT_EQ(InPanel("ps -eo ruser=,args= | grep -E '^root .*([s]pamd|[o]pendkim |[p]ostgrey |[c]lamav-milter )'").text,
+            "");
+  ASSERT_TRUE(Soon("pidof clamd"));
+  EXPECT_THAT(InPanel("nsenter -m -t $(pidof clamd) runuser -u clamav chmod u+w /etc/clamav/freshclam.conf").text,
+              HasSubstr("Read-only"));
+}
+
 TEST_F(FilterTest, AVirusIsRefusedForThoseWhoWantIt) {
   AddDomain("virus.example", "avcheck=on");
   AddDomain("virus.ex", "", "bob");  // begins as the other one does

@@ -21,7 +21,8 @@ fi
 # sets it up where GnuPG was there before it.
 keys=/var/lib/spamassassin/sa-update-keys
 if [ ! -s $keys/pubring.gpg ] && [ ! -s $keys/pubring.kbx ]; then
-  su -s /bin/sh -c "mkdir -p -m 700 $keys && sa-update --gpghomedir $keys --import /usr/share/spamassassin/GPG.KEY" debian-spamd >&2
+  su -s /bin/sh -c "mkdir -p -m 700 $keys &&
+    sa-update --gpghomedir $keys --import /usr/share/spamassassin/GPG.KEY" debian-spamd >&2
 fi
 ! has_systemd || systemctl -q enable --now spamassassin-maintenance.timer >&2
 if is_on exim; then score=0; else score=-10000; fi
