@@ -112,7 +112,7 @@ void Repair(const ZoneId& id, bool kept, StringMap facts) {
 Change::Change() {
   Database().Query(Database().ForUpdate("SELECT id FROM core_dns_zone WHERE id=0"));
   lock_.DoLock(ZonesLock, true);
-  former_way_ = WayToServer();
+  former_ways_ = PresentWays();
   current = this;
 }
 
@@ -143,8 +143,8 @@ std::vector<ZoneId> Change::Unchecked(const std::string& view) {
   return ids;
 }
 
-const StringSet* Change::FormerWay() {
-  return current ? &current->former_way_ : nullptr;
+const Ways* Change::FormerWays() {
+  return current ? &current->former_ways_ : nullptr;
 }
 
 Change::Entry& Change::Touch(const ZoneId& id) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <dns/copy.h>
+#include <dns/way.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 
@@ -25,8 +26,8 @@ class Change : public axo_job::SafeJob {
   static std::shared_ptr<WorkingCopy> Open(const ZoneId& id);
   /// The zones of a view in which the thread has changes that wait for Accept.
   static std::vector<ZoneId> Unchecked(const std::string& view);
-  /// Where the way to this server led before the thread's changes; nothing without any.
-  static const StringSet* FormerWay();
+  /// Where names led before the thread's changes; nothing without any.
+  static const Ways* FormerWays();
 
   /// The copy of a master zone, to be changed.
   WorkingCopy& Edit(const ZoneId& id);
@@ -76,7 +77,7 @@ class Change : public axo_job::SafeJob {
   void End();
 
   axo_file::Lock lock_;
-  StringSet former_way_;
+  Ways former_ways_;
   std::map<std::string, Entry> zones_;
   std::vector<std::pair<std::string, std::function<void()>>> steps_;
   const Server* new_transfers_ = nullptr;

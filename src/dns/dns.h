@@ -231,6 +231,11 @@ void LockZones();
 /// anywhere.
 bool LeadServerAway(const std::string& main_address);
 
+/// `hosts` tells where the panel itself logs in with a password that whoever answers there can read.
+void KeepWaysTo(std::function<StringSet()> hosts);
+/// Whether the thread's changes lead somebody who looks for these hosts elsewhere than before.
+bool LeadLoginsAway();
+
 /// A run of one of the tools in sbin/, behind those before it in the queue. It gets "--manager" and the arguments.
 axo_task::LongTask ToolTask(const std::string& tool, const std::string& queue, const StringVector& arguments);
 

@@ -77,25 +77,40 @@ bool IsAnswer(const std::string& end) {
   return !end.starts_with(Servers);
 }
 
-}  // namespace
-
-StringSet WayToServer() {
+StringSet WayTo(const StringSet& hosts) {
   Way way;
   try {
-    way.Follow(str::Lower(axo_net::GetHostName()), "");
+    for (const auto& host : hosts) way.Follow(str::Lower(host), "");
   } catch (const axo_err::Error& error) {  // a zone that can't be read is served as it was
     way.ends.insert(error.what());
   }
   return way.ends;
 }
 
+std::function<StringSet()> login_hosts = [] { return StringSet(); };
+
+}  // namespace
+
+Ways PresentWays() {
+  return {WayTo({axo_net::GetHostName()}), WayTo(login_hosts())};
+}
+
 bool LeadServerAway(const std::string& main_address) {
-  const StringSet* const before = Change::FormerWay();
-  if (!before || std::ranges::none_of(*before, IsAnswer)) return false;
-  const StringSet now = WayToServer();
+  const Ways* const before = Change::FormerWays();
+  if (!before || std::ranges::none_of(before->server, IsAnswer)) return false;
+  const StringSet now = PresentWays().server;
   return std::ranges::none_of(now, IsAnswer) || std::ranges::any_of(now, [&](const std::string& end) {
-           return !before->contains(end) && end != main_address && end != Servers + main_address;
+           return !before->server.contains(end) && end != main_address && end != Servers + main_address;
          });
+}
+
+void KeepWaysTo(std::function<StringSet()> hosts) {
+  login_hosts = std::move(hosts);
+}
+
+bool LeadLoginsAway() {
+  const Ways* const before = Change::FormerWays();
+  return before && PresentWays().logins != before->logins;
 }
 
 }  // namespace tvo_dns

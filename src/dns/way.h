@@ -3,8 +3,12 @@
 
 namespace tvo_dns {
 
-/// Where the zones lead those who look for the server's own name: addresses, and hosts of which no zone here knows.
-/// What the name servers on the way lead to has "NS " before it, the masters of a zone that is fetched "from ".
-StringSet WayToServer();
+/// Where the zones lead those who look for a name: addresses, and hosts of which no zone here knows. What the name
+/// servers on the way lead to has "NS " before it, the masters of a zone that is fetched "from ".
+struct Ways {
+  StringSet server;  // for its own name
+  StringSet logins;  // for the hosts of KeepWaysTo
+};
+Ways PresentWays();
 
 }  // namespace tvo_dns

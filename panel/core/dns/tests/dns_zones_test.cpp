@@ -118,6 +118,26 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   Shell("hostname server.example");
 }
 
+// By FTP the panel tells its password to whoever answers.
+TEST_F(Zones, OnlySuperAdministratorsLeadTheStorageOfTheBackupsElsewhere) {
+  const std::string words = "The panel logs in to a host of such a name", low = " authinfo=low:low-secret1";
+  const auto store_at = [](const std::string& host) {
+    Must("paramlist.edit sok=ok elid=BackupToken 'value=type=ftp;url=" + host + "'");
+  };
+  Must("admin.edit sok=ok elid=low passwd=low-secret1");
+  AddZone("own.test", "ann");
+  Must(Record("own.test", "rtype=a name=box ip=192.0.2.9"));
+  store_at("box.own.test");
+  const std::string change = Record("own.test", "ip=192.0.2.66 elid='box.own.test. A  192.0.2.9'");
+  for (const std::string& who : {std::string(" su=ann"), low}) EXPECT_TRUE(Refused(change + who, words));
+  Must(Record("own.test", "rtype=txt name=box value=any" + low));
+  store_at("box.far.test");
+  EXPECT_TRUE(Refused("domain.edit sok=ok name=far.test owner=ann ip=192.0.2.66" + low, words));
+  Must(change + low);
+  store_at("");
+  Must("domain.delete elid=own.test");
+}
+
 TEST_F(Zones, AreAskedForWithoutANoteInTheTableOfConnections) {
   const auto noted = [] { return std::stoi(InPanel("cat /proc/sys/net/netfilter/nf_conntrack_count").text); };
   const int before = noted();
