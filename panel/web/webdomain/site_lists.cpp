@@ -8,6 +8,7 @@
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/caller.h>
 #include <tvodb/tvodb.h>
+#include <web/bulk_change.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
 #include <web/webdomain/description.h>
@@ -278,6 +279,7 @@ void EventRedirectOrder::AfterExecute(Session& ses) const {
       "length(r.path) DESC",
       site);
   const bool is_moved = !ses.Param("elid").empty() && ses.Param("elid") != path;
+  const web::BulkChange bulk(web::BulkChange::None);  // what has passed the test also passes it in another order
   for (const std::string& folder : folders) {
     // Apache takes "/a" for a folder too.
     const bool holds = (path + "/").starts_with(folder.ends_with('/') ? folder : folder + "/");
