@@ -252,6 +252,17 @@ TEST_F(BackupImportTest, AnAdministratorHasOnlyHisRights) {
                     fetch = Curl("dora", "backup2_fetch?elid=ann&plid=" + day) + "| head -c 2 | od -An -tx1",
                     load = Curl("dora", "backup2_admin_load") + "-F type=type_file -F file=@/srv/ann.tgz";
   EXPECT_EQ(InPanel(fetch).text, " 1f 8b\n");
+
+  // Whom he brings has no more from him than one whom he makes.
+  Must("userrights.fields.suspend plid=dora/user.edit elid=limit_shell");
+  InPanel(
+      "mkdir -p /srv/new/.system; cd /srv/new; cat >.system/metadata.xml <<<'<doc><elem name=\"user.edit\" "
+      "elid=\"gil\"><param name=\"fullname\">Gil</param><param name=\"limit_shell\">on</param></elem></doc>'; "
+      "tar czf gil.tgz .system");
+  InPanel(Curl("dora", "backup2_admin_load") + "-F type=type_file -F file=@/srv/new/gil.tgz");
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera user", "Gil"));
+  EXPECT_THAT(Must("-o xml user.edit elid=gil"), Not(HasSubstr("<limit_shell>on")));
+
   for (const char* page : {"download", "import"})
     Must(std::string("userrights.suspend plid=dora elid=backup2.superlist.") + page);
   EXPECT_NE(InPanel(fetch).text, " 1f 8b\n");

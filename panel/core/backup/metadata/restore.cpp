@@ -72,13 +72,15 @@ void ReplaceCostlyPassword(const XmlNode& record) {
   AddParam(record, "passwd", tvo_db::GenPasswd(20)).SetProp("generated", "yes");
 }
 
-/// Whether the user that the document describes could be made.
-bool MakeUser(const Xml& document, const std::string& user, bool ours, backup2::BackupReport& report) {
+/// Whether the user that the document describes could be made. If the panel hasn't written it, he gets only what the
+/// caller could give him.
+bool MakeUser(const Xml& document, const std::string& user, bool ours, const std::string& caller,
+              backup2::BackupReport& report) {
   bool made = false;
   const Xml failure = Attempt([&] {
     const XmlNode record = document.GetNode(UserRecord);
     if (!record) throw axo_err::Missed("users", user);
-    Query panel;
+    Query panel(ours ? "" : caller);
     const Xml form = panel.Call("user.edit");
     KeepFields(record, form, user);
     FitUser(record, form, user, report);
@@ -191,7 +193,7 @@ void Restore(const backup2::BackupContext& context) {
   const bool cut_off = context.ours && !context.keep && context.type.empty() && !has_file && HasOwnFile(document);
   const bool fresh = !present || context.fresh || cut_off;
   const bool rests = fresh && document.GetNode(UserRecord + std::string("[@active='off']"));
-  if (!present && !MakeUser(document, context.user, context.ours, report)) return;
+  if (!present && !MakeUser(document, context.user, context.ours, context.report_owner, report)) return;
   if (fresh && !context.deleted.empty()) {
     tvopriv_action_backup2::DeletedToCreatedInfo(context.user, context.deleted);
     axo_job::Commit();  // he is there, whatever becomes of the rest: else he would pass for the next one with his name
