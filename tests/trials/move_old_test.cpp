@@ -188,6 +188,8 @@ const StringMap LyingPanel = {
     {"webdomain.edit",
      "<aliases>www.ann.example login.ann.example</aliases><elid>ann.example</elid>"
      "<docroot>/../../ann/data/www</docroot><active>off</active>"},
+    {"sslcert.csr", "<elem><name>mine, anns</name></elem>"},
+    {"sslcert.csr.dump", "<data><csr_pk>KEY</csr_pk><csr_req>REQUEST</csr_req></data>"},
     {"webdomain.redirect", "<elem><path>/theft</path></elem>"},
     {"webdomain.redirect.edit", "<url>https://thief.example/</url><webdomain>ann.example</webdomain>"},
     {"emaildomain", "<elem><name orig='eve.example'>ann.example</name></elem><elem><name>eve.example</name></elem>"},
@@ -207,16 +209,24 @@ const StringMap LyingPanel = {
 TEST_F(MoveOld, AServerThatLiesReachesNobodyElse) {
   const std::string of_ann =
       "for f in 'webdomain.edit elid=ann.example' 'webdomain.redirect elid=ann.example' 'email elid=ann.example' "
-      "'email.edit elid=boss@ann.example' 'domain.record elid=ann.example' 'emaildomain.edit elid=ann.example'; do "
+      "'email.edit elid=boss@ann.example' 'domain.record elid=ann.example' 'emaildomain.edit elid=ann.example' "
+      "'sslcert.csr su=ann'; do "
       "sbin/axoctl -m panvera -o xml $f; done; crontab -l";
+  Must("sslcert.csr.edit sok=ok su=ann name=anns domain=ann.example code=XX state=X city=X org=X department=X");
   const std::string before = InPanel(of_ann).text;
-  StringMap asked;
-  const testkit::Service source([&](const auto& request) { return Answer(LyingPanel, request, asked); },
+  StringMap asked, panel = LyingPanel;
+  Sh("openssl req -newkey rsa:2048 -nodes -subj /CN=eve.example -keyout /tmp/key -out /tmp/csr");
+  str::inpl::Replace(panel["sslcert.csr.dump"], "KEY", Sh("cat /tmp/key"));
+  str::inpl::Replace(panel["sslcert.csr.dump"], "REQUEST", Sh("cat /tmp/csr"));
+  const testkit::Service source([&](const auto& request) { return Answer(panel, request, asked); },
                                 {.system = system().Pid()});
-  for (const char* mode : {"append", "replace import_files=on"})
-    InPanel("sbin/axoctl -m panvera -o xml " +
-            RequestTo(source, "itype=panvera5_remote userlist=eve,root overwrite_mode=" + std::string(mode)));
-  const std::string made = Result(RequestTo(source, "itype=panvera5_remote userlist=eve overwrite_mode=append"));
+  // Whom it replaces here he has to reach there: that is this server too.
+  Sh("mkdir -p /run/sshd && /usr/sbin/sshd -o PermitRootLogin=yes && echo root:x | chpasswd");
+  std::string made;
+  for (const char* mode : {"append", "replace import_files=on", "append"}) {
+    made += Result(RequestTo(source, "itype=panvera5_remote userlist=eve,root overwrite_mode=" + std::string(mode)));
+    Must("user.resume elid=eve");  // as that program would
+  }
   EXPECT_EQ(InPanel(of_ann).text, before) << made;
   for (const char* list : {"webdomain", "domain", "emaildomain", "ftp.user"})
     EXPECT_THAT(Must(std::string(list) + " su=eve"), Not(HasSubstr("ann"))) << made;

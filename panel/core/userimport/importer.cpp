@@ -125,6 +125,10 @@ IAInternal::IAInternal(AbstractImporter* owner, const std::shared_ptr<ImportStat
     query_ += "&su=" + str::url::Encode(session.auth.name());
   // He answers for what he brings: the world still sends the customer's mail to the old server.
   if (session.auth.level() >= Reader && params.contains("su")) params_["for_admin"] = "on";
+  // A name of the source with ", " in it would stand for several, also others'.
+  const auto elid = params_.find("elid");
+  for (const char* group : {".delete", ".suspend", ".resume"})
+    if (elid != params_.end() && func.ends_with(group)) elid->second = axo_session::AppendElid("", elid->second);
 }
 
 void IAInternal::DoExecute() {
