@@ -2,6 +2,7 @@
 // sockets there until it is told to stop.
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -59,6 +60,16 @@ void AllowManyFiles() {
   if (getrlimit(RLIMIT_NOFILE, &files)) return;
   files.rlim_cur = std::min<rlim_t>(files.rlim_max, 8192);
   setrlimit(RLIMIT_NOFILE, &files);
+}
+
+// Any client may have started us, also one that has a storage's password or somebody's session in its environment. The
+// programs that customers have us run would get it from us, and show it to them.
+void ForgetEnvironment() {
+  const StringSet kept = {"PATH", "HOME", "LANG", "LC_ALL", "TZ", "AXO_LOGFILE", "SQLTRACE"};
+  StringMap all;
+  axo_env::GetAllEnvs(all);
+  for (const auto& [name, value] : all)
+    if (!kept.contains(name) && !name.ends_with("_proxy")) axo_env::DropEnv(name);
 }
 
 // What a large answer took is kept for the next one, for to get memory from the system costs more than to draw a page:
@@ -119,6 +130,7 @@ int main(int argc, char** argv) {
     namespace fs = std::filesystem;
     fs::current_path(fs::read_symlink("/proc/self/exe").parent_path().parent_path());
     if (argc > 2 && argv[2][0] == '-') return Tell(name, argv[2][1]);
+    ForgetEnvironment();
     umask(022);
     for (const char* folder : {"etc", "tmp", "var"}) fs::create_directories(folder);
     // An administrator may have made it with an editor, and it gets the storages' passwords.

@@ -56,6 +56,7 @@ class Execute {
   /// The child is killed this many seconds from now, and so ends whoever keeps its output open.
   Execute& SetTimeout(int seconds);
   Execute& SetDir(const std::string& dir);
+  /// He can read the child's environment, and ours may hold passwords: it gets PATH and what SetEnv gives it.
   Execute& SetUser(const std::string& user);
   Execute& SetPriority(int nice);
   Execute& SetEnv(const std::string& name, const std::string& value);

@@ -117,13 +117,14 @@ std::string Execute::Data::GetCommand() const {
 
 StringVector Execute::Data::Environment() {
   StringMap all = env;
-  if (!whole_env) {
+  const bool inherits = !whole_env && user.empty();
+  if (inherits) {
     axo_env::GetAllEnvs(all);
     if (!(flags & KeepLibraryPath) && !env.contains("LD_LIBRARY_PATH")) all.erase("LD_LIBRARY_PATH");
   }
   StringVector entries;
   for (const auto& [name, value] : all) entries.push_back(name + "=" + value);
-  if (whole_env && !env.contains("PATH")) {
+  if (!inherits && !env.contains("PATH")) {
     const char* path = getenv("PATH");
     entries.push_back(std::string("PATH=") + (path ? path : "/bin:/usr/bin"));
   }

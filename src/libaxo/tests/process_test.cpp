@@ -158,6 +158,9 @@ TEST(Execute, SetsUpTheChild) {
   unsetenv("LD_LIBRARY_PATH");
 
   EXPECT_EQ(Execute("id -u; id -g; id -G", 0).SetUser("nobody").Str(), "65534\n65534\n65534\n");
+  // He reads what it has in its environment, and ours can hold passwords.
+  EXPECT_EQ(Execute({"/usr/bin/env"}, 0).SetUser("nobody").SetEnv("A", "1").Str(),
+            "A=1\nPATH=" + axo_env::GetEnv("PATH") + "\n");
   EXPECT_EQ(Execute("pwd; cat; ls /proc/self/fd | wc -l", 0).SetUser("nobody").SetDir("/usr").Str(), "/usr\n4\n");
   const axo_file::TmpDir closed("closed");  // to all but root
   EXPECT_THAT(Execute({"true"}, Execute::ErrPipe).SetUser("nobody").SetDir(closed.path).Str(), HasSubstr("denied"));

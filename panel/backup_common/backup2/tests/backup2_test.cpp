@@ -148,6 +148,25 @@ TEST_F(Backup2Test, AHomeOfAnotherNameComesBack) {
       << InPanel("cat var/backup2_restore_report.root.xml").text;
 }
 
+/// He could read it there, and with it the backups of all others.
+TEST_F(Backup2Test, NothingThatRunsAsACustomerHasTheStorageInItsEnvironment) {
+  InPanel(R"sh(
+for name in find clamscan; do
+  printf '#!/bin/sh\n{ echo "$0"; env; } >>/tmp/env.$(id -un)\nexec /usr/bin/find "$@"\n' >/usr/local/sbin/$name
+  chmod +x /usr/local/sbin/$name
+done
+mkdir -p ~ann/box; touch ~ann/box/dovecot-uidlist; chown -R ann: ~ann/box)sh");
+  ASSERT_EQ(Backup("ann", "2026-02-03").code, 0);
+  InPanel("sbin/restore2 --user ann --date 2026-02-03 --report-owner root");
+  // Whoever misses the panel starts it: at night that is a backup.
+  InPanel(
+      "pid=$(cat var/panvera.pid); kill $pid; tail --pid=$pid -f /dev/null;"
+      "BACKUP_TOKEN=type=local sbin/axoctl -m panvera whoami");
+  Must("file.avcheck su=ann sok=ok");
+  EXPECT_TRUE(Soon("grep -q sbin/find /tmp/env.ann && cat /tmp/env.ann", "sbin/clamscan"));
+  EXPECT_EQ(InPanel("grep BACKUP_TOKEN /tmp/env.ann; rm /usr/local/sbin/find /usr/local/sbin/clamscan").text, "");
+}
+
 /// The panel may be restarted, or its storage be away, while backups are made.
 TEST_F(Backup2Test, ANightGoesOnWithoutThePanelForAWhile) {
   InPanel("rm -rf " + Local + "/*/$(date +%F)");
