@@ -113,8 +113,8 @@ struct ActionAPSInstallExecute : Step {
     const auto version = GetVersionForWiz(ses);
     const auto owner = GetOwner(ses);
     tvo_limit::CheckLimit(owner, "quota");
-    // One that failed would take away the files of another that was installed meanwhile.
-    const auto locked = owner->GetHome();
+    // One that failed would take away the files of another that was installed meanwhile. His home he can lock himself.
+    const axo_file::safe::Folder locked(owner->GetAxoUserTmp());
     if (flock(locked.fd(), LOCK_EX | LOCK_NB) != 0) throw axo_err::Error("aps_install", "busy");
     const auto [site_id, folder] = FindTarget(ses, owner);
     const auto package = GetInstanceForWiz(ses);

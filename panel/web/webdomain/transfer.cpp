@@ -116,12 +116,12 @@ void RefuseNewSites(const std::string& old_owner, const std::string& path) {
   if (!site.empty()) throw datapass::PassError("web_new_site").SetErrorMsgParam("site", str::puny::Decode(site));
 }
 
-/// The installation of an application locks its owner's home. A site that leaves meanwhile would get half of it. None
-/// begins as long as the folder that this returns is open.
+/// The installation of an application locks this folder. A site that leaves meanwhile would get half of it. None begins
+/// as long as the folder that this returns is open.
 axo_file::safe::Folder KeepInstallersOut(const std::string& owner) {
-  auto home = tvo_db::UserByName(owner)->GetHome();
-  if (flock(home.fd(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) throw datapass::PassError("web_installing");
-  return home;
+  axo_file::safe::Folder folder(tvo_db::UserByName(owner)->GetAxoUserTmp());
+  if (flock(folder.fd(), LOCK_EX | LOCK_NB) != 0) throw datapass::PassError("web_installing");
+  return folder;
 }
 
 }  // namespace

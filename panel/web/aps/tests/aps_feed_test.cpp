@@ -73,6 +73,7 @@ TEST_F(ApsFeed, FillsTheCatalogueAndKeepsTheAdministratorsChoices) {
 TEST_F(ApsFeed, AnApplicationGoesWithItsSiteToANewOwner) {
   AddSite("moves.example");
   Must("restore.aps owner=bob webdomain=moves.example catalog_id=feed/Shop/1.0 path=" + Root("moves.example") + "/shop");
+  Sh("systemd-run -q --uid=bob flock /var/www/bob/data sleep 60");  // he would rather keep it
   ASSERT_EQ(Pass("moves.example"), "done") << Newest("error");
   EXPECT_THAT(Must("-o xml aps.user_catalog su=eve elid=moves.example"),
               HasSubstr(">" + Root("moves.example", "eve") + "/shop<"));
