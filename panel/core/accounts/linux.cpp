@@ -354,13 +354,14 @@ bool IsReserved(const std::string& name) {
   static const auto folders =
       str::Split<StringSet>("httpd-cert httpd-logs php-fpm cgi-bin error html icons www global undo php-bin", " ");
   // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
-  // would get root's power, and a user "mysql" all databases.
+  // or "polkitd" would get root's power, and a user "mysql" all databases.
   static const auto daemons = str::Split<StringSet>(
-      "bind clamav container-mysql debian-spamd docker dovecot dovenull ftp greylist incus-admin libvirt lxd memcache "
-      "mysql nginx opendkim panvera-phpmyadmin pdns postdrop postfix postgres postgrey proftpd pure-ftpd redis "
-      "shellinabox smmsp smmta spamass-milter ssl-cert",
+      "bind clamav cockpit-ws container-mysql debian-spamd dnsmasq docker dovecot dovenull ftp greylist haproxy "
+      "incus-admin libvirt lpadmin lxd memcache mysql nginx opendkim panvera-phpmyadmin pdns polkitd postdrop postfix "
+      "postgres postgrey proftpd pure-ftpd redis shellinabox smmsp smmta spamass-milter sshd ssl-cert unbound",
       " ");
-  return folders.contains(name) || daemons.contains(name) || name.starts_with("php-bin-");
+  return folders.contains(name) || daemons.contains(name) || name.starts_with("php-bin-") ||
+         name.starts_with("systemd-");
 }
 
 /// Whether sudo has a rule for an account or group of that name already. Ubuntu's makes a group "admin" root, and has

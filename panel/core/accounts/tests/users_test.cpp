@@ -105,6 +105,7 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
                {"html", "reserved"},
                {"admin", "reserved"},
                {"docker", "reserved"},
+               {"systemd-resolve", "reserved"},
                {"old", "/var/www/old"},
                {"-x", "at most 32 letters"},
                {"a:b", "not valid"},
