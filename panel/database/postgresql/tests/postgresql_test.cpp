@@ -86,6 +86,17 @@ TEST_F(Postgres, AnAccountOfTheSystemOpensNoNamesakesDatabase) {
   EXPECT_NE(InPanel(ask + " psql -w bobs -c 'SELECT 1'").code, 0);
   EXPECT_EQ(InPanel(ask + "pw psql -w bobs -c 'SELECT 1'").code, 0);
   Do("drop bobs");
+
+  // Nor one of from before the panel, when each account had a way in by its name.
+  Root("CREATE ROLE later LOGIN; CREATE ROLE backup LOGIN");
+  const auto set_up = InPanel(  // as on a server without a cluster of an older version
+      "rm -rf /etc/postgresql/13; sed -Ei 's/^(local +all +all +)md5/\\1peer/' /etc/postgresql/15/main/pg_hba.conf &&"
+      " etc/features/panvera-pkg-postgresql.sh on && useradd later");
+  ASSERT_EQ(set_up.code, 0) << set_up.text;
+  const std::string enter = " -- psql -w postgres -c 'SELECT 1'";
+  EXPECT_EQ(InPanel("cd / && runuser -u backup" + enter).code, 0);
+  EXPECT_NE(InPanel("cd / && runuser -u later" + enter).code, 0);
+  Root("DROP ROLE later; DROP ROLE backup");
 }
 
 TEST_F(Postgres, ItStartsThoughACustomerHasTakenAllSharedMemory) {

@@ -25,15 +25,15 @@ on)
   pg_ctlcluster "$version" main status >/dev/null || pg_ctlcluster "$version" main start >&2
   await pg_isready -q -h localhost
 
-  # A customer's account on this server can have the name of another's database user, and would need no password. Roles
+  # A customer's account on this server can have the name of another's database user, and would need no password. Accounts
   # from before the panel keep that way in.
   hba=/etc/postgresql/$version/main/pg_hba.conf
   any='^local[[:space:]]+all[[:space:]]+all[[:space:]]+peer[[:space:]]*$'
   # As the account that the folder belongs to: it can make the path lead anywhere.
   as_server() (cd / && runuser -u postgres -- "$@")
   if as_server grep -qE "$any" "$hba"; then
-    earlier=$(as_server psql -XAtqc "SELECT format('local all %I peer', rolname) FROM pg_roles
-      WHERE rolcanlogin AND rolname <> 'postgres'")
+    earlier=$(as_server psql -XAtqc "SELECT rolname FROM pg_roles WHERE rolcanlogin AND rolname <> 'postgres'" |
+      while read -r role; do ! id -- "$role" >/dev/null 2>&1 || echo "local all \"$role\" peer"; done)
     lines=$(as_server sed -E "s/$any/local all all md5/" "$hba")
     printf '%s\n' "$earlier" "$lines" | as_server sh -c 'umask 027 && cat >"$0.new" && mv "$0.new" "$0"' "$hba"
     pg_ctlcluster "$version" main reload >&2
