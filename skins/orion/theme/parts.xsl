@@ -80,7 +80,8 @@
     </xsl:for-each>
     <!-- Nothing has failed: something has to be set up first. -->
     <xsl:if test="starts-with(error/@type, 'notconfigured')"><p class="empty"><xsl:call-template name="reason"/><xsl:text> </xsl:text>
-      <a href="?func={error/param[@name = 'func']}&amp;{error/param[@name = 'params']}"><xsl:call-template name="word"><xsl:with-param name="name">ui_setup</xsl:with-param></xsl:call-template></a>
+      <!-- Another panel's answer leads nowhere here. -->
+      <xsl:if test="not(error/@external)"><a href="?func={error/param[@name = 'func']}&amp;{error/param[@name = 'params']}"><xsl:call-template name="word"><xsl:with-param name="name">ui_setup</xsl:with-param></xsl:call-template></a></xsl:if>
     </p></xsl:if>
     <!-- What is wrong with a field is said there. -->
     <xsl:if test="error[not(starts-with(@type, 'notconfigured'))] and not(metadata/form//field/*[@name = /doc/error/@object and not(@type = 'hidden')])"><p class="notice bad" role="alert"><xsl:call-template name="reason"/></p></xsl:if>
