@@ -14,7 +14,7 @@ namespace backup2 {
 /// restore does as root.
 bool IsForRootAlone(const std::string& folder);
 
-/// Parameters that tell the panel as whom, or how, it runs a function. No backup sets them.
+/// Parameters that tell the panel as whom, or how, it runs a function. No backup sets them, and no other server.
 extern const StringSet NotFromBackups;
 
 }  // namespace backup2

@@ -7,6 +7,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
+#include <storage/doubt.h>
 
 #include <mutex>
 
@@ -20,11 +21,6 @@ constexpr int LongestAnswer = 600;  // while it says that it needs longer
 constexpr int Pause = 20'000;       // milliseconds until it is asked again
 constexpr size_t LargestLogin = 1 << 20;
 constexpr size_t MostKept = 32 << 20;  // as documents thirty times as much
-
-/// Parameters that say who calls what, and in which form he wants the answer. What the other server names so would run
-/// here as the administrator.
-const StringSet Reserved = {"func",    "su",    "auth",    "authinfo",  "out",         "lang",      "sok",
-                            "hfields", "slist", "tparams", "for_admin", "given_names", "all_rights"};
 
 axo_client::Remote Panel(const std::string& url) {
   axo_client::Remote panel(url);
@@ -229,7 +225,7 @@ void FillParamsMap(const axo_xml::XmlNode& element, StringMap& params, const std
   for (auto child = element.FirstChild(); child; child = child.Next()) {
     if (!child.IsNode()) continue;
     const std::string name = child.Name(), text = child.Str();
-    if (text.empty() || Reserved.contains(name) || left_out.contains(name)) continue;
+    if (text.empty() || backup2::NotFromBackups.contains(name) || left_out.contains(name)) continue;
     params[name] = append ? str::Append(params[name], text, ",") : text;
   }
 }
