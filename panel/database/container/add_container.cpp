@@ -80,7 +80,9 @@ std::string NewSettingsFolder(const std::string& name, int port) {
 void WriteSettings(const std::string& folder) {
   const axo_file::Attrs open_folder(0755), open_file(0644);  // the server doesn't run as root
   if (!axo_file::Exists(folder)) new axo_job::CreateDir(folder, &open_folder);
-  new axo_job::CreateFile(axo_file::ConcatPath(folder, "custom.cnf"), "[mysqld]\n", &open_file);
+  // Of all customers together. As it comes, a single connection can take them, and most sites fail then.
+  new axo_job::CreateFile(axo_file::ConcatPath(folder, "custom.cnf"), "[mysqld]\nmax_prepared_stmt_count = 1048576\n",
+                          &open_file);
 }
 
 void Pull(const std::string& image) {
