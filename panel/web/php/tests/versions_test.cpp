@@ -38,6 +38,13 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   Put("bob.fpm", "slow.php", "<?php sleep(3); echo 'Finished';");
   Sh("systemd-run -q --on-active=1 --timer-property=AccuracySec=1ms systemctl reload php-fpm82");
   EXPECT_THAT(Get("http://bob.fpm/slow.php"), HasSubstr("Finished"));
+  // A server has thousands of customers, and each has a socket there.
+  Sh("cd /opt/php82/etc/php-fpm.d && for i in $(seq 1100); do "
+     "printf '[n%d]\\nuser = nobody\\nlisten = /run/n%d\\npm = ondemand\\npm.max_children = 1\\n' $i $i >n$i.conf; "
+     "done && "
+     "systemctl reload php-fpm82 && sleep 1");
+  EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob in fpm-fcgi"));
+  Sh("rm /opt/php82/etc/php-fpm.d/n*.conf && systemctl reload php-fpm82");
   EXPECT_THAT(Row("phpversions su=bob", "<key>tvo-php82<"), AllOf(HasSubstr("(alt)"), HasSubstr("<default_fpm>")));
   EXPECT_EQ(Sh("systemctl is-enabled php-fpm82"), "enabled\n");
   EXPECT_THAT(Refusal("package_tvophp82_fpm=off"), HasSubstr("bob"));

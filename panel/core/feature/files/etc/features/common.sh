@@ -87,7 +87,9 @@ bound_guests() (
   last=$(echo "$new" | tail -n 3 | head -n 1 | tr -d "\t")
   grep -qF "${last%%meta*}" "$rules" ||
     { sed '/^\t}$/q' "$rules" && echo "$new" | sed '1,/^\t}$/d'; } | put - "$rules"
-  printf '[Service]\nExecStartPre=-+%s\n' "$load" | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
+  # And where memory runs out, only the session that takes it ends.
+  printf '[Service]\nExecStartPre=-+%s\nOOMPolicy=continue\n' "$load" |
+    put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
   printf '[Service]\nExecStartPost=-%s\nExecReload=-%s\n' "$load" "$load" |
     put - "/etc/systemd/system/nftables.service.d/panvera-$1.conf"
   nft -f "$rules" >&2 || true # some containers may not have rules of their own
