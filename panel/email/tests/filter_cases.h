@@ -37,6 +37,8 @@ TEST_F(FilterTest, SpamIsMarkedForThoseWhoWantIt) {
   ASSERT_TRUE(Soon("spamc -d 127.0.0.1 -K"));
   // All have one filter: who could teach it would have others' mail marked.
   EXPECT_THAT(Sh("printf 'Subject: a\\n\\na\\n' | spamc"), HasSubstr("autolearn=disabled"));
+  // Five idle connections would have everybody's mail wait, and pass unmarked.
+  EXPECT_NE(InPanel("runuser -u nobody -- spamc -d 127.0.0.1 -K").code, 0);
   EXPECT_TRUE(SpamArrives("on@spam.example", "on@spam.example", "[junk] offer"));
   EXPECT_TRUE(SpamArrives("alias@spam.example", "off@spam.example", "offer"));
   EXPECT_TRUE(SpamArrives("ann@plain.example", "ann@plain.example", "offer"));

@@ -73,15 +73,16 @@ bound_customers() {
   sed "s|@PANEL@|$PWD|" etc/features/customers.conf | put - "/etc/systemd/system/$1.service.d/panvera-customers.conf"
 }
 
-# bound_guests SERVICE PORTS COUNT [ACCOUNT]: no host outside takes all places of a server, for its network has only so many.
-# With an account, nobody else on this machine answers from these ports, also while the server is down, until free_ports. The
-# rules hold from each start of the server on, and come back when nftables flushes all.
+# bound_guests SERVICE PORTS COUNT [ACCOUNT [CLIENTS]]: no host outside takes all places of a server, for its network has
+# only so many. With an account, nobody else on this machine answers from these ports, also while the server is down, until
+# free_ports. With clients, only these accounts ask there. The rules hold from each start of the server on, and come back
+# when nftables flushes all.
 bound_guests() (
   rules=/etc/panvera-$1.nft load="/usr/sbin/nft -f /etc/panvera-$1.nft"
   others='/F[TX]P/d;' # an FTP server opens further ports
   [ "$2" != 21 ] || others=
-  new=$(sed "$others s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/; ${4:+s/@ACCOUNT@/$4/;} /@ACCOUNT@/d" \
-    etc/features/guests.nft)
+  new=$(sed "$others s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/; ${4:+s/@ACCOUNT@/$4/;} /@ACCOUNT@/d
+    ${5:+s/@CLIENTS@/$5/;} /@CLIENTS@/d" etc/features/guests.nft)
   echo "$new" | put_once - "$rules"
   # An earlier version's lacks what stands behind the first chain. An administrator may have added accounts.
   last=$(echo "$new" | tail -n 3 | head -n 1 | tr -d "\t")

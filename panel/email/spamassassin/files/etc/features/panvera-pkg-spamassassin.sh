@@ -13,6 +13,7 @@ if [ "$1" != on ]; then
   reload_mta
   service_stop spamass-milter
   service_stop spamd
+  free_ports spamd
   ! has_systemd || systemctl -q disable --now spamassassin-maintenance.timer 2>/dev/null || true
   exit
 fi
@@ -36,6 +37,10 @@ grep -qs '^rbl_timeout' $settings || printf '\nrbl_timeout\t5\n' >>$settings
 take_over $ours/spamd /etc/default/spamd
 put $ours/service.conf /etc/systemd/system/spamd.service.d/panvera-service.conf
 restarts_freely spamd
+# It has five places. With another mail server others ask.
+if is_on exim; then clients="Debian-exim, mail"; else clients=spamass-milter; fi
+rm -f /etc/panvera-spamd.nft
+bound_guests spamd 783 60 '' "$clients"
 service_restart spamd
 await spamc -d 127.0.0.1 -K
 
