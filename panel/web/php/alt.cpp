@@ -116,13 +116,19 @@ std::string FindIni(const std::string& version, const std::string& program) {
 }
 
 /// As the system's PHP gets it from its set-up, for all modes.
-void KeepLockApart(const std::string& ini) try {
-  const std::string name = "own-lock.ini", folder = php::GetConfdPathByIni(ini, "php.d");
-  const std::string file = axo_file::ConcatPath(folder, "99-panvera-" + name);
+void KeepCustomersApart(const std::string& program, const std::string& ini) try {
+  const std::string start = axo_file::ConcatPath(php::GetConfdPathByIni(ini, "php.d"), "99-panvera-own-");
   const axo_file::Attrs readable(0644);
-  if (!axo_file::Exists(file)) axo_file::Replace(file, axo_file::Read("etc/features/php/" + name), &readable);
+  const auto add = [&](const std::string& name, const std::string& text) {
+    if (!axo_file::Exists(start + name)) axo_file::Replace(start + name, text, &readable);
+  };
+  add("lock.ini", axo_file::Read("etc/features/php/own-lock.ini"));
+  if (GetAltPHPVersion(program).starts_with("5."))
+    add("cache.ini",
+        "; Before version 7 PHP keeps compiled scripts only in memory that all customers' scripts can reach.\n"
+        "opcache.enable = 0\n");
 } catch (const axo_err::Error& error) {  // the disk is full: the panel has to start all the same
-  AXO_LOG(logger, ERROR, "Customers can halt each other's PHP by its lock: %s", error.what());
+  AXO_LOG(logger, ERROR, "Customers can halt each other's PHP, or read the scripts in its memory: %s", error.what());
 }
 
 void Register(const tvo_features::PackageInfo& package) {
@@ -142,7 +148,7 @@ void Register(const tvo_features::PackageInfo& package) {
             version.c_str());
     return;
   }
-  KeepLockApart(ini);
+  KeepCustomersApart(program, ini);
   php::RegisterPHPModule(std::make_shared<AltPHP>(version, package.name, program, ini));
 }
 
