@@ -16,8 +16,14 @@ defaults=/etc/default/php-fpm$version
 
 # The system's pool www.conf stays: without any pool the daemon doesn't start.
 put_once $from/global.conf "$root/pool.d/global.conf"
-# Users' pools of an earlier version, also of those who have no site on PHP-FPM now; etc/templates/fpm.conf tells why.
-pools_without() { grep -sL "^$1" "$root"/pool.d/*.conf var/usrtmp/panvera/*/native/*.conf || true; }
+# Users' pools of an earlier version, also of those who have no site on PHP-FPM now, and those of further versions of PHP;
+# etc/templates/fpm.conf tells why.
+further=$(sed -n 's|^path tvo-php[^ ]*_ini \([^ ]*\)/php\.ini$|\1/php-fpm.d/*.conf|p' etc/panvera.conf 2>/dev/null || true)
+# shellcheck disable=SC2086 # these are patterns
+pools_without() {
+  grep -sL "^$1" "$root"/pool.d/*.conf var/usrtmp/panvera/*/native/*.conf var/usrtmp/panvera/*/tvo-php*/*.conf $further ||
+    true
+}
 pools_without 'pm.max_requests' |
   xargs -r -d '\n' sed -i 's/^pm = ondemand$/&\npm.max_requests = 10000/'
 pools_without 'security.limit_extensions' |
