@@ -68,8 +68,9 @@ void ImportAbstract::RegisterProblem(const std::string& id, const std::string& m
 }
 
 void ImportAbstract::Tell(const std::string& msg_object, const StringMap& params, const std::string& info) const {
-  has_problems_ = true;
-  RegisterProblem(username_ + " " + std::string(axo_date::DateTime()), msg_object, params, info);
+  // Another one with the same id would take its place.
+  const std::string id = username_ + " " + std::string(axo_date::DateTime()) + " " + str::Str(++problems_);
+  RegisterProblem(id, msg_object, params, info);
 }
 
 void ImportAbstract::TellBroken(const axo_err::Error& error) const {
@@ -81,7 +82,7 @@ void ImportAbstract::TellKilled() const {
 }
 
 void ImportAbstract::TellArrived() const {
-  if (has_problems_) return;
+  if (problems_) return;
   try {
     Here("func=userimport.arrived&elid=" + Encode(username_));
   } catch (const axo_err::Error&) {  // it is in the log, and the administrator can tick them off himself

@@ -67,7 +67,7 @@ class ImportAbstract {
   const bool user_disabled_;  // at the source: there he was enabled for the time of the copying
 
  private:
-  mutable bool has_problems_ = false;
+  mutable int problems_ = 0;
 };
 
 /// From a server with the panel's previous major version.

@@ -91,7 +91,7 @@ struct UserImport : testkit::Secluded {
       std::string list;
       for (const char* name : {"taken", "own", "Shop"})
         list += std::string("<elem><name>") + name + "</name><dbkey>" + name + "</dbkey><dbtype>base</dbtype></elem>";
-      return {"<doc>" + list + "</doc>"};
+      return {"<doc>" + list + "<elem><name>far</name><dbtype>elsewhere</dbtype></elem></doc>"};
     }
     return {"<doc><ok/></doc>"};
   }
@@ -118,7 +118,9 @@ TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
        {"&hash=on&", "&name=*&", "&password=*AB&", "&plid=shop->MySQL&", "&select=on&", "&drop=off&", "&username=amy"})
     EXPECT_THAT(user, HasSubstr(part));
   EXPECT_THAT(user, HasSubstr("&plid=own->MySQL&")) << "it lacks this login";
-  EXPECT_THAT(Here("func=problems.register"), AllOf(HasSubstr("msg_object=db_alien"), HasSubstr("param_value=taken")));
+  const std::string told = Here("func=problems.register");
+  EXPECT_THAT(told, AllOf(HasSubstr("msg_object=db_alien"), HasSubstr("param_value=taken"), HasSubstr("value=far")));
+  EXPECT_THAT(told, testing::ContainsRegex("id=amy [^&]* 1&(.|\n)*id=amy [^&]* 2&")) << "each stays in the list";
 
   // Shell access comes and goes with the whole form, and then the account rests again.
   StringVector changes;
