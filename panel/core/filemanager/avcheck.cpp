@@ -143,7 +143,9 @@ void ShowAvReport(Session& ses) {
   }
   std::string words = axo_file::Read(file);
   const std::string status = str::GetWord(words, '\n');
-  const std::string outcome = status == "0" ? "clean" : status == "1" ? "found" : "failed";
+  // It also ends with 0 where it had no room for its temporary files, and has searched nothing.
+  const bool worked = words.find("LibClamAV Error") == std::string::npos;
+  const std::string outcome = status == "1" ? "found" : status == "0" && worked ? "clean" : "failed";
   ses.NewBanner("fileaxo_avreport_" + outcome, Session::Banner::Warning)
       .SetParam("value", str::Replace(str::Trim(words), "\n", "; "));
 }

@@ -129,6 +129,9 @@ TEST_F(Files, ASearchForVirusesRunsAsTheOwnerNowOrAsHisJob) {
   ASSERT_TRUE(Soon("sbin/axoctl -m panvera file.avcheck sok=ok" + files));
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml file su=bob", "bob FOUND"));
 
+  Sh("printf '0\\nLibClamAV Error: Can\\047t create temporary directory\\n' >var/usrtmp/panvera/bob/avreport");
+  EXPECT_THAT(Must("-o xml file su=bob"), HasSubstr("fileaxo_avreport_failed"));
+
   EXPECT_THAT(Sh("ls var/run"), Not(HasSubstr("bob")));  // it stays when he has gone
 
   Must("file.avcheckparams sok=ok optype=schedule run_every=every_day time_hour=4 time_min=5" + files);
