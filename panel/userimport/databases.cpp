@@ -7,8 +7,6 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostream.h>
 
-#include <functional>
-
 #include "importer.h"
 
 namespace userimport_bin {
@@ -49,19 +47,32 @@ void ImportAbstract::GetLocalDBInfo(std::map<std::string, DBInfo>& databases,
     DBInfo info{row.Text("pair"), row.Text("owner"), row.Text("server"), {}};
     if (info.owner == username_) {
       AXO_DEBUG(logger, "checking db users for database '%s' server '%s'", info.pair.c_str(), info.server.c_str());
-      for (const auto& user : Here("func=db.users&elid=" + Encode(info.pair)).GetNodes("/doc/elem/name")) {
-        AXO_DEBUG(logger, "add user '%s'", user.Str().c_str());
-        info.users.insert(user.Str());
-        server_users[info.server].insert(user.Str());
+      try {
+        for (const auto& user : Here("func=db.users&elid=" + Encode(info.pair)).GetNodes("/doc/elem/name")) {
+          AXO_DEBUG(logger, "add user '%s'", user.Str().c_str());
+          info.users.insert(user.Str());
+          server_users[info.server].insert(user.Str());
+        }
+      } catch (const axo_err::Error& e) {
+        if (e.type() != "missed") throw;  // he has deleted it past the panel
       }
     }
     databases.emplace(info.pair, info);
   }
 }
 
-void Import4::TellLeft(const std::string& database, const char* why) const {
-  AXO_LOG(logger, NOTE, "Skipping database '%s' (owner '%s'): %s", database.c_str(), username_.c_str(), why);
+void Import4::TellLeft(const std::string& database, const std::string& why) const {
+  AXO_LOG(logger, NOTE, "Skipping database '%s' (owner '%s'): %s", database.c_str(), username_.c_str(), why.c_str());
   Tell("db_restore", {{"username", username_}, {"value", database}}, why);
+}
+
+void Import4::ForDatabase(const std::string& name, const std::function<void()>& work) const {
+  try {
+    work();
+  } catch (const axo_err::Error& e) {
+    if (e.type() == "client") throw;  // nobody answers for the others either
+    TellLeft(name, GetError(e));
+  }
 }
 
 std::string Import4::NameHere(const std::string& name) const {

@@ -53,16 +53,15 @@ void Import4::LoadRemoteDatabases() {
       TellLeft(name, "It is on a database server elsewhere, to which the other panel is only connected.");
       continue;
     }
-    const auto users = source_.Query(SourcePanel::User, "func=db.users&elid=" + key);
-    source_.Detalize(SourcePanel::User, "db.users.edit&needhash=on&plid=" + key, "name", users.GetNodes("/doc/elem"));
-    Logins logins;
-    for (const auto& user : users.GetNodes("/doc/elem"))
-      logins.emplace_back(str::Lower(user.Text("dbusername")), Login(user));
-    if (logins.empty()) {
-      TellLeft(name, "It has no login of its own on the other server.");
-      continue;
-    }
-    ImportDatabase(local, {name, type->second, program, "elid=" + key}, logins);
+    ForDatabase(name, [&] {
+      const auto users = source_.Query(SourcePanel::User, "func=db.users&elid=" + key);
+      source_.Detalize(SourcePanel::User, "db.users.edit&needhash=on&plid=" + key, "name", users.GetNodes("/doc/elem"));
+      Logins logins;
+      for (const auto& user : users.GetNodes("/doc/elem"))
+        logins.emplace_back(str::Lower(user.Text("dbusername")), Login(user));
+      if (logins.empty()) return TellLeft(name, "It has no login of its own on the other server.");
+      ImportDatabase(local, {name, type->second, program, "elid=" + key}, logins);
+    });
   }
 }
 

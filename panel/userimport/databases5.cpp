@@ -32,7 +32,9 @@ void Import5Mintu::LoadRemoteDatabases() {
       continue;
     }
     // Before anything is made here: a database that had come without them would be skipped at the next try.
-    ImportDatabase(local, {name, type->second, Param("url"), "func=db.dump&elid=" + key}, ReadLogins(key));
+    ForDatabase(name, [&] {
+      ImportDatabase(local, {name, type->second, Param("url"), "func=db.dump&elid=" + key}, ReadLogins(key));
+    });
   }
 }
 

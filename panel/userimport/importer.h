@@ -3,6 +3,7 @@
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axotypes.h>
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -106,7 +107,9 @@ class Import4 : public ImportAbstract {
 
   std::string NameHere(const std::string& name) const;
   /// Tells that a database of the source doesn't come.
-  void TellLeft(const std::string& database, const char* why) const;
+  void TellLeft(const std::string& database, const std::string& why) const;
+  /// Does what there is to do for one of them. One that the source has lost doesn't keep the others away.
+  void ForDatabase(const std::string& name, const std::function<void()>& work) const;
   /// Loads a database and makes its logins. One that is here stays as it is, unless it is the user's own and to be
   /// overwritten. What fails is told of.
   void ImportDatabase(Local& local, const Database& database, const Logins& logins);

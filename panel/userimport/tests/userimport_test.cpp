@@ -86,12 +86,13 @@ struct UserImport : testkit::Secluded {
     if (is("func=dbconf")) return {"<doc><elem><name>base</name></elem></doc>"};
     if (is("func=db.users.edit"))
       return {"<doc><dbusername>Amy</dbusername><dbuserhash>*AB</dbuserhash><select_priv/></doc>"};
+    if (is("func=db.users&elid=gone")) return {"<doc><error type='missed' object='elid'/></doc>"};
     if (is("func=db.users")) return {"<doc><elem><name>Amy</name></elem></doc>"};
     if (is("func=db&")) {
       std::string list;
-      for (const char* name : {"taken", "own", "Shop"})
+      for (const char* name : {"gone", "taken", "own", "Shop"})
         list += std::string("<elem><name>") + name + "</name><dbkey>" + name + "</dbkey><dbtype>base</dbtype></elem>";
-      return {"<doc>" + list + "<elem><name>far</name><dbtype>elsewhere</dbtype></elem></doc>"};
+      return {"<doc>" + list + "</doc>"};
     }
     return {"<doc><ok/></doc>"};
   }
@@ -119,8 +120,8 @@ TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
     EXPECT_THAT(user, HasSubstr(part));
   EXPECT_THAT(user, HasSubstr("&plid=own->MySQL&")) << "it lacks this login";
   const std::string told = Here("func=problems.register");
-  EXPECT_THAT(told, AllOf(HasSubstr("msg_object=db_alien"), HasSubstr("param_value=taken"), HasSubstr("value=far")));
-  EXPECT_THAT(told, testing::ContainsRegex("id=amy [^&]* 1&(.|\n)*id=amy [^&]* 2&")) << "each stays in the list";
+  EXPECT_THAT(told, AllOf(HasSubstr("msg_object=db_alien"), HasSubstr("param_value=taken")));
+  EXPECT_THAT(told, testing::ContainsRegex("id=amy [^&]* 1&.*gone\n.*id=amy [^&]* 2&")) << "each stays in the list";
 
   // Shell access comes and goes with the whole form, and then the account rests again.
   StringVector changes;
