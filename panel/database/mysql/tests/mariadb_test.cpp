@@ -106,6 +106,8 @@ TEST_F(MariaDb, NobodyElseCanMakeItsTemporaryFiles) {
   const auto tried =
       InPanel("folder=$(mariadb -Ne 'SELECT @@tmpdir') && ls $folder && ! runuser -u bob touch $folder/file");
   EXPECT_EQ(tried.code, 0) << tried.text;
+  // Nor does root work in its folder, where the daemon's account could change what root is about to run.
+  EXPECT_EQ(InPanel("tr '\\0' '\\n' </proc/$(pidof mariadbd)/environ | grep ^TMPDIR").text, "");
 }
 
 TEST_F(MariaDb, AFailureAfterAnyStepLeavesNothing) {
