@@ -188,7 +188,7 @@ const StringMap LyingPanel = {
     {"webdomain.edit",
      "<aliases>www.ann.example login.ann.example</aliases><elid>ann.example</elid>"
      "<docroot>/../../ann/data/www</docroot><active>off</active>"},
-    {"sslcert.csr", "<elem><name>mine, anns</name></elem>"},
+    {"sslcert.csr", "<elem><name>not..a.domain</name></elem><elem><name>mine, anns</name></elem>"},
     {"sslcert.csr.dump", "<data><csr_pk>KEY</csr_pk><csr_req>REQUEST</csr_req></data>"},
     {"webdomain.redirect", "<elem><path>/theft</path></elem>"},
     {"webdomain.redirect.edit", "<url>https://thief.example/</url><webdomain>ann.example</webdomain>"},
@@ -228,6 +228,7 @@ TEST_F(MoveOld, AServerThatLiesReachesNobodyElse) {
     Must("user.resume elid=eve");  // as that program would
   }
   EXPECT_EQ(InPanel(of_ann).text, before) << made;
+  EXPECT_THAT(made, HasSubstr("Signing requests: made: 2,"));
   for (const char* list : {"webdomain", "domain", "emaildomain", "ftp.user"})
     EXPECT_THAT(Must(std::string(list) + " su=eve"), Not(HasSubstr("ann"))) << made;
   EXPECT_TRUE(Soon("curl -sSk -m 30 -u boss@ann.example:ann-secret imaps://192.0.2.1/", "INBOX"));

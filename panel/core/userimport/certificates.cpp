@@ -29,7 +29,7 @@ void ImportAxo4Tools::PrepareSSL(Session& ses, axo_xml::XPath& certs, StringSet&
   const StringSet here = OwnCertificates();
   GetStatPtr("stat_30ssl");
   for (const auto& cert : certs) {
-    const std::string name = str::puny::Decode(cert.Text("elid"));
+    const std::string id = cert.Text("elid"), name = str::puny::TryDecode(id).value_or(id);
     const std::string text = cert.Text("certtext"), key = cert.Text("keytext");
     known.insert(name);
     if (!MayMake(ses, {"SSL certificate", name, here.contains(name) ? user_ : "", "stat_30ssl", "", "cert_delete",
@@ -108,7 +108,8 @@ void ImportAxo5Remote::PrepareCSR5(Session& ses, axo_xml::XPath& requests) {
   const StringMap& here = GetLocalList("sslcert.csr", "name", "owner");
   GetStatPtr("stat_31csr");
   for (const auto& request : requests) {
-    const std::string name = request.Text("name"), ascii = str::puny::Encode(name);
+    // It need not be a domain, and then has no other form.
+    const std::string name = request.Text("name"), ascii = str::puny::TryEncode(name).value_or(name);
     auto known = here.find(name);
     if (known == here.end()) known = here.find(ascii);
     const std::string owner = known == here.end() ? "" : known->second;
