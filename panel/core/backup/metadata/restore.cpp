@@ -72,19 +72,18 @@ void ReplaceCostlyPassword(const XmlNode& record) {
   AddParam(record, "passwd", tvo_db::GenPasswd(20)).SetProp("generated", "yes");
 }
 
-/// Whether the user that the document describes could be made. If the panel hasn't written it, he gets only what the
-/// caller could give him.
-bool MakeUser(const Xml& document, const std::string& user, bool ours, const std::string& caller,
-              backup2::BackupReport& report) {
+/// Whether the user that the document describes could be made. If others could have written it, he gets only what the
+/// `caller` could give him; nobody stands for the panel itself.
+bool MakeUser(const Xml& document, const std::string& user, const std::string& caller, backup2::BackupReport& report) {
   bool made = false;
   const Xml failure = Attempt([&] {
     const XmlNode record = document.GetNode(UserRecord);
     if (!record) throw axo_err::Missed("users", user);
-    Query panel(ours ? "" : caller);
+    Query panel(caller);
     const Xml form = panel.Call("user.edit");
     KeepFields(record, form, user);
     FitUser(record, form, user, report);
-    if (!ours) ReplaceCostlyPassword(record);
+    if (!caller.empty()) ReplaceCostlyPassword(record);
     record.DropProp("norestore");
     record.DropProp("active");  // he rests when all is there
     made = GetRestorer(panel, "user.edit")->RestoreElem(user, "", record, false, report);
@@ -193,7 +192,10 @@ void Restore(const backup2::BackupContext& context) {
   const bool cut_off = context.ours && !context.keep && context.type.empty() && !has_file && HasOwnFile(document);
   const bool fresh = !present || context.fresh || cut_off;
   const bool rests = fresh && document.GetNode(UserRecord + std::string("[@active='off']"));
-  if (!present && !MakeUser(document, context.user, context.ours, context.report_owner, report)) return;
+  // Who types a backup's password can have made it himself, and put it where the panel's are.
+  const bool by_super = IsSuper(context.report_owner), sealed = context.sealed && (by_super || !context.typed);
+  const std::string caller = context.ours && sealed ? "" : context.report_owner;
+  if (!present && !MakeUser(document, context.user, caller, report)) return;
   if (fresh && !context.deleted.empty()) {
     tvopriv_action_backup2::DeletedToCreatedInfo(context.user, context.deleted);
     axo_job::Commit();  // he is there, whatever becomes of the rest: else he would pass for the next one with his name
@@ -204,9 +206,7 @@ void Restore(const backup2::BackupContext& context) {
   query.for_admin = IsAdmin(context.report_owner);
   query.ours = context.ours;
   query.gone = GoneDomains(document, context.user);
-  // Who types a backup's password can have made it himself, and put it where the panel's are.
-  const bool by_super = IsSuper(context.report_owner);
-  query.sealed = context.sealed && (by_super || !context.typed);
+  query.sealed = sealed;
   query.servers_name = by_super || query.sealed;
   query.all_rights = query.for_admin && query.ours;  // else he could bring himself what he is denied
   query.has_zones = context.ours && context.type.empty() && !document.GetNode("/doc/unread[not(@elid)]");
