@@ -1,6 +1,6 @@
 #!/bin/sh
 # weblogs.sh FOLDER: rotates the sites' logs by logrotate's files in that folder.
-# weblogs.sh --full: empties live logs of more than a gigabyte, also Exim's, when their disk is nearly full.
+# weblogs.sh --full: empties live logs of more than a gigabyte, also Exim's and ProFTPD's, when the disk is nearly full.
 #
 # A customer can halt what runs as him, and make a log endless. So each has a logrotate of his own: eight of them run
 # side by side, and none longer than six hours. The system's own would wait for him with all other logs.
@@ -11,7 +11,7 @@ customer=${2-}
 # By HTTP/2 a few bytes of a stranger become a line of 16 KB. Before the night comes he could fill the disk, and the databases
 # and all mail would stand still.
 if [ "$1" = --full ]; then
-  for folder in /var/www/httpd-logs /var/log/nginx /var/log/apache2 /var/log/exim4; do
+  for folder in /var/www/httpd-logs /var/log/nginx /var/log/apache2 /var/log/exim4 /var/log/proftpd; do
     [ -d "$folder" ] || continue
     df -BG --output=pcent,avail "$folder" | awk '$1 ~ /%$/ && $1 + 0 >= 97 && $2 + 0 < 20 { exit 1 }' ||
       find "$folder" -type f -name '*log' -size +1G -printf '%p was emptied: the disk is nearly full.\n' \
