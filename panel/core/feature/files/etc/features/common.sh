@@ -86,7 +86,7 @@ bound_guests() (
   echo "$new" | put_once - "$rules"
   # An earlier version's lacks what stands behind the first chain. An administrator may have added accounts.
   last=$(echo "$new" | tail -n 3 | head -n 1 | tr -d "\t")
-  grep -qF "${last%%meta*}" "$rules" ||
+  grep -qF "${last##*#}" "$rules" ||
     { sed '/^\t}$/q' "$rules" && echo "$new" | sed '1,/^\t}$/d'; } | put - "$rules"
   # And where memory runs out, only the session that takes it ends.
   printf '[Service]\nExecStartPre=-+%s\nOOMPolicy=continue\n' "$load" |
