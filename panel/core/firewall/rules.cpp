@@ -101,13 +101,15 @@ class RestoreRules : public axo_job::SafeJob {
 void LoadAtBoot() {
   if (!axo_file::Exists("/run/systemd/system")) return;
   const StringMap values = {{"@NFT@", Nft()}, {"@FILE@", axo_file::ConcatPath(axo_file::GetCurrentDir(), RulesFile)}};
-  const std::string unit = FromTemplate(Unit, values);
-  if (axo_file::ReadE(UnitFolder + Unit) == unit && axo_file::Exists(UnitFolder + "multi-user.target.wants/" + Unit))
+  const std::string unit = FromTemplate(Unit, values), flush = FromTemplate("nftables.conf", values);
+  const std::string flush_file = UnitFolder + "nftables.service.d/panvera.conf";
+  if (axo_file::ReadE(UnitFolder + Unit) == unit && axo_file::ReadE(flush_file) == flush &&
+      axo_file::Exists(UnitFolder + "multi-user.target.wants/" + Unit))
     return;
   // These stay after a rollback: they load whatever rules hold then.
   const axo_file::Attrs file(0644), folder(0755);
   axo_file::MkDir(UnitFolder + "nftables.service.d", &folder);
-  axo_file::Replace(UnitFolder + "nftables.service.d/panvera.conf", FromTemplate("nftables.conf", values), &file);
+  axo_file::Replace(flush_file, flush, &file);
   axo_file::Replace(UnitFolder + Unit, unit, &file);
   Run({"systemctl", "enable", Unit});
 }

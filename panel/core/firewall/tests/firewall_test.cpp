@@ -32,7 +32,7 @@ TEST_F(FirewallTest, TheFirstRuleThatFitsDecidesAlsoAfterABoot) {
   EXPECT_TRUE(Soon(Fetch("[2001:db8::1]"), "200"));
   EXPECT_TRUE(Soon("curl -sI http://192.0.2.1", "200"));
 
-  for (const char* order : {"start", "reload", "restart"}) {
+  for (const char* order : {"start", "reload", "restart", "stop"}) {
     InPanel(std::string("systemctl ") + order + " nftables");
     EXPECT_TRUE(Soon("nft list table inet panvera", "drop")) << order;
   }

@@ -92,8 +92,11 @@ TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
   Put("office.example", "closed/.htaccess", "Require ip 10.9.9.9");
   const std::string ask = "curl -sS -m 9 -H 'Host: office.example' -H 'X-Forwarded-For: 10.9.9.9' ";
   ASSERT_TRUE(Soon(ask + "http://127.0.0.1:8080/closed/a.txt", "Content"));
-  Sh("systemctl reload-or-restart nftables");
-  EXPECT_TRUE(Soon("! runuser -u eve -- " + ask + "http://127.0.0.1:8080/closed/a.txt"));
+  // Any administrator may stop that service too.
+  for (const std::string order : {"reload-or-restart", "stop"}) {
+    Sh("systemctl " + order + " nftables");
+    EXPECT_TRUE(Soon("! runuser -u eve -- " + ask + "http://127.0.0.1:8080/closed/a.txt")) << order;
+  }
   EXPECT_THAT(Get("http://office.example/closed/a.txt", "-H 'X-Forwarded-For: 10.9.9.9'"), testing::HasSubstr(" 403 "));
   EXPECT_TRUE(Answers("http://office.example/", "<h1>office.example"));
 

@@ -91,10 +91,15 @@ bound_guests() (
   # And where memory runs out, only the session that takes it ends.
   printf '[Service]\nExecStartPre=-+%s\nOOMPolicy=continue\n' "$load" |
     put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
-  printf '[Service]\nExecStartPost=-%s\nExecReload=-%s\n' "$load" "$load" |
-    put - "/etc/systemd/system/nftables.service.d/panvera-$1.conf"
+  back_after_flush "$1" "$load"
   nft -f "$rules" >&2 || true # some containers may not have rules of their own
 )
+
+# back_after_flush NAME COMMAND: nftables flushes all rules whenever it starts, reloads or stops. COMMAND brings ours back.
+back_after_flush() {
+  printf '[Service]\nExecStartPost=-%s\nExecReload=-%s\nExecStopPost=-%s\n' "$2" "$2" "$2" |
+    put - "/etc/systemd/system/nftables.service.d/panvera-$1.conf"
+}
 
 # free_ports SERVICE: it goes, and any other server may have its ports.
 free_ports() {

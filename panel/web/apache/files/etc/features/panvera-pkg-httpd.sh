@@ -7,23 +7,38 @@ root=/etc/apache2
 guard=$root/panvera-backend.nft
 units=/etc/systemd/system
 
-# guard_backend PORT
+# guard_backend PORT: from before either of the two servers starts.
 guard_backend() {
+  load="/usr/sbin/nft -f $guard"
   sed "s/@PORT@/$1/g; s/@USER@/$(nginx_user)/" $from/backend.nft | put - $guard
-  put $from/backend-reload.conf $units/nftables.service.d/panvera-backend.conf
-  put $from/backend.service $units/panvera-backend.service
-  ! has_systemd || systemctl -q enable panvera-backend >&2
+  drop_old_guard
+  back_after_flush backend "$load"
+  for server in nginx apache2; do
+    printf '[Service]\nExecStartPre=-+%s\n' "$load" | put - $units/$server.service.d/panvera-backend.conf
+  done
   nft -f $guard >&2 || true # some containers may not have rules of their own
 }
 unguard_backend() {
   [ -e $guard ] || return 0
-  ! has_systemd || systemctl -q disable panvera-backend >&2 || true
-  rm -f $guard $units/panvera-backend.service $units/nftables.service.d/panvera-backend.conf
+  drop_old_guard
+  rm -f $guard $units/*.service.d/panvera-backend.conf
   nft delete table inet panvera_backend >&2 || true
+}
+# Earlier versions had a service for it, which anybody could switch off who switches services.
+drop_old_guard() {
+  [ -e $units/panvera-backend.service ] || return 0
+  ! has_systemd || systemctl -q disable panvera-backend >&2 || true
+  rm -f $units/panvera-backend.service
 }
 
 [ "$1" = on ] || {
   service_stop apache2
+  # Until the panel writes it anew, nginx would pass the panel's cookies on to whoever takes the port.
+  host=/etc/nginx/conf.d/panel-host.conf
+  if grep -qs 'set $apache on;' $host; then
+    sed -i 's/set $apache on;/set $apache off;/' $host
+    systemctl -q is-active nginx && systemctl reload nginx >&2 || true
+  fi
   unguard_backend
   exit
 }
