@@ -18,6 +18,9 @@ std::string GetNsForDomain(const std::string& domain);
 /// those everybody reaches phpMyAdmin, so only an administrator gives them away. `name` is in lower-case ASCII form.
 bool IsServersName(const std::string& name);
 
+/// The same for all names by which people reach the panel: browsers send its cookies to every port of a host.
+bool IsPanelsName(const std::string& name);
+
 /// The names by which everybody finds the server's domains and mail: its own, and those of the name servers and mail
 /// servers of all domains. In the same form.
 StringVector GetServersNames();

@@ -80,7 +80,7 @@ bool IsAnswer(const std::string& end) {
 StringSet WayTo(const StringSet& hosts) {
   Way way;
   try {
-    for (const auto& host : hosts) way.Follow(str::Lower(host), "");
+    for (const auto& host : hosts) way.Follow(str::Lower(DropLastDot(host)), "");
   } catch (const axo_err::Error& error) {  // a zone that can't be read is served as it was
     way.ends.insert(error.what());
   }

@@ -1,12 +1,15 @@
-// People log in to the panel under the server's own name, and the panel to the hosts that keep its backups and send its
-// mail. Whoever leads such a name elsewhere gets the passwords.
+// People log in to the panel under the server's own name, and the panel to the hosts of its backups, databases and mail.
+// Whoever leads such a name elsewhere gets the passwords.
+#include <backup/engine/storage.h>
 #include <libaxo/axonet_host.h>
+#include <libaxo/axostr.h>
 #include <storage/token.h>
 #include <tvoapi/action.h>
 #include <tvoapi/ipdb/ipbind.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
+#include <tvodb/tvodb.h>
 
 #include "dns_common.h"
 
@@ -24,11 +27,27 @@ struct KeepOwnName : tvo_api::GlobalEvent {
   }
 };
 
-/// By SSH and HTTPS a host has to prove who it is, by FTP and SMTP it hasn't.
+/// "ftp://box.example:2121/daily" has "box.example".
+std::string HostIn(std::string address) {
+  if (const auto scheme = address.find("://"); scheme != address.npos) address.erase(0, scheme + 3);
+  return address.substr(0, address.find_first_of(":/"));
+}
+
+/// Where people log in to the panel, and the panel to others: by SSH and HTTPS a host has to prove who it is, but not by
+/// FTP or SMTP, nor as a database server.
 StringSet LoginHosts() {
-  StringSet hosts = {axo_cf::GetParam("SMTPServer")};
+  auto addresses = str::Split<StringSet>(axo_cf::GetParam("ServerNameParam"), " ");
+  addresses.insert(axo_cf::GetParam("SMTPServer"));
   if (const backup2::BackupToken storage(axo_cf::GetParam("BackupToken")); storage.Type() == "ftp")
-    hosts.insert(storage.GetParam("url"));
+    addresses.insert(storage.GetParam("url"));
+  if (tvo_api::HasFeature("oldbackup"))
+    for (const auto& storage : backup_engine::Storages())
+      if (storage.get("type") == "ftp") addresses.insert(storage.settings()["url"]);
+  if (tvo_api::HasAction("db.server"))
+    for (auto row = tvo_db::GetCache()->Query("SELECT host FROM db_server"); !row->Eof(); row->Next())
+      addresses.insert(row->Str());
+  StringSet hosts;
+  for (const auto& address : addresses) hosts.insert(HostIn(address));
   return hosts;
 }
 

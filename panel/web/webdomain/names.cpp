@@ -45,7 +45,7 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
     // A site that has it already was given it.
     const bool given = !id.empty() && AnyAlias(Sql("a.name=? AND a.webdomain=?", name, id));
     if (given) continue;
-    if (!tvo_api::MayGiveServersName(ses) && tvo_api::IsServersName(name))
+    if (!tvo_api::MayGiveServersName(ses) && tvo_api::IsPanelsName(name))
       throw axo_err::Error("web", test::Const<test::Ip>(name) ? "address_name" : "servers_name", name);
     if (!tvo_api::MayGiveNames(ses) && tvo_api::IsPublicSuffix(name))
       throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");

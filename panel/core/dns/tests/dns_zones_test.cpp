@@ -130,11 +130,27 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheStorageOfTheBackupsElsewhere) {
   store_at("box.own.test");
   const std::string change = Record("own.test", "ip=192.0.2.66 elid='box.own.test. A  192.0.2.9'");
   for (const std::string& who : {std::string(" su=ann"), low}) EXPECT_TRUE(Refused(change + who, words));
+  store_at("ftp://box.own.test:2121/daily");
+  EXPECT_TRUE(Refused(change + low, words));
   Must(Record("own.test", "rtype=txt name=box value=any" + low));
   store_at("box.far.test");
   EXPECT_TRUE(Refused("domain.edit sok=ok name=far.test owner=ann ip=192.0.2.66" + low, words));
   Must(change + low);
   store_at("");
+
+  // The same holds for the storages of the older backups, and for where people log in to the panel.
+  const std::string back = Record("own.test", "ip=192.0.2.9 elid='box.own.test. A  192.0.2.66'");
+  Must("paramlist.edit sok=ok elid=ServerNameParam value=box.own.test");
+  EXPECT_TRUE(Refused(back + low, words));
+  Must("paramlist.edit sok=ok elid=ServerNameParam value=");
+  Shell(
+      "mkdir -p etc/.panvera-backup/storages && printf '<doc><id>1</id><type>ftp</type><name>box</name><settings>"
+      "<url>box.own.test</url></settings></doc>' >etc/.panvera-backup/storages/st_1");
+  Must("optionlist.edit sok=ok elid=EnableOldBackup value=on");
+  Restart();
+  EXPECT_TRUE(Refused(back + low, words));
+  Shell("rm -r etc/.panvera-backup/storages/st_1");
+  Must(back + low);
   Must("domain.delete elid=own.test");
 }
 

@@ -121,6 +121,7 @@ TEST_F(Save, ANameAnswersForOneOwnerOnly) {
 
 TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
   Sh("hostname panel.host.example");
+  Must("paramlist.edit sok=ok elid=ServerNameParam 'value=Admin.own.example panel.host.example'");
   Must("admin.edit sok=ok name=low passwd=low-secret1");
   const struct {
     const char *fields, *outcome;
@@ -142,6 +143,7 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
       {"su=bob elid=given.example aliases=panel.host.example", "web/servers_name"},
       // Browsers send a super administrator's login there.
       {"authinfo=low:low-secret1 elid=given.example aliases=panel.host.example", "web/servers_name"},
+      {"authinfo=low:low-secret1 elid=given.example aliases=admin.own.example", "web/servers_name"},
       {"authinfo=low:low-secret1 su=bob given_names=on for_admin=on elid=given.example aliases=panel.host.example",
        "web/servers_name"},
       // A restore by an administrator below, of a backup that he could have changed.
