@@ -33,7 +33,8 @@ struct Found {
     server = data.get("server");
     parent = backup_system::IsBackupId(data.get("parent")) ? data.get("parent") : "";
     listing.data.set("backupdate", id);
-    listing.data.AddStorage(storage);
+    // What it says of other storages would have their archives unpacked for whom it likes.
+    listing.data.set("storages", storage);
     listing.Save();
     listings.push_back(listing.path);
   }

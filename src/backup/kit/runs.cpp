@@ -232,15 +232,18 @@ struct DeleteOld : tvo_api::GroupAction {
                          .has_failed = !backup.GetFaileddata(SuperAuth()).empty()});
     }
     backups.sort([](const auto& a, const auto& b) { return a.id < b.id; });
-    limit::LimitProcessor().Process(int(long(now)), plan.get("dlimit"), plan.get("wlimit"), plan.get("mlimit"),
-                                    plan.get("rewrite_today") == "on", backups);
-    StringVector ids;
-    for (const auto& backup : backups) ids.push_back(backup.id);
     for (const auto& storage : Storages(plan.get("storage"))) {
+      backups.remove_if([](const auto& backup) { return !Backup::Exists(backup.id); });  // the one before was its last
+      StringVector ids;
+      for (const auto& backup : backups) ids.push_back(backup.id);
       const StringSet needed = Needed(storage.id(), ids), there = Stored(storage);
-      for (const auto& backup : backups)
-        if (backup.action == limit::Delete && !needed.contains(backup.id) && Backup::Exists(backup.id) &&
-            Backup(backup.id, false).IsAmong(there))
+      // What was found on another one doesn't count: who writes there would have this one emptied.
+      auto held = backups;
+      held.remove_if([&](const auto& backup) { return !Backup(backup.id, false).IsInStorage(storage.id()); });
+      limit::LimitProcessor().Process(int(long(now)), plan.get("dlimit"), plan.get("wlimit"), plan.get("mlimit"),
+                                      plan.get("rewrite_today") == "on", held);
+      for (const auto& backup : held)
+        if (backup.action == limit::Delete && !needed.contains(backup.id) && Backup(backup.id, false).IsAmong(there))
           DeleteBackup(ses, backup.id, storage.id(), true);
     }
   }

@@ -257,14 +257,20 @@ TEST_F(OldBackups, AreDeletedWithWhatNeedsThemAndTellHowTheyEnded) {
 // A backup of another server whose plan is called alike, and those from before the clock was set back.
 TEST_F(OldBackups, PlansDeleteNothingButTheirOwnOldOnes) {
   const std::string foreign = "2026-02-01_03-00-00", first = "2026-02-02_03-00-00", second = "2026-02-03_03-00-00",
-                    ahead = "2099-02-03_03-00-00", odd = "2026-02-02_04-00-00";
-  for (const auto& id : {foreign, first, second, ahead}) MakeBackup(id, "full", "", {});
+                    ahead = "2099-02-03_03-00-00", odd = "2026-02-02_04-00-00", elsewhere = "2026-02-04_03-00-00";
+  for (const auto& id : {foreign, first, second, ahead, elsewhere}) MakeBackup(id, "full", "", {});
+  Backup(elsewhere, false).RemoveStorage("1");
   MakeBackup(odd, "inc", ahead, {});
   Backup(foreign, false).MarkForeign();
   axo_job::Commit();
   Adopt();
   InPanel(": >var/runs");
-  Must("backup.plan.edit sok=ok elid=night name=Nightly storage=1 dlimit=1 wlimit=0 mlimit=0 rewrite_today=on");
+  const std::string plan =
+      "backup.plan.edit sok=ok elid=night name=Nightly storage=1 wlimit=0 mlimit=0 rewrite_today=on ";
+  Must(plan + "dlimit=2");
+  Must("backup.deleteold elid=night");
+  EXPECT_THAT(Texts("backups", "/doc/elem/id"), HasSubstr(first + " 1")) << "for one on another storage";
+  Must(plan + "dlimit=1");
   Must("backup.deleteold elid=night");
   const std::string left = Texts("backups", "/doc/elem/id");
   for (const auto& id : {foreign, second, ahead, odd}) EXPECT_THAT(left, HasSubstr(id + " 1"));

@@ -174,6 +174,7 @@ TEST_F(Chain, ANewServerFindsWhatTheStorageHas) {
     const std::string folder = "backup_" + std::string(id) + "/";
     DataListing<Data> listing(Backup::SDir() + folder + stem + ".lst");
     listing.data.set("backuptype", type);
+    listing.data.set("storages", "99");  // it speaks for no other one, whose archives it could name
     listing.Save("storage/" + stem + ".lst");
     kept.Upload("storage/" + std::string(id) + "/" + archive, folder);
     kept.Upload("storage/" + stem + ".lst", folder);
@@ -191,6 +192,7 @@ TEST_F(Chain, ANewServerFindsWhatTheStorageHas) {
   for (const Backup& backup : FileBases<Backup>()) {
     found.insert(backup.id() + " " + backup.Plan() + " " + backup.Parent());
     EXPECT_TRUE(backup.IsInStorage(kept.id()));
+    EXPECT_FALSE(backup.IsInStorage("99"));
   }
   EXPECT_EQ(found, (StringSet{"2026-01-01_02-00-00 my.plan 1 ", "2026-01-02_02-00-00 my.plan 1 2026-01-01_02-00-00"}));
   EXPECT_EQ(Shell("ls -A tmp").text, "");
