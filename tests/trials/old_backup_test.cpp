@@ -121,20 +121,23 @@ TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
   Must("webdomain.edit sok=ok owner=amy name=given.sold.example");
   EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan names backup"), HasSubstr("<ok/>"));
   Must("webdomain.delete su=amy elid=given.sold.example");
+  Sh("sed -i 's/>given.sold/>Given.SOLD/' etc/.panvera-backup/backups/backup_*/webdomain-given*");
   Sh("sbin/backuprun -m panvera --backup $(ls /var/www/keep/data/kept | sed -n s/backup_//p | tail -n 1) "
      "--behavior skip_existant --data user-amy-- restore");
   EXPECT_EQ(Sh(all), "given.sold.example\nlost.example\n");
   EXPECT_EQ(Sh("grep -ohaE 'in somebody else.s domain.*' etc/panvera_problems.db* | sort -u | wc -l"), "1\n");
 
-  // At the server's own name browsers send a super administrator's log-in. Only he gives it away.
+  // At the server's own name browsers send a super administrator's log-in. Only he gives it away, and by hand.
   Must("admin.edit sok=ok name=low passwd=low-secret1");
   const std::string last = str::Trim(Sh("ls etc/.panvera-backup/backups | sed -n s/backup_//p | tail -n 1"));
   Must("webdomain.delete su=amy elid=given.sold.example");
-  Sh("sed -i 's/given.sold.example/server.example/g; s/aliases>.*</aliases></' etc/.panvera-backup/backups/backup_" +
+  Sh("sed -i 's/given.sold.example/server.example/gI; s/aliases>.*</aliases></' etc/.panvera-backup/backups/backup_" +
      last + "/webdomain-*");
-  Must("backupdata.restore sok=ok su=low behavior=edit_existant elid=user-amy-- version=" + last);
-  Until("! pgrep -f [b]ackuprun");
-  EXPECT_THAT(Must("webdomain su=amy"), testing::Not(HasSubstr("server.example")));
+  for (const std::string who : {"low", "root"}) {
+    Must("backupdata.restore sok=ok behavior=edit_existant elid=user-amy-- version=" + last + " su=" + who);
+    Until("! pgrep -f [b]ackuprun");
+    EXPECT_THAT(Must("webdomain su=amy"), testing::Not(HasSubstr("server.example"))) << who;
+  }
 }
 
 // With the server's own files come tables of its services, and what its databases' files were while they were written.

@@ -226,7 +226,7 @@ class RestoreRun {
     if (stays) return true;
 
     StringVector arguments{"--backup", run_["backup"], "--listkey", key};
-    for (const std::string option : {"initiator", "limited"})
+    for (const std::string option : {"initiator", "limited", "whole"})
       if (!run_[option].empty()) arguments.insert(arguments.end(), {"--" + option, run_[option]});
     arguments.push_back("restoreone");
     std::string error;

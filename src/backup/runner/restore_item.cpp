@@ -265,8 +265,10 @@ StringMap ItemRestore::Params(const RestoreData& part) const {
   }
   for (const auto& [name, value] : CustomParams(listing_.data.get("custom_params"))) params[name] = value;
   if (const std::string gone = task_.GetRoot().Text("gone"); !gone.empty()) params["gone_names"] = gone;
-  // Whoever has a site at the server's own name is sent a super administrator's log-in: only he gives it away.
-  if (!run_["limited"].empty() && !IsSealed(archives_, listing_.data)) params["given_names"] = "others";
+  // Whoever has a site at the server's own name is sent a super administrator's log-in, before that one has read a
+  // warning. He can give it by hand; only after the loss of a server he gets all back at once.
+  const bool all_is_his = !run_["whole"].empty() && run_["limited"].empty();
+  if (!all_is_his && !IsSealed(archives_, listing_.data)) params["given_names"] = "others";
   params["restorekey"] = axo_file::Name(axo_file::SplitPath(listing_.path).first) + ":" +
                          listing::IdFromFilename(axo_file::Name(listing_.path));
   return params;
