@@ -106,7 +106,8 @@ class ActionRestore : public tvo_api::Action {
     for (const char* param : {"backup2", "disablepasswordcheck"}) request.set_param(param, "on");
     if (type_ == BoxType) {
       const std::string domain = str::CRGetWord(name, '@');
-      Exists(ses, DomainType, domain);
+      // The forms know it under more ways to write it than one.
+      if (!Exists(ses, DomainType, domain)) throw axo_err::Missed(DomainType, domain);
       request.set_param("domainname", domain);
     }
     if (part.starts_with("sorter")) return RestoreRule(ses, request, name);

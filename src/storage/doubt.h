@@ -8,6 +8,8 @@
 /// It is applied only as far as the one who restores could set it himself. Each part goes to the customer whose backup
 /// it is, and the server's own only comes back for highest administrators. What gives somebody power is named in a
 /// warning and not refused, for after the loss of a server there may be no other backup.
+///
+/// A listing speaks for its own storage alone, and names are compared as the panel stores them.
 namespace backup2 {
 
 /// Whether nobody else can change what lies in a folder, or put another in its place. Who writes there decides what a

@@ -1,10 +1,13 @@
 #include <core/backup/given_names.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvocommonbase/name_owner.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+
+#include <algorithm>
 
 namespace backup2 {
 namespace {
@@ -27,11 +30,18 @@ TVO_MODULE(given_names, "sysuser") {
 
 }  // namespace
 
-StringSet GivenNames(const std::string& names, const std::string& user) {
+StringSet GivenNames(std::string names, const std::string& user) {
   StringSet given;
   const auto owner = tvo_db::UserByName(user);
-  for (const std::string& name : str::Split<StringSet>(str::Replace(names, ",", " "), " "))
-    if (!name.empty() && !tvo_api::StrangersDomain(str::puny::Encode(name), owner).empty()) given.insert(name);
+  std::ranges::replace_if(
+      names, [](unsigned char c) { return c <= ' ' || c == ','; }, ' ');
+  for (const std::string& name : str::Split<StringSet>(names, " ")) {
+    // As the forms store it, however it is written.
+    const std::string star = name.starts_with("*.") ? "*." : "";
+    std::string normal = name.substr(star.size());
+    if (!test::Domain(normal)) normal = str::puny::Encode(normal);
+    if (!name.empty() && !tvo_api::StrangersDomain(star + normal, owner).empty()) given.insert(name);
+  }
   return given;
 }
 

@@ -136,9 +136,10 @@ class ActionDomainRestore : public tvo_api::Action {
       return;
     }
     const axo_xml::XmlFile dump(path);
-    if (ses.Param("user").empty()) throw axo_err::Value("user", "");
+    const std::string owner = ses.Param("user");
+    if (owner.empty() || (owner == NoOwner) != of_admins_) throw axo_err::Value("user", owner);
     LockZones();
-    if (!Stands(name, of_admins_ ? "" : ses.Param("user"))) CreateZone(ses, name, dump.GetRoot());
+    if (!Stands(name, of_admins_ ? "" : owner)) CreateZone(ses, name, dump.GetRoot());
 
     // Records of kinds that the panel can't write stay if the backup had them.
     StringSet kept = {"SOA"};

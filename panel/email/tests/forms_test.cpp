@@ -199,6 +199,9 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
                         std::string(Password) + " owner=bob",
                     "takes the mail of old.example already"))
       << "somebody else had the domain";
+  EXPECT_TRUE(
+      Fails("restore.email partname=metadata box=new@OLD.example name=new owner=bob passwd=" + std::string(Password),
+            "no mail domain"));
 }
 
 TEST_F(MailTest, ACertificateThatIsGoneDoesNotKeepDovecotDown) {

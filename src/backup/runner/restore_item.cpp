@@ -172,14 +172,16 @@ bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const
       file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)), notes);
 }
 
-// The listing may come from the storage too: it neither says as whom the panel works, nor for whom.
-void KeepToItem(const RestoreData& item, StringMap& params) {
+// The listing may come from the storage too. It neither says as whom the panel works, nor on what: that is the part.
+void KeepToPart(const RestoreData& part, StringMap& params) {
+  static const StringSet accounts{"user", "userconf", "admin"};
   for (const std::string& name : backup2::NotFromBackups) params.erase(name);
-  params.erase("elid");
-  if (item.typeonly() == "user") params["name"] = item.name();
-  if (const auto zones = params.find("user"); zones != params.end()) zones->second = item.owner();
-  params["owner"] = item.owner();
-  if (item.owner().empty()) params.erase("owner");
+  for (const char* name : {"elid", "file"}) params.erase(name);
+  params["partname"] = part.partname();
+  if (accounts.contains(part.typeonly())) params["name"] = part.name();
+  if (const auto zones = params.find("user"); zones != params.end()) zones->second = part.owner();
+  params["owner"] = part.owner();
+  if (part.owner().empty()) params.erase("owner");
 }
 
 std::string WorkDirOf(const std::string& listing) {
@@ -247,7 +249,7 @@ class ItemRestore {
 StringMap ItemRestore::Params(const RestoreData& part) const {
   StringMap params;
   helper::FillCallbackParams(part.Xml(), params);
-  if (!run_.build.machines) KeepToItem(listing_.data, params);
+  if (!run_.build.machines) KeepToPart(part, params);
   params["sok"] = "ok";
   params["workdir"] = Settings::GetAbsolutePath(dir_);
   const std::string base = ShouldExtract() ? part.get("basepath") : "";
@@ -284,7 +286,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
   } else {
     const auto reply = InternalCall("restore." + part.typeonly(), Params(part));
     target = reply.GetRoot().Text("path");
-    notes_.given = reply.GetRoot().Text("given");
+    str::inpl::Append(notes_.given, reply.GetRoot().Text("given"), "\n");
     finished = !reply.GetNode("/doc/wait");
   }
   const std::string base = part.get("basepath");

@@ -78,6 +78,7 @@ TEST_F(WholeZones, OfAdministratorsAreListedApartAndStayTheirs) {
   Must("restore.admindomain backup_files=/tmp 'user=owner*admins' name=" + zone);
   EXPECT_TRUE(Answers("-x 192.0.2.7", "seven.example."));
   EXPECT_EQ(Value("backup.list", kinds), "admindomain1ann");
+  EXPECT_NE(Call("restore.admindomain backup_files=/tmp user=ann name=" + zone).code, 0) << "out of her own backup";
 }
 
 TEST_F(WholeZones, OfAdministratorsComeBackWithTheServersOwnBackup) {

@@ -178,6 +178,11 @@ TEST_F(BackupRunner, AFilterThatIsImposedOnAUserComesBackAsThePanelWritesIt) {
     EXPECT_THAT(InPanel("sbin/backuprun -m panvera --backup " + Newest() + " " + call).text, HasSubstr("<ok/>"));
     EXPECT_THAT(InPanel("cat " + conf).text, AllOf(HasSubstr("p.solved='on'"), Not(HasSubstr("1=1"))));
   }
+  // Under another name for the part it would be any file.
+  InPanel("echo >" + conf + "; sed -i '/<part>/,/<partname>/s/<partname>userconf/<partname>x/' " +
+          "etc/.panvera-backup/backups/backup_" + Newest() + "/userconf-cid*");
+  Restore("userconf-cid--");
+  EXPECT_EQ(InPanel("cat " + conf).text, "\n");
   InPanel("rm " + conf);
 }
 
