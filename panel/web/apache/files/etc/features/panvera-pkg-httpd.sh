@@ -78,7 +78,8 @@ sed -i "s/^\([[:blank:]]*\)php_[a-z_]*flag engine off$/\1$flag engine off/" $roo
 # Earlier versions made the sites' files so that it couldn't.
 grep -rlZ 'php_admin_flag engine on' $root/vhosts | xargs -0r sed -i 's/php_admin_flag engine on/php_flag engine on/'
 a2enconf -q panvera >&2
-for lines in scripts old-reports private; do put $from/$lines.conf $root/conf-enabled/panvera-$lines.conf; done
+put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
+put $from/old-reports.conf $root/conf-enabled/panvera-old-reports.conf
 grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
   keep_copy $root/envvars
   cat $from/envvars >>$root/envvars
