@@ -1,7 +1,7 @@
 // Databases: what is the same whichever version they come from.
 #include <backup_common/kit/import.h>
 #include <libaxo/axofile.h>
-#include <libaxo/axofile_safe.h>
+#include <libaxo/axofile_home.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -107,7 +107,8 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
   if (!stays) {
     AXO_LOG(logger, INFO, "Restoring database '%s'", name.c_str());
     const std::string home = Param("userhomedir");
-    const auto dump = axo_file::safe::Folder(home).MkTmpFile("userimport_dump." + name, axo_file::Attrs(0700));
+    const auto folder = axo_file::safe::OpenHome(username_, home);
+    const auto dump = folder.MkTmpFile("userimport_dump." + name, axo_file::Attrs(0700));
     const auto fetch = [&] {
       axo_stream::Stream file(axo_stream::Stream::Desc{dump.fd()}, std::ios::out);
       // Root could fill the disk to its end.

@@ -1,7 +1,7 @@
 // From the front server's rights to those of a system user.
 #include <grp.h>
 #include <libaxo/axofile.h>
-#include <libaxo/axofile_safe.h>
+#include <libaxo/axofile_home.h>
 #include <libaxo/axouser.h>
 #include <netdb.h>
 #include <pwd.h>
@@ -111,7 +111,7 @@ int myconv(int count, const pam_message**, pam_response** answers, void* data) {
 void Cgi::Data::HandOver(const std::string& name, bool chroot) {
   const User user(name);
   if (!user.uid) return;
-  const axo_file::safe::Folder home(user.home);
+  const auto home = axo_file::safe::OpenHome(user.name, user.home);
   const axo_file::Attrs attrs(0644, user.uid, user.gid);
   for (auto& [element, file] : files) {
     const auto [folder, base] = axo_file::SplitPath(file.path);

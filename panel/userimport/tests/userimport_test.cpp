@@ -29,6 +29,9 @@ struct UserImport : testkit::Secluded {
     if (!Enter()) return;
     testkit::PrepareSshd();
     server_ = testkit::StartSshd(22);
+    // Root writes into nobody's home but hers.
+    testkit::WriteFile("accounts", testkit::ReadFile("/etc/passwd") + "amy:x:0:0::/:/bin/sh\n");
+    testkit::Cover("/etc/passwd", "accounts");
   }
 
   void SetUp() override {
@@ -161,6 +164,7 @@ TEST_F(UserImport, LeavesTheDiskSomeRoom) {
 TEST_F(UserImport, BringsMailThatTheUserCannotRead) {
   // A mailbox of the previous version has an account of its own.
   const std::string old = testkit::WorkDir() + "/old";
+  testkit::Uncover("/etc/passwd");
   testkit::WriteFile("passwd", testkit::ReadFile("/etc/passwd") + "amy:*:61001:61001::" + old + ":/bin/false\n" +
                                    "virtuser_1:*:61002:61001::" + old + "/email/it's:/bin/false\n" +
                                    "virtuser_2:*:61003:61001::" + old + "/www:/bin/false\n");

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axofile_home.h>
 #include <libaxo/axofile_room.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axorpc_ssh.h>
@@ -165,7 +166,7 @@ axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
     return {};
 
   // He runs the tar that reads it.
-  const axo_file::safe::Folder home(target_.directory);
+  const auto home = axo_file::safe::OpenHome(user_, target_.directory);
   const auto list =
       home.MkTmpFile("userimport_letters", axo_file::Attrs(0600, axo_user::Uid(user_), axo_user::Gid(user_)));
   backup2::Letters here(target_.directory);

@@ -5,7 +5,7 @@
 #include <backup/engine/storage.h>
 #include <backup/engine/unpacked.h>
 #include <backup/runner/restore.h>
-#include <libaxo/axofile_safe.h>
+#include <libaxo/axofile_home.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
@@ -97,7 +97,7 @@ Folder Open(const std::string& path, const std::string& owner, const std::string
   if (axo_user::Uid(owner) == 0) throw axo_err::Access("owner", owner);  // no customer: only a forged listing names him
   const std::string home = axo_file::GoodPath(axo_user::GetHome(owner)), good = axo_file::GoodPath(path);
   if (home.size() < 2 || !(good + "/").starts_with(home + "/")) throw axo_err::Access("path", path);
-  const Folder top(home);
+  const Folder top = axo_file::safe::OpenHome(owner, home);
   const axo_file::Attrs his(0755, axo_user::Uid(owner), axo_user::Gid(owner));
   Folder at = top;
   std::string below;

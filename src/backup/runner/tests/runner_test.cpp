@@ -116,6 +116,10 @@ TEST_F(BackupRunner, ACustomerGetsHisFilesAndNothingElse) {
   InPanel("cd /var/www/cid/data && rm -r site && ln -s /srv site");
   EXPECT_THAT(InPanel(file).text, HasSubstr("<error>"));
   EXPECT_EQ(InPanel("ls /srv").text, "kept\n");
+  // The folder around his home is his own too.
+  InPanel("cd /var/www/cid && rm data/site && mv data aside && ln -s /srv data");
+  EXPECT_THAT(InPanel(file).text, HasSubstr("<error>"));
+  EXPECT_EQ(InPanel("ls /srv; cd /var/www/cid && rm data && mv aside data").text, "kept\n");
 }
 
 // He had a folder, then a link in its place, and has the folder again: the last backup only knows the link.
