@@ -1,3 +1,4 @@
+#include <libaxo/axofile.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
@@ -107,6 +108,13 @@ bool IsServersName(const std::string& name) {
 bool IsPanelsName(const std::string& name) {
   const auto names = str::Split<StringVector>(str::Lower(axo_cf::GetParam("ServerNameParam")), " ");
   return IsServersName(name) || std::ranges::any_of(names, [&](const auto& host) { return Covers(name, host); });
+}
+
+std::set<long> PanelPorts() {
+  std::set<long> ports;
+  for (auto& line : Pieces(axo_file::ReadE("etc/webgated.conf"), "\n"))
+    if (str::GetWord(line) == "port") ports.insert(str::Int(line));
+  return ports.empty() ? std::set<long>{1500} : ports;
 }
 
 StringVector GetServersNames() {

@@ -1,6 +1,7 @@
 #pragma once
 #include <libaxo/axotypes.h>
 
+#include <set>
 #include <string>
 
 /// The server as the network sees it.
@@ -20,6 +21,9 @@ bool IsServersName(const std::string& name);
 
 /// The same for all names by which people reach the panel: browsers send its cookies to every port of a host.
 bool IsPanelsName(const std::string& name);
+
+/// Where the front server listens, by its file.
+std::set<long> PanelPorts();
 
 /// The names by which everybody finds the server's domains and mail: its own, and those of the name servers and mail
 /// servers of all domains. In the same form.

@@ -1,12 +1,12 @@
 // The page "Firewall".
 #include <core/firewall/rules.h>
-#include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stddb.h>
 #include <tvoapi/unfinished.h>
+#include <tvocommonbase/network.h>
 
 namespace tvopriv_action_firewall {
 namespace {
@@ -43,22 +43,13 @@ Rules RulesForUpdate() {
   return rules;
 }
 
-/// The port that the request came to; for one that came another way, those of the front server.
-std::set<long> PanelPorts(const Session& ses) {
-  if (const long port = str::Int(ses.conn.env("SERVER_PORT"))) return {port};
-  std::set<long> ports;
-  auto lines = str::Split<StringVector>(axo_file::ReadE("etc/webgated.conf"), "\n");
-  for (auto& line : lines)
-    if (str::GetWord(line) == "port") ports.insert(str::Int(line));
-  return ports.empty() ? std::set<long>{1500} : ports;
-}
-
 void RefuseLockout(const Session& ses, const Rules& before, const Rules& after) {
   std::string address = ses.Has("_coretest") ? ses.Param("_local_ip") : ses.conn.env("REMOTE_ADDR");
   if (address.starts_with("::ffff:") && address.find('.') != std::string::npos) address.erase(0, 7);
   if (!test::Ip(address)) return;
   const axo_net::Ip caller(address);
-  for (const long port : PanelPorts(ses))
+  const long asked = str::Int(ses.conn.env("SERVER_PORT"));  // none for a request that came another way
+  for (const long port : asked ? std::set<long>{asked} : tvo_api::PanelPorts())
     if (LetsIn(before, caller, port) && !LetsIn(after, caller, port))
       throw axo_err::Error("firewall", "lockout", address);
 }

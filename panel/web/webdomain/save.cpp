@@ -165,7 +165,10 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
   tvo_api::GetIpAddrList(server);
   const bool moved = std::ranges::any_of(before, [&](const auto& ip) { return !std::ranges::count(server, ip); });
   const bool held = port == old_port && (moved || std::ranges::includes(before, addresses));
-  if (site->Secure && !held && port != DefaultValue("ssl_port") && !tvo_api::MayGiveNames(ses))
+  // At the panel's port, where that listens on some addresses only, a site would get its log-ins.
+  const bool may = tvo_api::PanelPorts().contains(str::Int(port)) ? tvo_api::MayGiveServersName(ses)
+                                                                  : tvo_api::MayGiveNames(ses);
+  if (site->Secure && !held && port != DefaultValue("ssl_port") && !may)
     throw axo_err::Value("ssl_port", port, "site_own_port", "");
 
   // A default site answers for bare addresses in the panel's place: on others than it was given it is an ordinary one.

@@ -204,6 +204,9 @@ TEST_F(Save, APortOfAnotherProgramIsRefused) {
   // A site without HTTPS doesn't hold its port, and the loopback address is nobody's to choose.
   EXPECT_EQ(Refusal("su=bob name=port2.example ipaddrs=192.0.2.1 secure=on ssl_port=1500"), "web/ssl_port_busy");
   EXPECT_EQ(Refusal("su=bob elid=port.example secure=on ipaddrs=2001:db8::1"), "value/ssl_port");
+  // Browsers look for the panel at all addresses of its name.
+  Must("admin.edit sok=ok name=lower passwd=low-secret1");
+  EXPECT_EQ(Refusal("authinfo=lower:low-secret1 elid=port.example secure=on ipaddrs=2001:db8::1"), "value/ssl_port");
   Edit("port.example", "secure=on ipaddrs=2001:db8::1");
   EXPECT_EQ(Refusal("su=bob elid=port.example nginx_proxy_local=on"), "saved");
   EXPECT_THAT(File("port.example"), Not(HasSubstr("127.0.0.1")));
