@@ -108,6 +108,11 @@ TEST_F(MariaDb, NobodyElseCanMakeItsTemporaryFiles) {
   EXPECT_EQ(tried.code, 0) << tried.text;
   // Nor does root work in its folder, where the daemon's account could change what root is about to run.
   EXPECT_EQ(InPanel("tr '\\0' '\\n' </proc/$(pidof mariadbd)/environ | grep ^TMPDIR").text, "");
+  // An administrator may have given it another disk.
+  EXPECT_THAT(InPanel("printf '[mysqld]\\ntmpdir = /srv\\n' >/etc/mysql/conf.d/own.cnf && my_print_defaults --mysqld | "
+                      "grep tmpdir | tail -n 1; rm /etc/mysql/conf.d/own.cnf")
+                  .text,
+              HasSubstr("/srv"));
 }
 
 TEST_F(MariaDb, AFailureAfterAnyStepLeavesNothing) {

@@ -8,6 +8,7 @@ on)
   start_anyhow mariadb
   bound_guests mariadb 3306 60 mysql
   put etc/features/mysql/temporary.conf /etc/systemd/system/mariadb.service.d/panvera-temporary.conf
+  ! has_systemd || put etc/features/mysql/temporary.cnf /etc/mysql/conf.d/00-panvera.cnf
   put_once etc/features/mysql/panvera.cnf $conf
   # A server that runs with that is left alone: this script also runs when phpMyAdmin comes or goes.
   if ! mariadb-admin -s ping >/dev/null 2>&1 || [ $conf -nt /run/mysqld/mysqld.pid ]; then
