@@ -40,10 +40,11 @@ void ForgetIfGone(const Driver& driver, const std::string& server_id, const std:
   axo_db::CommitDatabases();
 }
 
-/// Leaves rights on the database only to those of its users who are among the accounts.
-void Close(const Driver& driver, const std::string& database, StringSet users, const StringSet& accounts) {
+/// Leaves rights on the database only to those of its users who are among the accounts. `databases` are its owner's.
+void Close(const Driver& driver, const std::string& database, const StringSet& databases, StringSet users,
+           const StringSet& accounts) {
   std::erase_if(users, [&](const auto& user) { return !accounts.contains(user); });
-  driver->CloseDatabase(database, users, MostPrivileged(driver, database, users));
+  driver->CloseDatabase(database, databases, users, MostPrivileged(driver, database, users));
 }
 
 }  // namespace
@@ -167,7 +168,7 @@ void HandOver(const Driver& driver, const StringSet& databases, const StringSet&
   const auto users_of = UsersOf(driver, databases);
   for (const auto& name : databases) {
     const auto users = users_of.find(name);
-    Close(driver, name, users == users_of.end() ? StringSet() : users->second, accounts);
+    Close(driver, name, databases, users == users_of.end() ? StringSet() : users->second, accounts);
   }
   for (const auto& account : accounts) driver->ReleaseUser(account, databases);
 }
@@ -187,7 +188,7 @@ void EndHandOver(const Driver& driver, const DatabaseCursor& database, const std
   for (const auto& name : reached) KeepDatabase(database->Server.AsString(), name);
   StringSet accounts = AccountsOf(owner_id, ServerOf(database));
   accounts.insert(user);  // perhaps under a new name
-  for (const auto& [name, users] : UsersOf(driver, reached)) Close(driver, name, users, accounts);
+  for (const auto& [name, users] : UsersOf(driver, reached)) Close(driver, name, databases, users, accounts);
   // Views that it has elsewhere are newer than the hand-over, and must not keep the password from being changed.
   driver->ReleaseUser(user, databases, true);
 }

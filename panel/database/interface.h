@@ -117,8 +117,9 @@ class Interface {
   /// not every view can get another one. Its connections end, and at commit its rights elsewhere.
   virtual void ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views = false) const = 0;
   /// For a database that somebody gets with these of its users: at commit all others lose their rights and connections.
-  /// What runs there in their name gets the heir's rights.
-  virtual void CloseDatabase(const std::string& db, const StringSet& users, const std::string& heir) const = 0;
+  /// What runs there in their name gets the heir's rights. `databases` are all that he has or gets.
+  virtual void CloseDatabase(const std::string& db, const StringSet& databases, const StringSet& users,
+                             const std::string& heir) const = 0;
   /// At commit. They also switch the account's log-in as a whole; the administrator is never switched.
   virtual void EnableUser(const std::string& db, const std::string& user) const = 0;
   virtual void DisableUser(const std::string& db, const std::string& user) const = 0;

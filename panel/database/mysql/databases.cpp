@@ -80,17 +80,30 @@ void MoveRights(const Server& server, const std::string& from, const std::string
   MoveGrants(server, from, to);
 }
 
-/// Tables of other databases refer to those of this one. Their keys are to lead to the other, or with an empty `to` to
-/// go: else these tables take no new rows, and the server doesn't drop what they refer to. By now a view may have a
-/// table's name, and SHOW CREATE would run its functions with our rights; what we ask here runs none.
-void MoveForeignKeys(const Server& server, const std::string& from, const std::string& to) {
+/// Whether tables of others refer to those of this database, or the other way round. The list with all that there is to
+/// know opens each table of the server.
+bool HasForeignKeys(const Server& server, const std::string& db) {
+  if (!server.Since("10.0", "5.6")) return true;
+  const std::string in_db = " LIKE '" + str::Replace(db, {{"-", "@002d"}, {".", "@002e"}}) + "/%'";
+  return !server
+              .Query("SELECT 1 FROM information_schema.INNODB_" + std::string(server.IsMySql8() ? "" : "SYS_") +
+                     "FOREIGN WHERE REF_NAME" + in_db + " XOR FOR_NAME" + in_db + " LIMIT 1")
+              ->Eof();
+}
+
+/// By the databases of the table that refers to another, and of that one.
+using Leads = std::function<bool(const std::string& from, const std::string& to)>;
+
+/// Tables of one database refer to those of another. These keys are to lead to a third, or with an empty `to` to go:
+/// else their tables take no new rows, and the server doesn't drop what they refer to. By now a view may have a table's
+/// name, and SHOW CREATE would run its functions with our rights; what we ask here runs none.
+void MoveForeignKeys(const Server& server, const Leads& leads, const std::string& to) {
   server.Query("SET foreign_key_checks = 0");
   for (auto key = server.Query(
-           "SELECT CONSTRAINT_SCHEMA, TABLE_NAME, CONSTRAINT_NAME, REFERENCED_TABLE_NAME, UPDATE_RULE, DELETE_RULE"
-           " FROM information_schema.REFERENTIAL_CONSTRAINTS"
-           " WHERE CONSTRAINT_SCHEMA <> UNIQUE_CONSTRAINT_SCHEMA AND UNIQUE_CONSTRAINT_SCHEMA = " +
-           server.Quote(from));
+           "SELECT CONSTRAINT_SCHEMA, TABLE_NAME, CONSTRAINT_NAME, REFERENCED_TABLE_NAME, UPDATE_RULE, DELETE_RULE,"
+           " UNIQUE_CONSTRAINT_SCHEMA FROM information_schema.REFERENTIAL_CONSTRAINTS");
        !key->Eof(); key->Next()) {
+    if (key->AsString(0) == key->AsString(6) || !leads(key->AsString(0), key->AsString(6))) continue;
     const std::string name = key->AsString(2);
     const std::string table = "ALTER TABLE " + Name(key->AsString(0)) + "." + Name(key->AsString(1));
     try {
@@ -119,6 +132,10 @@ void MoveForeignKeys(const Server& server, const std::string& from, const std::s
   server.Query("SET foreign_key_checks = DEFAULT");
 }
 
+Leads To(const std::string& db) {
+  return [db](const std::string&, const std::string& to) { return to == db; };
+}
+
 class jCreateDatabase : public Job {
  public:
   jCreateDatabase(const Server& server, std::string name, const std::string& charset)
@@ -142,7 +159,11 @@ class jRenameDatabase : public Job {
   }
 
  private:
-  void onCommit() override { server_.Disconnect("", from_); }
+  void onCommit() override {
+    server_.Disconnect("", from_);
+    // A restore has made another one for the same owner.
+    if (Schema(server_, "SCHEMA_NAME", from_).empty()) DropWindows(server_, from_);
+  }
   void onRollback() override { Execute(to_, from_); }
 
   void Execute(const std::string& from, const std::string& to) const {
@@ -210,16 +231,7 @@ class jPassGrants : public Job {
         server_.Quote(Schema(server_, charset, from_)));
     if (Schema(server_, collation, to_) == usual->Str())
       server_.Query("ALTER DATABASE " + Name(to_) + " COLLATE " + Name(Schema(server_, collation, from_)));
-    if (HasForeignKeys()) MoveForeignKeys(server_, from_, to_);
-  }
-
-  /// Of other databases. The list with all that there is to know opens each table of the server.
-  bool HasForeignKeys() const {
-    if (!server_.Since("10.0", "5.6")) return true;
-    return !server_
-                .Query("SELECT 1 FROM information_schema.INNODB_" + std::string(server_.IsMySql8() ? "" : "SYS_") +
-                       "FOREIGN WHERE REF_NAME LIKE '" + from_ + "/%' AND FOR_NAME NOT LIKE '" + from_ + "/%' LIMIT 1")
-                ->Eof();
+    if (HasForeignKeys(server_, from_)) MoveForeignKeys(server_, To(from_), to_);
   }
 
   std::string from_, to_;
@@ -236,13 +248,14 @@ class jDropDatabase : public Job {
     RevokeAll(server_, name_, "");
     // Somebody may read it from another database. Then it goes later.
     server_.Query("SET lock_wait_timeout = 10");
+    DropWindows(server_, name_);
     const std::string drop = "DROP DATABASE IF EXISTS " + Name(name_);
     try {
       server_.Query(drop);
     } catch (const axo_db::Fail&) {
       const std::string code = server_.Query("SHOW ERRORS")->AsString("Code");
       if (code != "1451" && code != "3730") throw;
-      MoveForeignKeys(server_, name_, "");
+      MoveForeignKeys(server_, To(name_), "");
       server_.Query(drop);
     }
   }
@@ -252,6 +265,16 @@ class jDropDatabase : public Job {
 
 }  // namespace
 }  // namespace my_job
+
+// By a key that deletes along, whoever has the other table could delete rows here, and by one of his own keep them.
+void tvopriv_dbms_mysql::CutOff(const Server& server, const std::string& db, const StringSet& databases) {
+  server.Query(ShortWait);
+  DropWindows(server, db, databases);
+  const auto leaves = [&](const std::string& from, const std::string& to) {
+    return (from == db && !databases.contains(to)) || (to == db && !databases.contains(from));
+  };
+  if (my_job::HasForeignKeys(server, db)) my_job::MoveForeignKeys(server, leaves, "");
+}
 
 namespace dbms {
 

@@ -37,7 +37,8 @@ class MySQL : public Interface {
   void RevokeUser(const std::string& db, const std::string& user) const override;
   void PassObjects(const std::string& db, const std::string& user, const std::string& heir) const override;
   void ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views) const override;
-  void CloseDatabase(const std::string& db, const StringSet& users, const std::string& heir) const override;
+  void CloseDatabase(const std::string& db, const StringSet& databases, const StringSet& users,
+                     const std::string& heir) const override;
   void EnableUser(const std::string& db, const std::string& user) const override;
   void DisableUser(const std::string& db, const std::string& user) const override;
   void SetPassword(const std::string& user, const std::string& password, bool hashed) const override;

@@ -168,6 +168,19 @@ bool LacksSomething(const Server& reader, const std::string& sql, StringSet code
   }
 }
 
+/// Whether a MERGE table names tables of the database. By now a view may have its name.
+bool IsWindow(const Server& server, const std::string& db, const std::string& table, const std::string& to) {
+  const Guest guest(server, {db}, Guest::Look);
+  try {
+    const std::string text = (*guest).Query("SHOW CREATE TABLE " + table)->AsString(1);
+    return str::CRGetWord(text, "UNION=(").find(Name(to) + ".") != std::string::npos;
+  } catch (const axo_err::Error&) {  // it names what is gone, and may come again
+    for (auto row = (*guest).Query("CHECK TABLE " + table); !row->Eof(); row->Next())
+      if (row->AsString("Msg_text").find("'" + to + ".") != std::string::npos) return true;
+    return false;
+  }
+}
+
 class jRedefine : public Job {
  public:
   jRedefine(const Server& server, std::string db, Objects before, const Objects& after)
@@ -335,6 +348,19 @@ void AddTriggers(const Server& server, const std::string& db, const StringVector
 void DropTriggers(const Server& server, const std::string& db) {
   for (const auto& object : ListObjects(server, db))
     if (object.kind == "TRIGGER") server.Query("DROP TRIGGER " + Name(db) + "." + Name(object.name));
+}
+
+void DropWindows(const Server& server, const std::string& db, const StringSet& databases) {
+  for (auto row = Ask(server,
+                      "SELECT TABLE_SCHEMA, TABLE_NAME FROM information_schema.TABLES WHERE ENGINE = 'MRG_MyISAM'");
+       !row->Eof(); row->Next()) {
+    const std::string other = row->AsString(0), table = Name(other) + "." + Name(row->AsString(1));
+    if (other == db || databases.contains(other) || !IsWindow(server, other, table, db)) continue;
+    AXO_LOG(logger, WARNING, "The table %s led to '%s', which is no longer its owner's, and goes", table.c_str(),
+            db.c_str());
+    server.Disconnect("", other);  // it may be locked
+    server.Query("DROP TABLE IF EXISTS " + table);
+  }
 }
 
 void Redefine(const Server& server, const std::string& db, const std::function<void(Object&)>& choose) {

@@ -101,6 +101,10 @@ inline const StringVector GrantTables = {"tables_priv", "columns_priv", "procs_p
 /// from everybody.
 void RevokeAll(const Server& server, const std::string& db, const std::string& user);
 
+/// For a database with another owner, who has these: ends what its tables and those of others have to do with each
+/// other. The server asks for a right there only when such tables are made.
+void CutOff(const Server& server, const std::string& db, const StringSet& databases);
+
 /// A job that keeps the connection open.
 class Job : public tvopriv_dbms::ServerJob {
  protected:

@@ -208,8 +208,11 @@ void Revoke(const Server& server, const Loses& loses) {
   for (const auto& table : GrantTables)
     for (auto row = server.Query("SELECT Db, User FROM mysql." + table); !row->Eof(); row->Next())
       rights.emplace(row->AsString(0), row->AsString(1));
-  for (const auto& [db, user] : rights)
-    if (!server.IsAdministrator(user) && !dbms::IsTemporaryUser(user) && loses(db, user)) RevokeAll(server, db, user);
+  for (const auto& [db, user] : rights) {
+    if (server.IsAdministrator(user) || dbms::IsTemporaryUser(user) || !loses(db, user)) continue;
+    RevokeAll(server, db, user);
+    server.Disconnect(user);  // its temporary tables can be windows on others, which need no right
+  }
 }
 
 class jRevoke : public Job {
@@ -220,6 +223,18 @@ class jRevoke : public Job {
   void onCommit() override { Revoke(server_, loses_); }
 
   const Loses loses_;
+};
+
+class jCutOff : public Job {
+ public:
+  jCutOff(const Server& server, std::string db, StringSet databases)
+      : Job(server), db_(std::move(db)), databases_(std::move(databases)) {}
+
+ private:
+  void onCommit() override { CutOff(server_, db_, databases_); }
+
+  const std::string db_;
+  const StringSet databases_;
 };
 
 }  // namespace
@@ -292,7 +307,8 @@ void MySQL::ReleaseUser(const std::string& user, const StringSet& databases, boo
   server_.Accounts(user).empty() ? my_job::Revoke(server_, loses) : void(new my_job::jRevoke(server_, loses));
 }
 
-void MySQL::CloseDatabase(const std::string& db, const StringSet& users, const std::string& heir) const {
+void MySQL::CloseDatabase(const std::string& db, const StringSet& databases, const StringSet& users,
+                          const std::string& heir) const {
   const std::string definer = heir.empty() ? TemporaryUserName() : heir;
   server_.Disconnect("", db);  // also of those whose rights are gone
   server_.Query(ShortWait);
@@ -309,6 +325,7 @@ void MySQL::CloseDatabase(const std::string& db, const StringSet& users, const s
   new my_job::jRevoke(server_, [db, users](const std::string& other, const std::string& user) {
     return other == db && !users.contains(user);
   });
+  new my_job::jCutOff(server_, db, databases);
 }
 
 // An account's rights follow it to its new host, so all of his databases are switched at once.

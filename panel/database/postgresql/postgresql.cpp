@@ -523,7 +523,7 @@ void PostgreSQL::ReleaseUser(const std::string& user, const StringSet& databases
   if (UserExists(user)) new pg_job::jReleaseUser(server(), user, databases);
 }
 
-void PostgreSQL::CloseDatabase(const std::string& db, const StringSet&, const std::string&) const {
+void PostgreSQL::CloseDatabase(const std::string& db, const StringSet&, const StringSet&, const std::string&) const {
   new pg_job::jCloseDatabase(server(), db);
 }
 

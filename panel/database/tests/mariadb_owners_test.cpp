@@ -266,6 +266,35 @@ TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   EXPECT_EQ(as("given", read), "7\n");
 }
 
+// The server asks for a right only when such tables are made.
+TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
+  for (const char* name : {"lair", "sold-on", "bait"}) AddDatabase(name, "ann");
+  Must("db.edit sok=ok su=ann user=sold-on server=MySQL name=along");
+  const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
+  for (const char* name : {"sold-on", "bait"}) Must(User(name, "su=ann name=lair"));
+  EXPECT_EQ(as("lair",
+               "USE lair; CREATE TABLE `sold-on`.t (a INT) ENGINE=MyISAM; CREATE TABLE own LIKE `sold-on`.t;"
+               "CREATE TABLE bait.t LIKE own; CREATE TABLE w1 (a INT) ENGINE=MERGE UNION=(`sold-on`.t);"
+               "CREATE TABLE w2 (a INT) ENGINE=MERGE UNION=(bait.t); DROP TABLE bait.t; INSERT INTO own VALUES (7);"
+               "CREATE TABLE w3 (a INT) ENGINE=MERGE UNION=(own); CREATE TABLE p (a INT PRIMARY KEY);"
+               "INSERT INTO p VALUES (7); CREATE TABLE `sold-on`.c (a INT REFERENCES lair.p (a) ON DELETE CASCADE);"
+               "INSERT INTO `sold-on`.c VALUES (7)"),
+            "");
+  EXPECT_EQ(as("sold-on",
+               "CREATE TABLE along.p (a INT PRIMARY KEY); CREATE TABLE `sold-on`.d (a INT REFERENCES along.p (a))"),
+            "");
+  for (const char* name : {"sold-on", "bait"}) Must("db.users.delete su=ann elid=lair plid=" + Key(name));
+  Must("passdb sok=ok new_owner=bob dbadd=along elid=" + Key("sold-on"));
+  EXPECT_EQ(as("lair", "DELETE FROM lair.p"), "");
+  EXPECT_EQ(as("sold-on", "SELECT a FROM `sold-on`.c"), "7\n");
+  EXPECT_THAT(as("sold-on", "INSERT INTO `sold-on`.d VALUES (7)"), HasSubstr("foreign key"));
+
+  Must("db.delete su=ann elid=" + Key("bait"));
+  AddDatabase("bait", "bob");
+  EXPECT_EQ(as("bait", "CREATE TABLE bait.t (a INT) ENGINE=MyISAM"), "");
+  EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "own\np\nw3\n7\n");
+}
+
 TEST_F(Owners, WriteNoStatementsForTheAdministrator) {
   AddDatabase("prey", "bob");
   EXPECT_EQ(As("prey", "prey", "CREATE TABLE t (a INT) ENGINE=MyISAM; INSERT INTO t VALUES (7)").text, "");
