@@ -7,7 +7,7 @@
 #include <libaxo/axoaccess.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
-#include <libaxo/axofile_safe.h>
+#include <libaxo/axofile_home.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 
@@ -46,7 +46,7 @@ class CustomerImport : public backup_import::Import {
     const std::string path = given.starts_with(data + "/") ? given.substr(data.size() + 1) : given;
     const auto [above, name] = axo_file::SplitPath(axo_file::GoodPath("/" + path));
 
-    const axo_file::safe::Folder home(data);
+    const auto home = axo_file::safe::OpenHome(Caller(), data);
     const auto folder = above.empty() ? home : home.GetFolder(above);
     if (!folder || folder.Info(name).IsMissed()) throw axo_err::Error("file_not_found", "", path);
     const axo_file::Info info = folder.Info(name);

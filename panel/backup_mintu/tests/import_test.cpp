@@ -76,6 +76,10 @@ TEST_F(BackupImportTest, ACustomerGetsABackupIntoHisOwnAccount) {
   };
   InPanel("cd /var/www/bob/data; ln -s /srv/ann.tgz link; ln my.tgz twice");
   for (const auto& c : refused) EXPECT_THAT(Load("bob", c.fields), HasSubstr(c.told)) << c.fields;
+  // The folder around his home is his too.
+  InPanel("cp /srv/ann.tgz /var/www/ann/data; cd /var/www/bob && mv data aside && ln -s ../ann/data data");
+  EXPECT_THAT(Load("bob", "-F type=type_local -F local=ann.tgz"), HasSubstr("could not be used"));
+  InPanel("cd /var/www/bob && rm data ../ann/data/ann.tgz && mv aside data");
   InPanel("head -c -20 /srv/ann.tgz >/srv/cut.tgz");
   Load("bob", "-F type=type_file -F file=@/srv/cut.tgz");
   EXPECT_EQ(Left(), "");
