@@ -138,11 +138,15 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheStorageOfTheBackupsElsewhere) {
   Must(change + low);
   store_at("");
 
-  // The same holds for the storages of the older backups, and for where people log in to the panel.
+  // The same holds for where people log in to the panel, for database servers, and for the older backups' storages.
   const std::string back = Record("own.test", "ip=192.0.2.9 elid='box.own.test. A  192.0.2.66'");
   Must("paramlist.edit sok=ok elid=ServerNameParam value=box.own.test");
   EXPECT_TRUE(Refused(back + low, words));
   Must("paramlist.edit sok=ok elid=ServerNameParam value=");
+  for (const std::string host : {"localhost", "box.own.test:5433"})
+    Must("injection elid=db_server type=postgresql username=postgres name=" + host + " host=" + host);
+  EXPECT_TRUE(Refused(back + low, words));
+  Shell("sqlite3 etc/panvera.db 'DELETE FROM db_server'");
   Shell(
       "mkdir -p etc/.panvera-backup/storages && printf '<doc><id>1</id><type>ftp</type><name>box</name><settings>"
       "<url>box.own.test</url></settings></doc>' >etc/.panvera-backup/storages/st_1");
