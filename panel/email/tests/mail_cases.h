@@ -222,6 +222,12 @@ TEST_F(MailTest, NoUserLearnsWhereOthersMailIsForwarded) {
       >/tmp/told 2>&1 || true; sleep 3)");
   EXPECT_THAT(Sh("find /tmp/told /var/mail -type f -exec cat {} +"), Not(HasSubstr("private")));
   Sh("timeout 20 sendmail -q");  // other cases look at the queue
+
+  // Nor does a stranger, who could also have the reports sent to others.
+  const auto asked = Sh(
+      "ip netns exec outside python3 -c 'import smtplib; server = smtplib.SMTP(\"198.51.100.1\"); server.ehlo();"
+      " server.mail(\"x@outside.example\"); print(server.rcpt(\"ann@led.example\", [\"NOTIFY=SUCCESS\"])[0])'");
+  EXPECT_THAT(asked, testing::StartsWith("50"));
 }
 
 TEST_F(MailTest, NoUsersLocksHoldUpTheOthersMail) {
@@ -257,7 +263,7 @@ TEST_F(MailTest, WhoHasLoggedInSendsAsNoOtherAccountsDomain) {
   const std::string far = "far@elsewhere.example", login = LoggedIn("ann@mine.example") + " --quit-after RCPT --from ";
   for (const char* sender : {"ann@mine.example", "shop@second.example", "ann@private.example", "'<>'"})
     EXPECT_TRUE(Sent(far, "own", login + sender)) << sender;
-  for (const char* sender : {"bob@his.example", "bob@HIS.example"})
+  for (const char* sender : {"bob@his.example", "bob@HIS.example", "bob%his.example"})
     EXPECT_TRUE(Soon(Refusal(far, login + sender))) << sender;
   EXPECT_TRUE(Sent("ann@mine.example", "outside", "--quit-after RCPT --from bob@his.example"));
 
