@@ -84,10 +84,11 @@ void MoveRights(const Server& server, const std::string& from, const std::string
 /// know opens each table of the server.
 bool HasForeignKeys(const Server& server, const std::string& db) {
   if (!server.Since("10.0", "5.6")) return true;
-  const std::string in_db = " LIKE '" + str::Replace(db, {{"-", "@002d"}, {".", "@002e"}}) + "/%'";
+  const std::string is_db = ", '/', 1) = '" + str::Replace(db, {{"-", "@002d"}, {".", "@002e"}}) + "'";
   return !server
               .Query("SELECT 1 FROM information_schema.INNODB_" + std::string(server.IsMySql8() ? "" : "SYS_") +
-                     "FOREIGN WHERE REF_NAME" + in_db + " XOR FOR_NAME" + in_db + " LIMIT 1")
+                     "FOREIGN WHERE SUBSTRING_INDEX(REF_NAME" + is_db + " XOR SUBSTRING_INDEX(FOR_NAME" + is_db +
+                     " LIMIT 1")
               ->Eof();
 }
 
@@ -186,7 +187,7 @@ class jRenameDatabase : public Job {
                   Name(Schema(server_, "DEFAULT_COLLATION_NAME", from)));
     bool triggers_dropped = false, rights_moved = false;
     try {
-      RevokeAll(server_, to, "");   // what was left of an earlier one of this name
+      RevokeAll(server_, to, "");  // what was left of an earlier one of this name
       if (!triggers.empty()) AwaitTables(server_, from);
       triggers_dropped = true;
       DropTriggers(server_, from);  // a table that has one can't leave its database
@@ -226,9 +227,9 @@ class jPassGrants : public Job {
     MoveRights(server_, from_, to_, own_);
     // Sites join their tables with those that they make later. A dump of another server may have set its own.
     const std::string charset = "DEFAULT_CHARACTER_SET_NAME", collation = "DEFAULT_COLLATION_NAME";
-    const auto usual = server_.Query(
-        "SELECT DEFAULT_COLLATE_NAME FROM INFORMATION_SCHEMA.CHARACTER_SETS WHERE CHARACTER_SET_NAME = " +
-        server_.Quote(Schema(server_, charset, from_)));
+    const auto usual =
+        server_.Query("SELECT DEFAULT_COLLATE_NAME FROM INFORMATION_SCHEMA.CHARACTER_SETS WHERE CHARACTER_SET_NAME = " +
+                      server_.Quote(Schema(server_, charset, from_)));
     if (Schema(server_, collation, to_) == usual->Str())
       server_.Query("ALTER DATABASE " + Name(to_) + " COLLATE " + Name(Schema(server_, collation, from_)));
     if (HasForeignKeys(server_, from_)) MoveForeignKeys(server_, To(from_), to_);

@@ -351,8 +351,9 @@ void DropTriggers(const Server& server, const std::string& db) {
 }
 
 void DropWindows(const Server& server, const std::string& db, const StringSet& databases) {
+  // "MRG_MyISAM" for MariaDB, and "MRG_MYISAM" for MySQL, where capitals can count.
   for (auto row =
-           Ask(server, "SELECT TABLE_SCHEMA, TABLE_NAME FROM information_schema.TABLES WHERE ENGINE = 'MRG_MyISAM'");
+           Ask(server, "SELECT TABLE_SCHEMA, TABLE_NAME FROM information_schema.TABLES WHERE ENGINE LIKE 'MRG%'");
        !row->Eof(); row->Next()) {
     const std::string other = row->AsString(0), table = Name(other) + "." + Name(row->AsString(1));
     if (other == db || databases.contains(other) || !IsWindow(server, other, table, db)) continue;
