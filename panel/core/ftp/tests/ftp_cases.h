@@ -14,6 +14,7 @@ TEST_F(FtpServer, AnAccountWorksAsItsOwnerAndStaysInItsFolder) {
   const auto sent = Curl("site:secret1", "-T /etc/debian_version");
   ASSERT_EQ(sent.code, 0) << sent.text;
   EXPECT_EQ(InPanel("cd ~bob/www/a\\ b#c=d && stat -c '%U %a' . debian_version").text, "bob 755\nbob 644\n");
+  EXPECT_EQ(InPanel("runuser -u ann -- grep -rls 'b#c=d' /var/log").text, "") << "a neighbour reads of it";
   const auto encrypted = Curl("site:secret1", "--ssl-reqd -k -l");
   EXPECT_THAT(encrypted.text, testing::HasSubstr("debian_version"));
   EXPECT_THAT(Curl("site:secret1", "-l -Q '*CWD ..'").text, testing::HasSubstr("debian_version"));

@@ -16,6 +16,8 @@ keep_copy /etc/proftpd/proftpd.conf
 # Debian has places for three or four people, whose programs open several connections each.
 sed -i 's/^\(MaxInstances[[:space:]]*\)30$/\1200/' /etc/proftpd/proftpd.conf
 install -d -m 700 /var/lib/panvera-proftpd
+# Everybody could read in there what others send and fetch, and from where.
+install -d -m 750 -g adm /var/log/proftpd
 add_settings etc/features/ftp/proftpd.conf /etc/proftpd/proftpd.conf
 # It looks for links on the way to an account's folder, and only then enters it, as root. And a session is a process of its
 # user, who could halt it while it has the lock of a file that all need.
