@@ -22,6 +22,7 @@ on)
 off)
   service_stop mariadb
   free_ports mariadb
+  rm -f /etc/mysql/conf.d/00-panvera.cnf # names a folder that isn't there when the package is installed anew
   ;;
 password)
   # Not ALTER USER: that would end root's log-in by the socket, on which Debian's own scripts rely.
