@@ -16,15 +16,26 @@
 namespace tvopriv_action_dns {
 namespace {
 
-/// Looks at all that a request has done to zones, by whatever function, before it is committed.
+/// Looks at all that a request has done to zones, by whatever function. Who commits before its end calls this first.
+struct CheckWays : tvo_api::Action {
+  CheckWays() : Action("dnsparam.ways", axo_access::AccessAll) {}
+
+  void Execute(tvo_api::Session& ses) const override {
+    if (tvo_api::MayGiveServersName(ses)) return;
+    if (tvo_dns::LeadServerAway(ip_bind::GetDefaultIP())) throw Fail("own_name", axo_net::GetHostName());
+    if (tvo_dns::LeadLoginsAway()) throw Fail("login_host");
+  }
+};
+
 struct KeepOwnName : tvo_api::GlobalEvent {
   KeepOwnName() : GlobalEvent("dns.own_name", After, "") {}
 
   void AfterAction(tvo_api::Session& ses) const override {
-    if (ses.conn.isInternal() || tvo_api::MayGiveServersName(ses)) return;
-    if (tvo_dns::LeadServerAway(ip_bind::GetDefaultIP())) throw Fail("own_name", axo_net::GetHostName());
-    if (tvo_dns::LeadLoginsAway()) throw Fail("login_host");
+    if (!ses.conn.isInternal()) check_.Execute(ses);
   }
+
+ private:
+  const CheckWays check_;
 };
 
 /// "ftp://box.example:2121/daily" has "box.example".

@@ -6,6 +6,8 @@
 #include <libaxo/axostr_utf8.h>
 #include <plugins/cloudflare/cloudflare_common.h>
 #include <plugins/cloudflare/sub_lists.h>
+#include <tvocommonbase/caller.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 
 namespace tvopriv_cloudflare {
@@ -94,6 +96,13 @@ StringMap Content(const cloudflare_common::CFRecordCur& record) {
   return fields;
 }
 
+/// As in the panel's own zones. What changes there comes here by calls of the panel's own.
+void RefusePanelsName(const Session& ses, const std::string& name) {
+  const std::string host = tvo_dns::DropLastDot(name);
+  if (!ses.conn.isInternal() && !tvo_api::MayGiveServersName(ses) && tvo_api::IsPanelsName(host))
+    throw axo_err::Error("dns", "own_name", host);
+}
+
 class CFRecords : public cloudflare_common::CFListRefreshAction {
  public:
   explicit CFRecords(const CloudFlare& list) : CFListRefreshAction("records", list) {}
@@ -159,6 +168,8 @@ class CFRecords : public cloudflare_common::CFListRefreshAction {
     AddParentDomain(name, zone);
     name = str::puny::Encode(name);
     if (!tvo_dns::IsSubDomainOf(name, zone)) throw axo_err::Error("cloudflare", "subdomain", str::puny::Decode(zone));
+    RefusePanelsName(ses, name);
+    if (!elid.empty()) RefusePanelsName(ses, record->Name);
 
     record->Name = name;
     record->Type = type;
@@ -179,9 +190,10 @@ class CFRecords : public cloudflare_common::CFListRefreshAction {
                                          cloudflare_common::JsonToNonstyledString(body));
   }
 
-  void Del(Session&, const std::string& elid, CFUserCur user, CFDomainCur domain) const override {
+  void Del(Session& ses, const std::string& elid, CFUserCur user, CFDomainCur domain) const override {
     const auto record = Find(elid, domain);
     if (!record) return;
+    RefusePanelsName(ses, record->Name);
     cloudflare_common::DnsRecordsCommand(user, domain, record, "delete", "");
     record->Delete();
   }

@@ -60,7 +60,7 @@ void AddExecuteStep();
 /// Where the wizard leads when a package's script has failed.
 inline const std::string AfterFailure = "func=problems";
 /// Makes final all that the request has done so far. What it does next is a unit of work of its own.
-void CommitSoFar();
+void CommitSoFar(const Session& ses);
 /// Deletes one of the owner's databases (type "db") or one of its users. What isn't there is passed over.
 void CleenUpDBData(const Session& ses, const std::string& type, const std::string& owner, const std::string& db,
                    const std::string& user);

@@ -125,7 +125,7 @@ struct ActionAPSInstallExecute : Step {
     package->Services(services);
     for (const auto& service : services)
       if (const DatabaseChoice database(ses, service); !database.type.empty()) MakeDatabase(ses, owner, database, made);
-    CommitSoFar();
+    CommitSoFar(ses);
 
     try {
       const StringMap facts = {{"owner", owner_name}, {"name", version->Name}, {"folder", folder}};
@@ -133,7 +133,7 @@ struct ActionAPSInstallExecute : Step {
       if (package->Install(ses, source)) {
         // Throws if the site has been deleted or handed over meanwhile.
         tvo_db::GetCache()->Get<APSAssign>()->Add(version_id, FindTarget(ses, GetOwner(ses)).first, folder);
-        CommitSoFar();  // the script has filled the databases: the files belong to them now
+        CommitSoFar(ses);  // the script has filled the databases: the files belong to them now
         return GoTo(ses, "aps.user_catalog", ses.Param("webdomain"), "", "");
       }
     } catch (...) {
@@ -150,7 +150,7 @@ struct ActionAPSInstallExecute : Step {
     for (const auto& one : made | std::views::reverse) {
       try {
         Remove(ses, owner, one);
-        CommitSoFar();
+        CommitSoFar(ses);
       } catch (const axo_err::Error& error) {
         axo_job::Rollback();
         AXO_LOG(logger, ERROR, "A failed installation leaves '%s' behind: %s", one.key.c_str(), error.what());
@@ -161,7 +161,8 @@ struct ActionAPSInstallExecute : Step {
 
 }  // namespace
 
-void CommitSoFar() {
+void CommitSoFar(const Session& ses) {
+  tvo_api::InternalCall(ses, "dnsparam.ways", "");  // as at a request's end
   axo_db::CommitDatabases();
   axo_job::Commit();
 }

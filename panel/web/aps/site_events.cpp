@@ -102,7 +102,7 @@ class QuickInstall {
     kept->AdminPassword = values_["adminpass"];
     kept->Post();
     const std::string record = kept->Id;
-    CommitSoFar();  // the mail server may take its time
+    CommitSoFar(ses_);  // the mail server may take its time
     Mail();
 
     StringMap shown = values_;
@@ -196,7 +196,7 @@ struct EventWebdomainScripts : tvo_api::Event {
     if (!ses.IHas("aps_id")) return;
     QuickInstall install(ses, ses.IParam("aps_id"), ses.IParam("aps_name"));
     const bool keep_site = ses.Checked("noerror");
-    if (keep_site) CommitSoFar();
+    if (keep_site) CommitSoFar(ses);
     try {
       install.Run();
     } catch (const axo_err::Error&) {
@@ -219,7 +219,7 @@ struct EventWebdomainScripts : tvo_api::Event {
     const bool removes = root == ses.IParam("aps_new_root") &&
                          datapass::FindSiteWithin(tvo_db::UserByName(site->AsString(1)), root, {name}).empty();
     tvo_api::Submit("webdomain.delete", {{"elid", name}, {"remove_directory", str::OnOff(removes)}});
-    CommitSoFar();
+    CommitSoFar(ses);
   }
 };
 
