@@ -1,8 +1,8 @@
 #include <core/backup/backup_action.h>
+#include <core/backup/old_part.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
-#include <tvoapi/ses_connection.h>
 #include <tvodb/tvodb.h>
 
 #include "accounts.h"
@@ -123,12 +123,11 @@ class ActionRestore : public tvo_api::Action {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     if (kind_ == "db.users") ses.NewNode("path");
     if (!ses.Has("backup_files")) return;
-    tvo_api::SessionConnection request(ses);
-    request.set_param("type", kind_);
-    request.set_param("drop_existing_users", "on");
-    request.set_param("sok", "ok");
+    backup2::OldPart part(ses);
+    part.fields["type"] = kind_;
+    part.fields["drop_existing_users"] = "on";
     if (kind_ != "db") {
-      tvo_api::Submit(request, ses.auth, "db.restore");
+      part.Send("db.restore");
       return;
     }
 
@@ -136,8 +135,8 @@ class ActionRestore : public tvo_api::Action {
     const auto folder = DumpFolder(tvo_db::UserByName(ses.Param("owner")));
     const std::string moved = folder.MkTmpFile(name).name();
     new axo_job::safe::MoveFile(axo_file::safe::Folder(above.empty() ? "." : above), name, folder, moved);
-    request.set_param("path", axo_file::ConcatPath(folder.name(), moved));
-    tvo_api::Submit(request, ses.auth, "db.restore");
+    part.fields["path"] = axo_file::ConcatPath(folder.name(), moved);
+    part.Send("db.restore");
     new axo_job::safe::RemoveFile(folder, moved);
   }
 

@@ -1,9 +1,9 @@
 // What the older backup asks with "backup.list", and has restored by "restore.TYPE": domains and boxes. The letters lie
 // in their owner's home, and come back with that.
+#include <core/backup/old_part.h>
 #include <email/private.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action_group.h>
-#include <tvoapi/ses_connection.h>
 
 namespace tvopriv_email {
 namespace {
@@ -100,47 +100,30 @@ class ActionRestore : public tvo_api::Action {
 
   void Execute(Session& ses) const override {
     const std::string name = ses.Param(type_ == BoxType ? "box" : "name"), part = ses.Param("partname");
-    tvo_api::SessionConnection request(ses);
-    for (const char* param : {"elid", "plid", "pos"}) request.del_param(param);
-    request.set_param("sok", "ok");
-    for (const char* param : {"backup2", "disablepasswordcheck"}) request.set_param(param, "on");
-    if (type_ == BoxType) {
-      const std::string domain = str::CRGetWord(name, '@');
-      // The forms know it under more ways to write it than one.
-      if (!Exists(ses, DomainType, domain)) throw axo_err::Missed(DomainType, domain);
-      request.set_param("domainname", domain);
-    }
-    if (part.starts_with("sorter")) return RestoreRule(ses, request, name);
-    if (part == "responder" || Exists(ses, type_, name)) request.set_param("elid", name);
-    tvo_api::Submit(request, ses.auth, part == "responder" ? "email.responder" : type_ + ".edit");
+    backup2::OldPart saved(ses);
+    saved.fields.erase("pos");
+    saved.fields["disablepasswordcheck"] = "on";
+    if (type_ == BoxType) saved.fields["domainname"] = str::CRGetWord(name, '@');
+    if (part.starts_with("sorter")) return RestoreRule(ses, saved, name);
+    if (part == "responder" || saved.Has(type_, name)) saved.fields["elid"] = name;
+    saved.Send(part == "responder" ? "email.responder" : type_ + ".edit");
     // The form doesn't take it: what was shut would be open again. What was shut with its owner goes by him now.
     if (part == "metadata" && ses.Param("active") == "off" && !ses.Checked("int_suspend"))
-      tvo_api::Submit(ses, type_ + ".suspend", {{"elid", axo_session::AppendElid("", name)}});
+      saved.Send(type_ + ".suspend", {{"elid", axo_session::AppendElid("", name)}});
   }
 
  private:
-  /// Throws for a stranger's: one customer's mail would go to another.
-  static bool Exists(const Session& ses, const std::string& type, const std::string& name) {
-    const auto rows = tvo_api::InternalCall(type);
-    for (const auto& row : rows.GetNodes("/doc/elem")) {
-      if (row.FindNode("name").GetProp("orig") != name) continue;
-      if (row.Text("owner") != ses.Param("owner")) throw axo_err::Exists(type, name);
-      return true;
-    }
-    return false;
-  }
-
   /// One that has its name goes first, and so they end up in the order in which they were saved. A script that a
   /// program has written lies in the owner's home, and only its place among the rules is the panel's.
-  static void RestoreRule(const Session& ses, tvo_api::SessionConnection& request, const std::string& box) {
-    const auto rules = tvo_api::Fetch(ses, "email.sorter", {{"elid", box}});
+  static void RestoreRule(const Session& ses, backup2::OldPart& saved, const std::string& box) {
+    const auto rules = saved.Send("email.sorter", {{"elid", box}});
     for (const auto& rule : rules.GetNodes("/doc/elem")) {
       if (rule.Text("name") != ses.Param("name")) continue;
       if (ses.Checked("script")) return;
-      tvo_api::Submit(ses, "email.sorter.delete", {{"plid", box}, {"elid", rule.Text("id")}});
+      saved.Send("email.sorter.delete", {{"plid", box}, {"elid", rule.Text("id")}});
     }
-    request.set_param("plid", box);
-    tvo_api::Submit(request, ses.auth, "addsorter");
+    saved.fields["plid"] = box;
+    saved.Send("addsorter");
   }
 
   const std::string type_;

@@ -138,6 +138,15 @@ TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
     Until("! pgrep -f [b]ackuprun");
     EXPECT_THAT(Must("webdomain su=amy"), testing::Not(HasSubstr("server.example"))) << who;
   }
+
+  // Nor does he give her more than he may.
+  Must("userrights.fields.suspend plid=low/user.edit elid=limit_shell");
+  Sh("sed -i 's/<limit_shell>[^<]*/<limit_shell>on/w /dev/stdout' etc/.panvera-backup/backups/backup_" + last +
+     "/user-amy* | grep -q on");
+  Must("user.delete elid=amy");
+  Must("backupdata.restore sok=ok behavior=skip_existant elid=user-amy-- version=" + last + " su=low");
+  Until("! pgrep -f [b]ackuprun");
+  EXPECT_THAT(Sh("getent passwd amy"), HasSubstr("/bin/date"));
 }
 
 // With the server's own files come tables of its services, and what its databases' files were while they were written.

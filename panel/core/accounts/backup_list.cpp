@@ -1,9 +1,9 @@
 #include <core/accounts/backup_list.h>
 #include <core/backup/metadata/settings.h>
+#include <core/backup/old_part.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
-#include <tvoapi/ses_connection.h>
 #include <tvoapi/userconf_file.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -50,9 +50,10 @@ void TakeSettings(Session& ses, bool of_admin) {
 }
 
 Xml Restore(const Session& ses, const std::string& form) {
-  tvo_api::SessionConnection connection(ses);
-  connection.set_param("sok", "ok");
-  return tvo_api::Submit(connection, ses.auth, form);
+  backup2::OldPart record(ses, ses.Param("owner"));
+  record.fields.erase("owner");
+  if (ses.Has("elid")) record.fields["elid"] = ses.Param("elid");
+  return record.Send(form);
 }
 
 }  // namespace backup_list

@@ -23,7 +23,8 @@ void AddData(tvo_api::Session& ses, const axo_xml::XmlNode& part, const std::str
 /// open, or did so before.
 void TakeSettings(tvo_api::Session& ses, bool of_admin);
 
-/// Sends a form with the request's parameters, as its caller, and returns the answer.
+/// Sends an account's or a preset's form with the request's parameters, and returns the answer. Nobody gets more by it
+/// than the administrator "owner" could give; without one the panel itself answers for it.
 axo_xml::Xml Restore(const tvo_api::Session& ses, const std::string& form);
 
 }  // namespace backup_list

@@ -101,7 +101,7 @@ class ActionRestore : public tvo_api::Action {
         ses.NewNode("path", home.Str());
       if (is_new && ses.Has("created")) KeepAge(name, ses.Param("created"));
     } else if (part == "phpsecparam") {
-      backup_list::Restore(ses, "phpsec.restore");
+      tvo_api::Submit(ses, "phpsec.restore", {{"name", name}});
     } else if (part == "dashboard" || part == "userconf") {
       AssertUser(ses);
       const std::string path = part == "dashboard" ? DashboardFile(name) : ConfFile(name);

@@ -1,4 +1,5 @@
 #include <core/backup/given_names.h>
+#include <core/backup/old_part.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
@@ -17,7 +18,7 @@ struct EventGivenNames : tvo_api::Event {
   explicit EventGivenNames(const std::string& type) : Event("restore." + type, type + ".given", Before, "") {}
 
   void BeforeExecute(tvo_api::Session& ses) const override {
-    const std::string owner = ses.Param(ses.Has("owner") ? "owner" : "user");
+    const std::string owner = OldPart::Owner(ses);
     if (!tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(owner)) return;
     const StringSet given = GivenNames(ses.Param("name") + " " + ses.Param("aliases"), owner);
     if (!given.empty()) ses.NewNode("given", str::Join(given, "\n"));

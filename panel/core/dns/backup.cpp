@@ -1,11 +1,10 @@
 // Zones in backups, and zones that the name server had before the panel.
+#include <core/backup/old_part.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
-#include <libaxo/axonet_host.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/ipdb/ipbind.h>
-#include <tvoapi/ses_connection.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/name_owner.h>
@@ -136,10 +135,13 @@ class ActionDomainRestore : public tvo_api::Action {
       return;
     }
     const axo_xml::XmlFile dump(path);
-    const std::string owner = ses.Param("user");
+    const std::string owner = backup2::OldPart::Owner(ses);
     if (owner.empty() || (owner == NoOwner) != of_admins_) throw axo_err::Value("user", owner);
+    const std::string his = of_admins_ ? "" : owner;
+    if (!Stands(name, his))  // by a request of its own, which needs the zones too
+      CreateZone(of_admins_ ? backup2::OldPart(ses, "") : backup2::OldPart(ses), name, dump.GetRoot());
     LockZones();
-    if (!Stands(name, of_admins_ ? "" : owner)) CreateZone(ses, name, dump.GetRoot());
+    if (!Stands(name, his)) throw axo_err::Exists("name", name);  // he has handed it over meanwhile
 
     // Records of kinds that the panel can't write stay if the backup had them.
     StringSet kept = {"SOA"};
@@ -150,8 +152,6 @@ class ActionDomainRestore : public tvo_api::Action {
     const StringMap moved = MovedAddresses(dump);
     for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, moved, zone);
     zone.Commit();
-    // Whoever owns the storage could have written the file.
-    if (tvo_dns::LeadServerAway(ip_bind::GetDefaultIP())) throw Fail("own_name", axo_net::GetHostName());
     if (view.isUsingDnssec()) DelegateBelow(name);
   }
 
@@ -162,17 +162,13 @@ class ActionDomainRestore : public tvo_api::Action {
            owner == (domain->Owner.IsNull() ? "" : GetDomainOwner(domain));
   }
 
-  void CreateZone(const Session& ses, const std::string& name, const XmlNode& dump) const {
-    tvo_api::SessionConnection form(ses);
-    form.del_param("elid");
-    form.set_param("sok", "ok");
-    form.set_param("name", name);
-    form.set_param("owner", ses.Param("user"));
-    form.set_param("reversezone", dump.Text("reversezone"));
-    form.set_param("owner_admins", str::OnOff(of_admins_));
+  void CreateZone(backup2::OldPart form, const std::string& name, const XmlNode& dump) const {
+    form.fields["name"] = name;
+    form.fields["reversezone"] = dump.Text("reversezone");
+    form.fields["owner_admins"] = str::OnOff(of_admins_);
     // A zone's own name need not point anywhere, but the form wants an address. No record with it remains.
-    form.set_param("ip", dump.Text("ip").empty() ? ip_bind::GetDefaultIP() : dump.Text("ip"));
-    tvo_api::Submit(form, ses.auth, "domain.edit");
+    form.fields["ip"] = dump.Text("ip").empty() ? ip_bind::GetDefaultIP() : dump.Text("ip");
+    form.Send("domain.edit");
   }
 
   const bool of_admins_;

@@ -1,7 +1,7 @@
 // The module of the FTP pages, and how accounts follow their owners. Without an FTP server there is none of it.
+#include <core/backup/old_part.h>
 #include <core/feature/catalog/in_use.h>
 #include <libaxo/axofile.h>
-#include <tvoapi/ses_connection.h>
 #include <tvoapi/wizard.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
@@ -158,20 +158,14 @@ class EventBackupList : public tvo_api::Event {
 };
 
 struct ActionRestoreFTPUsers : tvo_api::Action {
-  ActionRestoreFTPUsers() : Action("restore.ftp.user", axo_access::AccessAdmin) {}
+  ActionRestoreFTPUsers() : Action("restore.ftp.user", axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    tvo_api::SessionConnection request(ses);
-    request.set_param("sok", "ok");
-    request.del_param("elid");
+    backup2::OldPart part(ses);
     const std::string name = ses.Param("name");
-    if (const auto account = tvo_db::GetCache()->Get<FTPUsers>(); account->DbFind("name = ?", name)) {
-      // Somebody else may have taken the login since the backup was made.
-      if (account->Owner()->Name.AsString() != ses.Param("owner")) throw axo_err::Exists("name", name);
-      request.set_param("elid", name);
-    }
-    tvo_api::Submit(request, ses.auth, "ftp.user.edit");
+    if (part.Has("ftp.user", name)) part.fields["elid"] = name;
+    part.Send("ftp.user.edit");
     if (ses.Has("path")) ses.NewNode("path", ses.Param("path"));
   }
 };

@@ -1,5 +1,5 @@
 // Signing requests: the panel keeps the key until the authority's certificate comes, and then makes a pair of them.
-#include <core/accounts/backup_list.h>
+#include <core/backup/old_part.h>
 #include <core/ssl/action_cert.h>
 #include <core/ssl/subject.h>
 #include <libaxo/axostr.h>
@@ -286,10 +286,10 @@ struct EventBackup : tvo_api::Event {
 };
 
 struct ActionRestore : tvo_api::Action {
-  ActionRestore() : Action("restore.sslcsr", axo_access::AccessAdmin) {}
+  ActionRestore() : Action("restore.sslcsr", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    backup_list::Restore(ses, "sslcert.csr.restore");
+    backup2::OldPart(ses).Send("sslcert.csr.restore");
   }
 };
 

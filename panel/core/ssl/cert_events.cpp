@@ -1,4 +1,5 @@
 // What other modules and the backup ask of certificates.
+#include <core/backup/old_part.h>
 #include <core/ssl/action_cert.h>
 #include <core/ssl/subject.h>
 #include <libaxo/axoclient.h>
@@ -7,7 +8,6 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/action.h>
-#include <tvoapi/ses_connection.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -39,14 +39,12 @@ struct ActionRestore : tvo_api::Action {
   ActionRestore() : Action("restore.sslcert", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    tvo_api::SessionConnection request(ses);
-    request.set_param("sok", "ok");
-    request.set_param("crttype", "existing");
-    request.set_param("crtname", str::CRGetWord(ses.Param("name"), sslcert::Separator));
-    request.set_param("username", Required(ses, "owner"));
-    for (const char* text : {"crt", "key"}) request.set_param(text, str::url::Decode(Required(ses, text)));
-    request.set_param("cacrt", str::url::Decode(ses.Param("cacrt")));
-    tvo_api::Submit(request, ses.auth, "sslcert.add");
+    backup2::OldPart part(ses);
+    part.fields["crttype"] = "existing";
+    part.fields["crtname"] = str::CRGetWord(ses.Param("name"), sslcert::Separator);
+    for (const char* text : {"crt", "key"}) part.fields[text] = str::url::Decode(Required(ses, text));
+    part.fields["cacrt"] = str::url::Decode(ses.Param("cacrt"));
+    part.Send("sslcert.setcrt");
   }
 };
 

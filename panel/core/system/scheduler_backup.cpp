@@ -1,8 +1,8 @@
 // Users' scheduled jobs in backups.
+#include <core/backup/old_part.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
-#include <tvoapi/ses_connection.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -74,22 +74,11 @@ class ActionRestore : public tvo_api::Action {
 
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    tvo_api::SessionConnection job(ses);
-    job.set_param("sok", "ok");
-    const std::string name = ses.Param("owner"), key = str::url::Encode(ses.Param("elid"));
-    // Without one the job would become the caller's, and run as root. Nor are root's in any backup.
-    if (name.empty()) throw axo_err::Missed("owner", "");
-    const tvo_api::Authen owner = Owner(ses, name);
-    if (owner.level() != axo_access::User) throw axo_err::Access("owner", name);
+    backup2::OldPart job(ses);
+    const std::string key = str::url::Encode(ses.Param("elid"));
     // One that was deleted since comes back as a new one.
-    const auto jobs = tvo_api::InternalCall(ses.conn, owner, "scheduler", "");
-    if (jobs.GetNode("/doc/elem[key=" + axo_xml::EscapePropValue(key) + "]")) {
-      job.set_param("elid", key);
-    } else {
-      job.del_param("elid");
-    }
-    job.del_param("su");
-    tvo_api::Submit(job, owner, "scheduler.edit");
+    if (job.Has("scheduler", key)) job.fields["elid"] = key;
+    job.Send("scheduler.edit");
   }
 };
 

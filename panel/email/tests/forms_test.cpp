@@ -197,7 +197,7 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
        "'passwd={BLF-CRYPT}$2y$12$x'");
   EXPECT_TRUE(Fails("restore.email partname=metadata box=new@old.example name=new domainname=old.example passwd=" +
                         std::string(Password) + " owner=bob",
-                    "takes the mail of old.example already"))
+                    "no mail domain"))
       << "somebody else had the domain";
   EXPECT_TRUE(
       Fails("restore.email partname=metadata box=new@OLD.example name=new owner=bob passwd=" + std::string(Password),

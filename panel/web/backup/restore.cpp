@@ -2,10 +2,8 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/axostr_utf8.h>
-#include <tvoapi/ses_connection.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/network.h>
-#include <tvodb/tvodb.h>
 #include <web/backup/restore.h>
 #include <web/webdomain/action_webdomain.h>
 
@@ -17,11 +15,10 @@ namespace {
 namespace sites = tvopriv_action_webdomain;
 using sites::logger;
 using tvo_api::Session;
-using tvo_api::SessionConnection;
 
 const std::string DirectoryUser = "webdomain.diraccess.user";
 
-void RemapAddresses(const Session& ses, SessionConnection& request) {
+void RemapAddresses(const Session& ses, StringMap& fields) {
   const std::string mode = ses.Param("rest_ipsrc");
   if (mode == "none") return;
   AXO_DEBUG(logger, "%s", "Process bad ips");
@@ -41,34 +38,25 @@ void RemapAddresses(const Session& ses, SessionConnection& request) {
   if (mode == "auto") {
     if (!lost) return;
     AXO_DEBUG(logger, "%s", "Set web-domain ipsrc to 'auto'");
-    request.set_param("ipsrc", "auto");
-    return request.del_param("ipaddrs");
+    fields["ipsrc"] = "auto";
+    fields.erase("ipaddrs");
+    return;
   }
   if (lost) {
     AXO_DEBUG(logger, "%s", "Add replacing IP-addresses");
     const auto replacements = str::Split<StringVector>(ses.Param("rest_ipaddrs"), ",");
     addresses.insert(replacements.begin(), replacements.end());
   }
-  request.set_param("ipaddrs", str::Join(addresses, " "));
+  fields["ipaddrs"] = str::Join(addresses, " ");
 }
 
-/// Its key, if there is such a site. Throws for a stranger's: one customer's settings, and then his files, would be
-/// laid over it.
-std::string FindOwnSite(const Session& ses, const std::string& name) {
-  const auto site = tvo_db::GetCache()->Get<sites::Domain>();
-  if (!site->Name.Lookup(str::puny::Encode(name))) return {};
-  if (sites::GetOwner(site)->Name != ses.Param("owner")) throw axo_err::Exists("name", name);
-  return site->Name;
-}
-
-void PrepareSite(const Session& ses, SessionConnection& request) {
-  if (const std::string site = FindOwnSite(ses, ses.Param("name")); !site.empty()) request.set_param("elid", site);
+void PrepareSite(const Session& ses, StringMap& fields) {
   if (ses.Checked("analyzer_secure")) {
     const std::string password = str::hex::Encode(str::Random(10));
-    for (const char* field : {"analyzer_passwd", "analyzer_confirm"}) request.set_param(field, password);
+    for (const char* field : {"analyzer_passwd", "analyzer_confirm"}) fields[field] = password;
   }
-  if (ses.Param("ipsrc") == "manual") RemapAddresses(ses, request);
-  request.set_param("skip_wwwskel", "on");
+  if (ses.Param("ipsrc") == "manual") RemapAddresses(ses, fields);
+  fields["skip_wwwskel"] = "on";
 }
 
 void AddSelect(Session& ses, const std::string& name, const StringVector& choices) {
@@ -78,41 +66,38 @@ void AddSelect(Session& ses, const std::string& name, const StringVector& choice
 
 }  // namespace
 
-bool ActionRestore::IsListed(const Session& ses) const {
+axo_xml::Xml ActionRestore::Perform(const Session& ses, backup2::OldPart& part) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   StringMap parent = {{"elid", ses.Param("plid")}};
   if (type_ == DirectoryUser) {
     parent["plid"] = str::GetWord(parent["elid"], '/');
     parent["elid"].insert(0, "/");
   }
-  const std::string row = "/doc/elem[string(" + key_ + ")=" + axo_xml::EscapePropValue(ses.Param(key_)) + "]";
-  return static_cast<bool>(tvo_api::InternalCall(type_, parent).GetNode(row));
-}
-
-axo_xml::Xml ActionRestore::Perform(Session& ses) const {
-  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  SessionConnection request(ses);
-  request.set_param("sok", "ok");
+  std::string key = ses.Param(key_);
   if (type_ == "webdomain") {
-    PrepareSite(ses, request);
+    key = str::puny::Encode(key);
+    PrepareSite(ses, part.fields);
   } else {
-    FindOwnSite(ses, str::CGetWord(ses.Param("plid"), '/'));
-    if (IsListed(ses)) request.set_param("elid", ses.Param(key_));
+    part.fields["plid"] = ses.Param("plid");
   }
-  return tvo_api::Submit(request, ses.auth, type_ + ".edit");
+  if (part.Has(type_, key, parent)) part.fields["elid"] = key;
+  return part.Send(type_ + ".edit");
 }
 
 void ActionRestore::Execute(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  Perform(ses);
+  backup2::OldPart part(ses);
+  Perform(ses, part);
   // The form doesn't take a user's state: one who was shut out would get in again.
   if (type_ == DirectoryUser && ses.Param("active") == "off")
-    tvo_api::Submit(ses, type_ + ".suspend",
-                    {{"plid", ses.Param("plid")}, {"elid", axo_session::AppendElid("", ses.Param(key_))}});
+    part.Send(type_ + ".suspend",
+              {{"plid", ses.Param("plid")}, {"elid", axo_session::AppendElid("", ses.Param(key_))}});
 }
 
 void ActionRestoreWebDomain::Execute(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  if (const std::string docroot = Perform(ses).GetNode("/doc/docroot").Str(); !docroot.empty()) {
+  backup2::OldPart part(ses);
+  if (const std::string docroot = Perform(ses, part).GetNode("/doc/docroot").Str(); !docroot.empty()) {
     ses.NewNode("node");
     ses.NewNode("path", docroot);
   } else {

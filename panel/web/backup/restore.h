@@ -1,4 +1,5 @@
 #pragma once
+#include <core/backup/old_part.h>
 #include <tvoapi/action.h>
 
 #include <string>
@@ -7,7 +8,7 @@
 /// again.
 namespace tvopriv_web_backup {
 
-/// "restore.TYPE": sends the request to the form "TYPE.edit". An object that has the saved key already is changed.
+/// "restore.TYPE": sends the form "TYPE.edit" as its owner. An object that has the saved key already is changed.
 class ActionRestore : public tvo_api::Action {
  public:
   ActionRestore(const std::string& type, const std::string& key)
@@ -16,15 +17,13 @@ class ActionRestore : public tvo_api::Action {
 
  protected:
   /// Returns the form's answer.
-  virtual axo_xml::Xml Perform(tvo_api::Session& ses) const;
+  axo_xml::Xml Perform(const tvo_api::Session& ses, backup2::OldPart& part) const;
 
  private:
-  bool IsListed(const tvo_api::Session& ses) const;
-
   const std::string type_, key_;
 };
 
-/// Answers in `path` where the site's files belong. Throws axo_err::Exists when a site of that name has another owner.
+/// Answers in `path` where the site's files belong.
 struct ActionRestoreWebDomain : ActionRestore {
   ActionRestoreWebDomain() : ActionRestore("webdomain", "name") {}
   void Execute(tvo_api::Session& ses) const override;

@@ -506,7 +506,8 @@ void StartRestore(Session& ses, const std::string& backup, StringVector params, 
   const std::string queue = GetBuild().tasks + "backup.restore";
   RefuseSecond(GetBuild().runner, backup, queue);
   params.insert(params.begin(), {"--backup", backup});
-  if (ses.auth.level() < axo_access::Super && !GetBuild().machines) params.insert(params.begin(), {"--limited", "on"});
+  if (ses.auth.level() < axo_access::Super && !GetBuild().machines)
+    params.insert(params.begin(), {"--limited", ses.auth.name()});
   params.push_back(mode);
   StartRunner(ses, GetBuild().runner, backup, queue, params);
   TaskBanner(ses, "runrestore").SetParam("date", backup);

@@ -172,18 +172,6 @@ bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const
       file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)), notes);
 }
 
-// The listing may come from the storage too. It neither says as whom the panel works, nor on what: that is the part.
-void KeepToPart(const RestoreData& part, StringMap& params) {
-  static const StringSet accounts{"user", "userconf", "admin"};
-  for (const std::string& name : backup2::NotFromBackups) params.erase(name);
-  for (const char* name : {"elid", "file"}) params.erase(name);
-  params["partname"] = part.partname();
-  if (accounts.contains(part.typeonly())) params["name"] = part.name();
-  if (const auto zones = params.find("user"); zones != params.end()) zones->second = part.owner();
-  params["owner"] = part.owner();
-  if (part.owner().empty()) params.erase("owner");
-}
-
 std::string WorkDirOf(const std::string& listing) {
   return listing + ".work";
 }
@@ -234,6 +222,7 @@ class ItemRestore {
   }
 
   StringMap Params(const RestoreData& part) const;
+  void SetCaller(const RestoreData& part, StringMap& params) const;
   bool RestorePart(const RestoreData& part);
 
   const Run& run_;
@@ -249,7 +238,8 @@ class ItemRestore {
 StringMap ItemRestore::Params(const RestoreData& part) const {
   StringMap params;
   helper::FillCallbackParams(part.Xml(), params);
-  if (!run_.build.machines) KeepToPart(part, params);
+  for (const auto& [name, value] : CustomParams(listing_.data.get("custom_params"))) params[name] = value;
+  if (!run_.build.machines) SetCaller(part, params);
   params["sok"] = "ok";
   params["workdir"] = Settings::GetAbsolutePath(dir_);
   const std::string base = ShouldExtract() ? part.get("basepath") : "";
@@ -265,15 +255,27 @@ StringMap ItemRestore::Params(const RestoreData& part) const {
     if (!parent.empty()) params["plid"] = parent;
     if (part.typeonly() == "webdomain") params["tconvert"] = "punycode";
   }
-  for (const auto& [name, value] : CustomParams(listing_.data.get("custom_params"))) params[name] = value;
   if (const std::string gone = task_.GetRoot().Text("gone"); !gone.empty()) params["gone_names"] = gone;
-  // Whoever has a site at the server's own name is sent a super administrator's log-in, before that one has read a
-  // warning. He can give it by hand; only after the loss of a server he gets all back at once.
-  const bool all_is_his = !run_["whole"].empty() && run_["limited"].empty();
-  if (!all_is_his && !IsSealed(archives_, listing_.data)) params["given_names"] = "others";
   params["restorekey"] = axo_file::Name(axo_file::SplitPath(listing_.path).first) + ":" +
                          listing::IdFromFilename(axo_file::Name(listing_.path));
   return params;
+}
+
+// A listing may come from the storage too: it says neither as whom the panel works, nor on whose account. What belongs
+// to a customer comes back as if he set it, and his record as if whoever restores did.
+void ItemRestore::SetCaller(const RestoreData& part, StringMap& params) const {
+  static const StringSet accounts{"user", "userconf", "admin", "preset"};
+  for (const std::string& name : backup2::NotFromBackups) params.erase(name);
+  for (const char* name : {"elid", "file"}) params.erase(name);
+  const bool sealed = IsSealed(archives_, listing_.data), is_account = accounts.contains(part.typeonly());
+  params["partname"] = part.partname();
+  if (is_account) params["name"] = part.name();
+  params["owner"] = !is_account ? part.owner() : sealed ? "" : run_["limited"];
+  if (!run_["initiator"].empty()) params["for_admin"] = "off";
+  // Whoever has a site at the server's own name is sent a super administrator's log-in, before that one has read a
+  // warning. He can give it by hand; only after the loss of a server he gets all back at once.
+  const bool all_is_his = !run_["whole"].empty() && run_["limited"].empty();
+  if (!all_is_his && !sealed) params["given_names"] = "others";
 }
 
 bool ItemRestore::RestorePart(const RestoreData& part) {

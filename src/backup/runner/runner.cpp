@@ -61,7 +61,7 @@ void DeclareOptions(optparse::OptionParser& parser, const Build& build) {
   parser.add_option("--storage").help("Storage ids");
   if (build.machines) return;
   parser.add_option("--initiator").help("User who has asked for it");
-  parser.add_option("--limited").help("He isn't one of the highest administrators");
+  parser.add_option("--limited").help("Who has asked for it, unless he is one of the highest administrators");
   parser.add_option("--file").help("Path of the file or folder to restore");
   parser.add_option("--whole").help("Nobody has chosen the items one by one");
   parser.add_option("--workdir").help("Working folder of a cluster's node");

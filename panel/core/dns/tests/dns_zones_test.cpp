@@ -107,7 +107,7 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   Shell(
       "mkdir -p /run/zone && printf '<doc><record><name>panel</name><type>A</type><ip>192.0.2.66</ip></record><record>"
       "<name>@</name><type>NS</type><domain>ns1.server.example.</domain></record></doc>' >/run/zone/domain_data.xml");
-  EXPECT_TRUE(Refused("restore.domain name=own.test user=ann backup_files=/run/zone", words));
+  EXPECT_TRUE(Refused("restore.domain given_names=others name=own.test user=ann backup_files=/run/zone", words));
 
   // The names on its way count too.
   Must("domain.record.delete plid=own.test elid=" + panel);

@@ -1,0 +1,49 @@
+#include <core/backup/metadata/restorer.h>
+#include <core/backup/old_part.h>
+#include <storage/doubt.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+namespace backup2 {
+namespace {
+
+std::string Customer(const tvo_api::Session& ses) {
+  const std::string name = OldPart::Owner(ses);
+  if (const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+      !user->Name.Lookup(name) || user->Level != axo_access::User)
+    throw axo_err::Missed("owner", name);
+  return name;
+}
+
+}  // namespace
+
+OldPart::OldPart(const tvo_api::Session& ses) : OldPart(ses, Customer(ses)) {
+  panel_.for_admin = panel_.ours = panel_.all_rights = ses.Param("for_admin") != "off";
+  panel_.servers_name = ses.Param("given_names") != "others";
+  panel_.gone = ses.Param("gone_names");
+}
+
+OldPart::OldPart(const tvo_api::Session& ses, const std::string& caller) : panel_(caller) {
+  StringVector names;
+  ses.GetParams(names);
+  for (const auto& name : names)
+    if (!NotFromBackups.contains(name) && name != "elid" && name != "plid") fields[name] = ses.Param(name);
+  fields["sok"] = "ok";
+  fields.try_emplace("hash", "off");  // else passwords would be taken for hashes
+}
+
+axo_xml::Xml OldPart::Send(const std::string& func) {
+  return Send(func, fields);
+}
+
+axo_xml::Xml OldPart::Send(const std::string& func, const StringMap& params) {
+  const auto reply = panel_.Call(func, params);
+  if (const auto error = reply.GetNode("/doc/error")) throw axo_err::Error(error);
+  return reply;
+}
+
+bool OldPart::Has(const std::string& list, const std::string& key, const StringMap& params) {
+  return tvopriv_action_metadata::BaseRestorer::RestoreObjectExist(panel_.Call(list, params), key);
+}
+
+}  // namespace backup2

@@ -1,0 +1,34 @@
+#pragma once
+#include <core/backup/metadata/query.h>
+#include <tvoapi/session.h>
+
+#include <string>
+
+namespace backup2 {
+
+/// What "restore.TYPE" puts back out of an older backup. Others could have written what stands in it, and so its forms
+/// come from the customer whose it is, with what an administrator may add: as out of a newer backup.
+class OldPart {
+ public:
+  /// An administrator answers for it, unless the request says "for_admin=off". Throws axo_err::Missed when its owner is
+  /// no customer.
+  explicit OldPart(const tvo_api::Session& ses);
+  /// In the name of an administrator; nobody stands for the panel itself.
+  OldPart(const tvo_api::Session& ses, const std::string& caller);
+
+  /// Whose part the request brings. Zones have him under another name.
+  static std::string Owner(const tvo_api::Session& ses) { return ses.Param(ses.Has("owner") ? "owner" : "user"); }
+
+  /// Calls a function with `fields`, or with others. Throws its error.
+  axo_xml::Xml Send(const std::string& func);
+  axo_xml::Xml Send(const std::string& func, const StringMap& params);
+  /// Whether one of the caller's lists has such a row.
+  bool Has(const std::string& list, const std::string& key, const StringMap& params = {});
+
+  StringMap fields;  // the request's, without "elid" and "plid"
+
+ private:
+  tvopriv_action_metadata::Query panel_;
+};
+
+}  // namespace backup2
