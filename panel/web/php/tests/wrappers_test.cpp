@@ -134,6 +134,13 @@ TEST_F(Wrappers, NoUserEndsApacheByRemovingHisWrapper) {
   Edit("eve.fcgi", "php=on php_mode=php_mode_fcgi_apache");
 }
 
+// As after Apache was removed with its modules, and the other kind of it is installed.
+TEST_F(Wrappers, ApacheIsSetUpWithoutAModuleWhosePackageHasGone) {
+  Sh("echo 'LoadModule gone_module /usr/lib/apache2/modules/mod_gone.so' >/etc/apache2/mods-available/gone.load");
+  Sh("a2enmod -q gone && PACKAGES_ON='httpd logrotate nginx php phpfpm' etc/features/panvera-pkg-httpd.sh on");
+  EXPECT_TRUE(Answers("http://eve.cgi/who.php", "Run by eve"));
+}
+
 TEST_F(Wrappers, ApacheFollowsNoLinkThatIsSwappedIn) {
   Put("bob.cgi", "config.php", "<?php // The password");
   Put("eve.cgi", "swap/file.txt", "Her own", "eve");

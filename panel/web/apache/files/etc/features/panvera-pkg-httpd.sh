@@ -52,6 +52,11 @@ places() {
 }
 has_port() { grep -qsE "^[[:space:]]*Listen[[:space:]]+([^[:space:]]*:)?($1)([[:space:]]|\$)" $root/ports.conf; }
 
+# What was switched on here stays on when its package goes together with Apache. The next one couldn't start with it.
+grep -sH '^LoadModule .* /' $root/mods-enabled/*.load | while read -r line _ library; do
+  [ -e "$library" ] || unload "$(basename "${line%.load:*}")"
+done
+
 # ITK and PHP's module need processes without threads. Behind nginx the status page would be open to everybody.
 unload mpm_event mpm_worker cgid status
 load mpm_prefork
