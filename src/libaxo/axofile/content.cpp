@@ -27,7 +27,8 @@ std::string Read(const std::string& path) {
   const raw::Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (!file) throw Fail("open_r", path);
   std::string content;
-  if (!raw::ReadAll(file.get(), content) && errno != EISDIR) throw raw::Failed("read", path);
+  // A process has no files any more once it has ended, even if they were open.
+  if (!raw::ReadAll(file.get(), content) && errno != EISDIR && errno != ESRCH) throw raw::Failed("read", path);
   return content;
 }
 
