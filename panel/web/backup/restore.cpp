@@ -104,10 +104,14 @@ void ActionRestoreWebDomain::Execute(Session& ses) const {
     AXO_LOG(logger, WARNING, "Failed to restore web domain '%s' files. Action does not return docroot param",
             ses.Param("name").c_str());
   }
+  const std::string site = str::puny::Encode(ses.Param("name"));
+  // Only administrators make it a server's default site: its owner's form doesn't take that.
+  if (ses.Checked("foreground") && ses.Param("given_names") != "others")
+    tvo_api::Submit(ses, "webdomain.edit", {{"elid", site}, {"foreground", "on"}});
   if (ses.Param("active") != "off") return;
   // A query can't carry an internal parameter.
   const auto suspend = tvo_api::InternalConnection(ses.conn, "webdomain.suspend", "");
-  suspend->set_param("elid", str::puny::Encode(ses.Param("name")));
+  suspend->set_param("elid", site);
   suspend->set_param("internal_suspend", ses.Param("int_suspend"));
   tvo_api::Submit(*suspend, ses.auth, "webdomain.suspend");
 }

@@ -53,7 +53,9 @@ TEST_F(SiteBackup, ListsAUsersSitesAndWhatTheyNeed) {
 
 TEST_F(SiteBackup, ASiteComesBackAsItWasButNeverOverAStrangers) {
   const std::string site = "xn--e1afmkfd.example";
-  AddSite(site, "secure=on home=web/shop aliases=shop.example dirindex=start.html ipaddrs=192.0.2.1,2001:db8::1");
+  AddSite(site,
+          "secure=on home=web/shop aliases=shop.example dirindex=start.html ipaddrs=192.0.2.1,2001:db8::1 "
+          "foreground=on");
   const std::string form = Must("webdomain.edit elid=" + site + " | grep -v '^ *id:'"), restore = Save(site).at(0);
   Must("webdomain.delete remove_directory=on elid=" + site);
 
