@@ -1,3 +1,4 @@
+#include <core/backup/old_part.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
@@ -66,8 +67,9 @@ void AddSelect(Session& ses, const std::string& name, const StringVector& choice
 
 }  // namespace
 
-axo_xml::Xml ActionRestore::Perform(const Session& ses, backup2::OldPart& part) const {
+axo_xml::Xml ActionRestore::Perform(const Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  backup2::OldPart part(ses);
   StringMap parent = {{"elid", ses.Param("plid")}};
   if (type_ == DirectoryUser) {
     parent["plid"] = str::GetWord(parent["elid"], '/');
@@ -86,18 +88,16 @@ axo_xml::Xml ActionRestore::Perform(const Session& ses, backup2::OldPart& part) 
 
 void ActionRestore::Execute(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  backup2::OldPart part(ses);
-  Perform(ses, part);
+  Perform(ses);
   // The form doesn't take a user's state: one who was shut out would get in again.
   if (type_ == DirectoryUser && ses.Param("active") == "off")
-    part.Send(type_ + ".suspend",
-              {{"plid", ses.Param("plid")}, {"elid", axo_session::AppendElid("", ses.Param(key_))}});
+    backup2::OldPart(ses).Send(type_ + ".suspend",
+                               {{"plid", ses.Param("plid")}, {"elid", axo_session::AppendElid("", ses.Param(key_))}});
 }
 
 void ActionRestoreWebDomain::Execute(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  backup2::OldPart part(ses);
-  if (const std::string docroot = Perform(ses, part).GetNode("/doc/docroot").Str(); !docroot.empty()) {
+  if (const std::string docroot = Perform(ses).GetNode("/doc/docroot").Str(); !docroot.empty()) {
     ses.NewNode("node");
     ses.NewNode("path", docroot);
   } else {

@@ -1,5 +1,4 @@
 #pragma once
-#include <core/backup/old_part.h>
 #include <tvoapi/action.h>
 
 #include <string>
@@ -17,7 +16,7 @@ class ActionRestore : public tvo_api::Action {
 
  protected:
   /// Returns the form's answer.
-  axo_xml::Xml Perform(const tvo_api::Session& ses, backup2::OldPart& part) const;
+  axo_xml::Xml Perform(const tvo_api::Session& ses) const;
 
  private:
   const std::string type_, key_;
