@@ -1,5 +1,5 @@
-// People log in to the panel under the server's own name, and the panel to the hosts of its backups, databases and mail.
-// Whoever leads such a name elsewhere gets the passwords.
+// People log in to the panel under the server's own name, and the panel to the hosts of its backups, databases and
+// mail. Whoever leads such a name elsewhere gets the passwords.
 #include <backup/engine/storage.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
@@ -44,8 +44,8 @@ std::string HostIn(std::string address) {
   return address.substr(0, address.find_first_of(":/"));
 }
 
-/// Where people log in to the panel, and the panel to others: by SSH and HTTPS a host has to prove who it is, but not by
-/// FTP or SMTP, nor as a database server.
+/// Where people log in to the panel, and the panel to others: by SSH and HTTPS a host has to prove who it is, but not
+/// by FTP or SMTP, nor as a database server.
 StringSet LoginHosts() {
   auto addresses = str::Split<StringSet>(axo_cf::GetParam("ServerNameParam"), " ");
   addresses.insert(axo_cf::GetParam("SMTPServer"));

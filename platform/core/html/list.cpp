@@ -87,7 +87,8 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   std::string address = "?func=" + str::url::Encode(func);
   for (const std::string name : {"elid", "plid", "path", "action"})
     if (connection.has_param(name)) address += "&" + name + "=" + str::url::Encode(connection.param(name));
-  const std::string count = connection.has_param("p_cnt") ? "&p_cnt=" + str::url::Encode(connection.param("p_cnt")) : "";
+  const std::string count =
+      connection.has_param("p_cnt") ? "&p_cnt=" + str::url::Encode(connection.param("p_cnt")) : "";
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col")) {
     col.DropProp("sorted");
     const std::string name = col.GetProp("name");
