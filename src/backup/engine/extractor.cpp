@@ -131,9 +131,11 @@ void Extractor::DownloadedArchive::CheckId(const std::string& id) {
 Gaps Extractor::Do(const DownloadedArchive& archive, const std::string& directory) const {
   if (!axo_file::Info(archive.filename()).IsFile()) throw EBackup("archive_is_not_file", archive.filename());
   const auto listing = backup_system::Backup(archive.backup_id(), false).FindListing(archive.archive());
-  const std::string base = axo_file::SplitPath(listing.data.get("basepath")).first;
-  if (("/" + base + "/").find("/../") != std::string::npos) throw EBackup("no_data_found", archive.archive());
-  Archiver(listing.data.get("archiver")).Extract(archive.filename(), axo_file::ConcatPath(directory, base));
+  const std::string base = axo_file::GoodPath("/" + axo_file::SplitPath(listing.data.get("basepath")).first).substr(1);
+  axo_file::MkDir(directory);
+  axo_file::safe::Folder place(directory);
+  if (!base.empty()) place = place.MkFolder(base);  // it leaves through no link that an earlier archive has laid
+  Archiver(listing.data.get("archiver")).Extract(archive.filename(), place.RealName());
   RemoveExclusions(directory);
   return SetAttrs(listing.listing, directory, OwnerOf(listing.data));
 }

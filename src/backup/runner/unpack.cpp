@@ -35,7 +35,7 @@ void FetchOne(const Archive& archive, const std::string& local, const std::funct
   std::exception_ptr failure;
   for (const Storage& storage : Storages(archive.storages)) {
     try {
-      axo_file::Remove(local);
+      axo_file::RemoveFile(local);
       storage.Fetch(archive.name, local);
       return use();
     } catch (const axo_err::Error& e) {
@@ -210,7 +210,7 @@ backup_extract::Gaps Unpack(const std::vector<Archive>& archives, const std::str
     FetchOne(archive, local, [&] {
       gaps = backup_extract::Extractor().Do({local, archive.name, archive.backup}, folder);
     });
-    axo_file::Remove(local);
+    axo_file::RemoveFile(local);
   }
   return gaps;
 }

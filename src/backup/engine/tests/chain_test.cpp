@@ -272,6 +272,21 @@ TEST_F(Chain, GivesNoRightsThatAStrangerWroteIntoAListing) {
             "root 755\ndaemon 755\ndaemon 755\nroot 644\n");
 }
 
+// The first archive leaves a link, and the listing of the next one says that its files lie behind it.
+TEST_F(Chain, UnpacksNothingThroughALinkOfAnEarlierArchive) {
+  WriteFile("server/passwd", "ours");
+  const std::string archive = Save("2026-01-01_02-00-00", "full").get("archive"),
+                    first = "storage/2026-01-01_02-00-00/" + archive, second = "storage/2026-01-02_02-00-00/" + archive;
+  WriteFile("home/new", "new");
+  Save("2026-01-02_02-00-00", "inc");
+  Shell("mkdir evil && cd evil && ln -s " + testkit::WorkDir() + "/server x && tar czf ../" + first +
+        " x && rm x && echo his >passwd && tar czf ../" + second + " passwd");
+  Shell("sed -i '0,/<name>daemon/s|<name>daemon|<basepath>/x/y</basepath><name>daemon|' " + Backup::SDir() +
+        "*02_02*/*.lst");
+  testkit::Caught([&] { Restore("2026-01-02_02-00-00", archive); });
+  EXPECT_EQ(testkit::ReadFile("server/passwd"), "ours");
+}
+
 TEST_F(Chain, UnpacksNeitherDevicesNorForeignRights) {
   Shell(
       "mkdir evil && cd evil && mknod disk b 8 0 && cp /bin/true root && chmod 4755 root && mkfifo pipe && "
