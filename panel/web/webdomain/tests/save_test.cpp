@@ -238,7 +238,7 @@ TEST_F(Save, OnlyAnAdministratorGivesAnotherPortThan443) {
 TEST_F(Save, NewSitesGoToTheAddressWithTheFewest) {
   AddSite("crowd.example");
   AddSite("crowd2.example");
-  Sh("ip addr add 192.0.2.7/24 dev eth0");
+  Sh("ip addr add 192.0.2.7/24 dev eth0; ip addr add 172.17.0.1/16 dev eth0");  // the second as Docker's
   for (const std::string site : {"free.example", "least.example"}) {
     Must("webdomain.edit sok=ok owner=bob name=" + site);
     EXPECT_THAT(Form(site), HasSubstr("ipaddrs: 192.0.2.7\nipaddrs: 2001:db8::1\n"));
