@@ -166,7 +166,9 @@ struct ActionRestoreFTPUsers : tvo_api::Action {
     const std::string name = ses.Param("name");
     if (part.Has("ftp.user", name)) part.fields["elid"] = name;
     part.Send("ftp.user.edit");
-    if (ses.Has("path")) ses.NewNode("path", ses.Param("path"));
+    if (!ses.Has("path")) return;
+    const std::string home = tvo_db::UserByName(backup2::OldPart::Owner(ses))->Home;  // wherever the old one was
+    ses.NewNode("path", axo_file::ConcatPath(home, ses.Param("home")));
   }
 };
 

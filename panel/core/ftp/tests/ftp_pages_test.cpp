@@ -65,7 +65,7 @@ TEST_F(FtpPages, OnlyAHashLeavesThePanelAndRestoresTheAccount) {
   const std::string restore = "restore.ftp.user name=saved home=/saved hash=on passwd=" + testkit::Quote(hash);
   EXPECT_THAT(Call(restore + " owner=ann").text, HasSubstr("saved"));
   Must("ftp.user.delete elid=saved");
-  Must(restore + " owner=bob");
+  EXPECT_THAT(Must(restore + " owner=bob path=/old/bob/saved"), HasSubstr("/var/www/bob/data/saved\n"));
   EXPECT_EQ(Curl("saved:secret1").code, 0);
 }
 
