@@ -50,7 +50,7 @@ class BaseSession {
   virtual bool Has(const std::string& name) const;
   /// Whether a check box is ticked.
   virtual bool Checked(const std::string& name) const;
-  /// Whether the form was sent with its confirm button.
+  /// Whether the form was sent with its confirm button, and not to compute its values anew.
   virtual bool IsSubmitted() const;
   /// Whether the form is asked for its first display.
   virtual bool IsGet() const;

@@ -55,8 +55,6 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
 
 void ActionWebDomain::FormValidate(Session& ses) const {
   if (!ses.IsSubmitted()) return;
-  // The site would not be saved, but the plug-ins would take it for saved.
-  if (ses.IsSetValues()) throw axo_err::Value("sv_field", ses.Param("sv_field"));
   const Record site = GetCursor();
   const UserCursor owner = FindSiteAndOwner(ses, site);
   CompleteRequest(ses, site, owner);

@@ -51,6 +51,8 @@ bool BaseSession::Checked(const std::string& name) const {
 }
 
 bool BaseSession::IsSubmitted() const {
+  // The function then checks and stores nothing, so no hook may take it for saved.
+  if (IsSetValues()) return false;
   const auto confirm = Param("sok");
   if (confirm.empty()) return false;
   WarnOther("sok", confirm);

@@ -74,6 +74,7 @@ TEST(Session, KnowsWhatTheFormWants) {
       {{{"sok", "yes"}}, true, false},
       {{{"sok", "ok"}, {"sback", "ok"}}, false, true},
       {{{"sv_field", ""}}, false, false},
+      {{{"sv_field", ""}, {"sok", "ok"}}, false, false},
   };
   for (const auto& c : cases) {
     BaseSession ses;

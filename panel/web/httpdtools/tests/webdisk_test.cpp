@@ -72,6 +72,13 @@ TEST_F(WebDisk, PutsNoPageIntoANeighboursSite) {
                              HasSubstr("Content-Disposition: attachment"), HasSubstr("<script>")));
 }
 
+// It would be served with root's rights, to whoever has chosen the password.
+TEST_F(WebDisk, NeverShowsRootsHome) {
+  for (const std::string request : {"user.edit sok=ok name=root passwd=dav-secret", "user.resume elid=root"})
+    for (const std::string more : {"", " sv_field=name"}) Call(request + more);
+  Sh("! ls -d /root/webdav /root/passwd.dav 2>/dev/null");
+}
+
 TEST_F(WebDisk, ObeysNothingInAHome) {
   As("bob", "printf 'Satisfy Any\\nRedirect /webdav/bob https://far.example/\\n' >~/.htaccess");
   EXPECT_TRUE(Answers(Disk("bob"), "401 Unauthorized"));

@@ -85,8 +85,7 @@ TEST_F(Save, NoValueBecomesADirective) {
                {"php_cgi_version", "../x"},
                {"ssi", "on;"},
                {"ipaddrs", "198.51.100.7"},
-               {"ipaddrs", "192.0.2.1:81"},
-               {"sv_field", "name"}};
+               {"ipaddrs", "192.0.2.1:81"}};
   for (const auto& [field, value] : cases)
     EXPECT_EQ(Refusal(std::string("elid=checked.example su=bob ") + field + "=" + Quote(value)),
               std::string("value/") + field)
