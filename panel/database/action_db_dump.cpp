@@ -60,7 +60,7 @@ class ActionDatabase::Dump : public Child<tvo_api::Action> {
     CheckUserAccess(ses, database);
     const std::string name = database->Name;
     if (ses.Has("elid")) {
-      const std::string path = axo_file::Tmp("tmp/" + name).path;
+      const std::string path = axo_file::Tmp("tmp/dump").path;
       DumpInto(database, path);
       return ses.SendFromFile(name + ".sql", path, true);
     }
@@ -68,8 +68,7 @@ class ActionDatabase::Dump : public Child<tvo_api::Action> {
     const auto owner = tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString());
     // Elsewhere on the server its text could be read as a configuration.
     const bool is_his = owner->Level == axo_access::User && IsInHome(owner->Home, folder);
-    if (folder.empty() || (ses.auth.level() < axo_access::Super && !is_his))
-      throw axo_err::Missed("path", folder);
+    if (folder.empty() || (ses.auth.level() < axo_access::Super && !is_his)) throw axo_err::Missed("path", folder);
     const std::string path = axo_file::ConcatPath(folder, name + ".sql");
     DumpInto(database, path);
     ses.NewNode("path", path);

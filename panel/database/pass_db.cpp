@@ -118,6 +118,7 @@ void Pass(const Survey& survey, const std::string& name, const tvo_limit::UserCu
   const bool known = database->FindByName(name, survey.server_id);
   const bool was_active = !known || IsActive(database->Owner.AsString());
   if (!known) {
+    if (name.find('/') != name.npos) throw axo_err::Value("dbadd", name);  // files are called like it
     database->New();
     database->Name = name;
     database->Server = survey.server->Id;

@@ -109,6 +109,10 @@ TEST_F(Owners, DatabasesMadeByHandAreGivenAwayOrDeleted) {
                : "CREATE USER chief CREATEROLE; ALTER DATABASE chief OWNER TO chief");
   for (const char* name : {"roots", "chief"})
     EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key(name), "administers"));
+  // Root would write a dump to that path.
+  AsRoot(mysql ? "CREATE DATABASE `../x`" : "CREATE DATABASE \"../x\" OWNER stray");
+  EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key("../x"), "../x"));
+  AsRoot(mysql ? "DROP DATABASE `../x`" : "DROP DATABASE \"../x\"");
   Must("passdb sok=ok new_owner=bob elid=" + Key("stray"));
   Must(User("stray", "su=bob elid=stray password=stray-secret"));
   for (const char* name : {"stray", "roots", "chief"})
