@@ -227,15 +227,18 @@ void AddRenewal(const XmlNode& certificates, const Site& site, const std::string
 }
 
 XmlNode AddMailDomain(const XmlNode& list, const std::string& domain, const std::string& address,
-                      const MailPolicies& policies, const std::string& catch_all) {
+                      const MailPolicies& policies, const std::string& others) {
+  const bool whole = others.find('@') == std::string::npos;
   const XmlNode elem = AddElem(list, "emaildomain.edit", domain);
-  AddParams(elem, {{"defaction", catch_all.empty() ? "error" : "redir_email"},
+  AddParams(elem, {{"defaction", others.empty() ? "error"
+                                 : whole        ? "redir_domain"
+                                                : "redir_email"},
                    {"dkim", str::OnOff(policies.dkim.contains(domain))},
                    {"dmarc", str::OnOff(policies.dmarc.contains(domain))},
                    {"greylist", "off"},
                    {"ipsrc", address},
                    {"name", domain},
-                   {"redirval", catch_all}});
+                   {"redirval", others}});
   return AddList(elem, "email");
 }
 

@@ -76,9 +76,10 @@ void AddSoa(const axo_xml::XmlNode& list, const std::string& email, const std::s
 /// itself or doesn't know its type.
 void AddRecord(const axo_xml::XmlNode& list, const std::string& zone, const Record& record, MailPolicies& policies);
 
-/// Returns the list for its boxes. Mail to unknown names goes to the address `catch_all`; without one it is refused.
+/// Returns the list for its boxes. Mail to unknown names goes to the address `others`, or to the same names of that
+/// domain; without one it is refused.
 axo_xml::XmlNode AddMailDomain(const axo_xml::XmlNode& list, const std::string& domain, const std::string& address,
-                               const MailPolicies& policies, const std::string& catch_all);
+                               const MailPolicies& policies, const std::string& others);
 
 struct Mailbox {
   std::string name, domain;

@@ -49,9 +49,12 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
   if (policies.dkim.contains(zone)) policies.dkim.insert(domain);
   if (policies.dmarc.contains(zone)) policies.dmarc.insert(domain);
   if (Find(site, "mailsystem/preferences/domain-keys")) policies.dkim.insert(domain);
-  const XmlNode boxes = convert::AddMailDomain(
-      List("emaildomain"), domain, TextOf(site, "mailsystem/properties/ip/ip-address"), policies, catch_all);
+  const std::string ip = TextOf(site, "mailsystem/properties/ip/ip-address");
+  const XmlNode boxes = convert::AddMailDomain(List("emaildomain"), domain, ip, policies, catch_all);
   if (IsSuspended(Find(site, "mailsystem"))) boxes.Parent().SetProp("active", "off");
+  for (const XmlNode& alias : Aliases(site))
+    if (alias.GetProp("mail") != "false")
+      convert::AddMailDomain(List("emaildomain"), alias.GetProp("name"), ip, policies, domain);
   for (const XmlNode& user : users) {
     const std::string name = user.GetProp("name"), address = name + "@" + domain, quota = user.GetProp("mailbox-quota");
     AXO_LOG(logger, EXTINFO, "Process: '%s'", address.c_str());

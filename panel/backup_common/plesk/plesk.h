@@ -43,6 +43,7 @@ class PleskConv : public convert::Converter {
   void ConvertUser();
   void ReadSites();
   std::vector<axo_xml::XmlNode> Sites() const;
+  static std::vector<axo_xml::XmlNode> Aliases(const axo_xml::XmlNode& site);
   void ConvertDns(const axo_xml::XmlNode& site);
   void ConvertDB(const std::vector<axo_xml::XmlNode>& databases);
   void ConvertScheduler();

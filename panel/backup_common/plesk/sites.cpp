@@ -28,6 +28,13 @@ std::vector<XmlNode> PleskConv::Sites() const {
   return sites;
 }
 
+/// All but the usual name, which each site has.
+std::vector<XmlNode> PleskConv::Aliases(const XmlNode& site) {
+  std::vector<XmlNode> aliases = FindAll(site, "preferences/domain-alias");
+  std::erase_if(aliases, [&](const XmlNode& alias) { return alias.GetProp("name") == "www." + site.GetProp("name"); });
+  return aliases;
+}
+
 std::string PleskConv::RootOf(const XmlNode& site) const {
   std::string root = Find(site, "phosting").GetProp("www-root");
   if (root.empty()) root = site == domain_->node ? UsualRoot : site.GetProp("name");
@@ -112,10 +119,10 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
   for (const XmlNode& certificate : FindAll(site, "certificates/certificate"))
     if (text.empty() && !(text = TextOf(certificate, "certificate-data")).empty())
       made.certificate = CertificateName(site, certificate);
-  for (const XmlNode& alias : FindAll(site, "preferences/domain-alias")) {
+  for (const XmlNode& alias : Aliases(site)) {
     const std::string other = alias.GetProp("name");
-    if (other == "www." + name) continue;
     str::inpl::Append(made.aliases, other, " ");
+    if (!other.starts_with("www.")) str::inpl::Append(made.aliases, "www." + other, " ");
     ConvertDns(alias);
   }
   AXO_LOG(logger, EXTINFO, "Domain %s aliases: %s", name.c_str(), made.aliases.c_str());
