@@ -37,6 +37,13 @@ std::string GetUserHomeDir(const std::string& user) {
   return Panel().Query("func=user.edit&elid=?", user).value("home");
 }
 
+StringSet Choices(const axo_xml::Xml& form, const std::string& field) {
+  StringSet keys;
+  for (const auto& choice : form.GetNodes("/doc/slist[@name='" + field + "']/*"))
+    keys.insert(choice.GetProp("key").empty() ? choice.Str() : choice.GetProp("key"));
+  return keys;
+}
+
 // ---- What every importer has
 
 std::shared_ptr<ImportStat>& AbstractImporter::GetStatPtr(const std::string& kind) {
@@ -46,7 +53,8 @@ std::shared_ptr<ImportStat>& AbstractImporter::GetStatPtr(const std::string& kin
 }
 
 void AbstractImporter::PushError(const axo_err::Error& error) {
-  errors_.push_back(GetError(error, lang_));
+  const std::string words = GetError(error, lang_);
+  if (errors_.empty() || errors_.back() != words) errors_.push_back(words);
 }
 
 void AbstractImporter::SaveStat() {

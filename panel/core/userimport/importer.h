@@ -43,6 +43,9 @@ std::string GetError(const axo_err::Error& error, const std::string& lang, const
 /// Of a user of this server.
 std::string GetUserHomeDir(const std::string& user);
 
+/// What a form of this panel lets choose for a field.
+StringSet Choices(const axo_xml::Xml& form, const std::string& field);
+
 using backup2::InAscii;
 
 class AbstractImporterAction;

@@ -266,6 +266,7 @@ void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, co
   StringSet names;
   for (const auto& box : rows) names.insert(box.Text("name"));
   if (replace_ && is_here && !rows.empty()) EmptyMailDomain(ses, InAscii(domain_id), names);
+  size_t kept = 0;
   for (const auto& box : rows) {
     const std::string name = box.Text("name");
     const bool stays = is_here && HasBox(InAscii(domain_id), name, domain);
@@ -289,7 +290,44 @@ void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, co
       for (const char* field : {"aliases", "forward", "maxsize", "note"}) params.emplace(field, "");
     }
     Call(ses, "stat_60email", "email.edit", params, "email_create", name);
-    Rest(ses, box, "email", {{"elid", name + "@" + InAscii(domain_id)}});
+    const std::string address = name + "@" + InAscii(domain_id);
+    PlanMailRules(ses, name + "@" + domain_id, address,
+                  stays ? GetLocalList("email.sorter&elid=" + Encode(address), "name", "id") : StringMap(), kept);
+    Rest(ses, box, "email", {{"elid", address}});
+  }
+}
+
+void ImportAxo5Remote::PlanMailRules(Session& ses, const std::string& there, const std::string& address,
+                                     const StringMap& here, size_t& kept) {
+  const auto ask = [&](const std::string& func, const std::string& elid) {
+    const auto answer = TryRemoteQuery(auth_id_, "func=" + func + "&elid=" + elid, "rmissed_email_rules");
+    userimport::Keep(answer, kept);
+    return answer;
+  };
+  const std::string box = Encode(there);
+  if (const auto reply = ask("email.responder", box).GetRoot(); reply.Text("arenable") == "on") {
+    StringMap params = {{"sok", "ok"}, {"elid", address}};
+    for (const char* field : {"arenable", "arsubj", "arbody"}) params[field] = reply.Text(field);
+    Call(ses, nullptr, "email.responder", params, "email_rules", address);
+  }
+  const auto list = ask("email.sorter", box);
+  for (const auto& row : list.GetNodes("/doc/elem")) {
+    if (here.contains(row.Text("name"))) continue;
+    const std::string rule = Encode(row.Text("id")) + "&plid=" + box;
+    StringMap params = {{"sok", "ok"}, {"plid", address}};
+    const auto form = ask("email.sorter.edit", rule);
+    for (const char* field : {"name", "allany", "script"}) params[field] = form.GetRoot().Text(field);
+    for (const char* part : {"email.sorter.cond", "email.sorter.action"}) {
+      const auto clauses = ask(part, rule);
+      long number = 0;
+      for (const auto& clause : clauses.GetNodes("/doc/elem")) {
+        const std::string place = "_" + str::Str(++number);
+        StringMap fields;
+        userimport::FillParamsMap(clause, fields, "id,test,value", false);
+        for (const auto& [field, value] : fields) params[field + place] = value;
+      }
+    }
+    Call(ses, nullptr, "addsorter", params, "email_rules", address);
   }
 }
 

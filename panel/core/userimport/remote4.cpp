@@ -79,8 +79,8 @@ void ImportAxo4Remote::ReadSource(Session& ses) {
                             "func=user.edit&out=devel&limit_php_mode_mod=on&limit_php_mode_cgi=on&"
                             "limit_php_mode_fcgi_apache=on&limit_php_mode_fcgi_nginxfpm=on")
                         .xml;
-  for (const auto& key : form.GetNodes("/doc/slist[@name='limit_charset']/val/@key")) charsets_.insert(key.Str());
-  for (const auto& key : form.GetNodes("/doc/slist[@name='limit_php_mode']/val/@key")) php_modes_.insert(key.Str());
+  charsets_ = Choices(form, "limit_charset");
+  php_modes_ = Choices(form, "limit_php_mode");
   CheckDatabaseUsers(ses);
   ReadNameServers();
 }

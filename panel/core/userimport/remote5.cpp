@@ -40,7 +40,16 @@ StringMap ImportAxo5Remote::AccountFrom(const axo_xml::Xml& form) {
     // An empty limit is none at all, a missing one grants nothing.
     if (name.starts_with("limit_") || (!value.empty() && known.contains(name))) params[name] = value;
   }
+  for (const char* version : {"limit_php_cgi_version", "limit_php_fpm_version"}) FitPhpVersion(params, version, own);
   return params;
+}
+
+void ImportAxo5Remote::FitPhpVersion(StringMap& params, const std::string& field, const axo_xml::Xml& form) {
+  const auto version = params.find(field);
+  const StringSet here = Choices(form, field);
+  if (version == params.end() || here.empty() || here.contains(version->second)) return;
+  PushError(axo_err::Error("userimport", "php_version", version->second).add_param("whose", params["name"]));
+  params.erase(version);
 }
 
 // ---- What belongs to it

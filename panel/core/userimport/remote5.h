@@ -33,6 +33,8 @@ class ImportAxo5Remote : public ImportRemote {
   void PlanObjects(Session& ses, bool certificates) override;
   void PlanZoneRecords(Session& ses) override;
 
+  /// A version of PHP that this server lacks would cost a customer his account, or a site.
+  void FitPhpVersion(StringMap& params, const std::string& field, const axo_xml::Xml& form);
   void AddRecords(const axo_xml::XPath& domains);
   /// A list of the current user's; empty when this server has no such objects.
   axo_xml::Xml List(const std::string& func, const std::string& missed_key);
@@ -45,6 +47,10 @@ class ImportAxo5Remote : public ImportRemote {
   void PlanBelowSites(Session& ses, const axo_xml::XPath& sites, const StringSet& skip, const Below& kind);
   axo_xml::Xml Dump(const std::string& func, const std::string& name, const char* missed);
   void PlanMailboxes(Session& ses, const std::string& domain, const std::string& domain_id, bool is_here);
+  /// How a box sorts its letters and answers them. The scripts that sort come with its files, and without the rules
+  /// nobody would see them here, or could end them. `there` is its address at the source; rules that are `here` stay.
+  void PlanMailRules(Session& ses, const std::string& there, const std::string& address, const StringMap& here,
+                     size_t& kept);
 
   axo_xml::Xml zones_;                       // the current user's, with their records
   std::map<std::string, StringSet> owners_;  // at the source, by list

@@ -19,12 +19,7 @@ namespace {
 /// What the form for a new site offers the user here.
 struct Offers {
   explicit Offers(const std::string& user) : form(Panel().Query("func=webdomain.edit&out=devel&su=?", user).xml) {}
-  StringSet Of(const std::string& field) const {
-    StringSet keys;
-    for (const auto& choice : form.GetNodes("/doc/slist[@name='" + field + "']/*"))
-      keys.insert(choice.GetProp("key").empty() ? choice.Str() : choice.GetProp("key"));
-    return keys;
-  }
+  StringSet Of(const std::string& field) const { return Choices(form, field); }
   /// Switches off what the user can't have here: it would cost him the site. Returns the words that tell of it.
   StringVector Fit(StringMap& site) const {
     StringVector left;
@@ -187,6 +182,7 @@ void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const 
       else
         mode->second = *php_modes.begin();
     }
+    FitPhpVersion(params, "php_cgi_version", offers.form);
     if (const auto root = params.find("docroot"); root != params.end()) params["home"] = root->second;
     // A certificate that didn't come along would cost him the site.
     if (const auto cert = params.find("ssl_cert"); cert != params.end() && !certificates.contains(cert->second))
