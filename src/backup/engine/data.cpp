@@ -197,6 +197,10 @@ StringList SplitIds(const std::string& list, const StringSet& known) {
   return ids;
 }
 
+std::string ItemsFile(const std::string& backup) {
+  return settings_directory() + "/restore_" + backup;
+}
+
 Data::OwnXml::OwnXml(const OwnXml& other) : xml(Document(other.xml.GetRoot())) {}
 
 Data::OwnXml& Data::OwnXml::operator=(const OwnXml& other) {

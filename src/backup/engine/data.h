@@ -121,8 +121,9 @@ class CachedData : public BackupNode {
 /// Takes a list "A, B" of items' ids apart. That of a cron job holds its command, in which a comma may stand as well,
 /// so known ones are taken whole.
 StringList SplitIds(const std::string& list, const StringSet& known);
-/// What the runner's "--data" begins with when the list is too long for an argument: the path of a file follows.
-constexpr char ItemsInFile = '@';
+/// What the runner's "--data" says when a restore's list is too long for an argument, and the file that has it then.
+constexpr char ItemsInFile[] = "@";
+std::string ItemsFile(const std::string& backup);
 
 /// That an item needs another one, and whether it lies inside it.
 class Depend : public BackupNode {

@@ -302,9 +302,8 @@ class ActionBackupdata : public tvo_api::ListAction {
     /// An argument of a program ends at 128 KiB.
     static std::string Argument(const std::string& backup, const std::string& items) {
       if (items.size() < 100'000) return items;
-      const std::string path = backup_engine::settings_directory() + "/restore_" + backup;
-      new axo_job::CreateFile(path, items);
-      return backup_engine::backup_system::ItemsInFile + path;
+      new axo_job::CreateFile(backup_engine::backup_system::ItemsFile(backup), items);
+      return backup_engine::backup_system::ItemsInFile;
     }
 
     /// Each has to be one that the caller may see.

@@ -127,11 +127,10 @@ std::string ItemId(const axo_xml::XmlNode& backup) {
   return node.Id();
 }
 
-// A program's argument can't hold the ids of thousands. Then it is the path of a file that does.
+// An id may come from a storage, and says nothing of files here.
 std::string ChosenItems(const Run& run) {
-  const std::string data = run["data"];
-  if (!data.starts_with(backup_system::ItemsInFile)) return data;
-  const std::string path = data.substr(1), ids = axo_file::Read(path);
+  if (run["data"] != backup_system::ItemsInFile) return run["data"];
+  const std::string path = backup_system::ItemsFile(run["backup"]), ids = axo_file::Read(path);
   axo_file::Remove(path);
   return ids;
 }

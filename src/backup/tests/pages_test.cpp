@@ -302,7 +302,7 @@ TEST_F(OldBackups, ComeBackWithThousandsOfItems) {
       info + "; : >var/runs");
   Must("backups.restore sok=ok behavior=skip_existant elid='" + Full + " 1'");
   const std::string ids = "etc/.panvera-backup/restore_" + Full;
-  EXPECT_TRUE(Soon("cat var/runs", "--data @" + ids + " restore"));
+  EXPECT_TRUE(Soon("cat var/runs", "--data @ restore"));
   EXPECT_EQ(InPanel("grep -o 'a-customer' " + ids + " | wc -l").text, "4000\n");
 }
 

@@ -106,13 +106,17 @@ TEST_F(BackupRunner, ACustomerGetsHisFilesAndNothingElse) {
   EXPECT_EQ(InPanel("cat /var/www/cid/data/site/page").text, "mine\n");
   // The folder around the item's own, which the pages show first; and items by a file, since there can be thousands.
   for (const std::string& call : {str::Replace(file, "/data/site/page ", " "),
-                                  "echo -n 'user-cid--' >/srv/ids; sbin/backuprun -m panvera --behavior edit_existant "
-                                  "--backup " +
-                                      Newest() + " --data @/srv/ids --initiator cid restore"}) {
+                                  "echo -n 'user-cid--' >etc/.panvera-backup/restore_" + Newest() +
+                                      "; sbin/backuprun -m panvera --behavior edit_existant --backup " + Newest() +
+                                      " --data @ --initiator cid restore"}) {
     InPanel("echo changed >/var/www/cid/data/site/page");
     EXPECT_THAT(InPanel(call).text, HasSubstr("<ok/>")) << call;
     EXPECT_EQ(InPanel("cat /var/www/cid/data/site/page").text, "mine\n");
   }
+  // An altered storage can call an item so.
+  InPanel("echo ours >/srv/ids");
+  Restore("@/srv/ids");
+  EXPECT_EQ(InPanel("cat /srv/ids && rm /srv/ids").text, "ours\n");
   InPanel("cd /var/www/cid/data && rm -r site && ln -s /srv site");
   EXPECT_THAT(InPanel(file).text, HasSubstr("<error>"));
   EXPECT_EQ(InPanel("ls /srv").text, "kept\n");
