@@ -245,7 +245,7 @@ XmlNode AddMailDomain(const XmlNode& list, const std::string& domain, const std:
 XmlNode AddMailbox(const XmlNode& list, const Mailbox& box) {
   const XmlNode elem = AddElem(list, "email.edit", box.name + "@" + box.domain);
   AddParams(elem, {{"aliases", box.aliases},
-                   {"dontsave", "off"},
+                   {"dontsave", str::OnOff(!box.keeps)},
                    {"forward", box.forward},
                    {"maxsize", box.quota},
                    {"note", box.note},

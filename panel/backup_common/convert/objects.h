@@ -86,6 +86,7 @@ struct Mailbox {
   std::string aliases, forward;  // between blanks
   std::string quota;             // MiB; empty is no limit
   std::string note;
+  bool keeps = true;  // else it only forwards
 };
 /// The caller adds the password: "passwd".
 axo_xml::XmlNode AddMailbox(const axo_xml::XmlNode& list, const Mailbox& box);

@@ -65,9 +65,8 @@ class CpanelConv : public convert::Converter {
   std::string Text(const std::string& path) const;
   /// The name that the account has here.
   std::string User() const { return order_.user.empty() ? cp_user_ : order_.user; }
-  /// Mail goes by more than its boxes. The report names what has no place here. Returns the addresses that get a
-  /// domain's mail to unknown names.
-  StringMap ReadMailRules() const;
+  /// Mail goes by more than its boxes. The report names what has no place here.
+  void ReadMailRules();
   void AddMailKey(const axo_xml::XmlNode& domain) const;
   void AddZone(const axo_xml::XmlNode& list, const std::string& zone);
 
@@ -80,6 +79,8 @@ class CpanelConv : public convert::Converter {
   StringMap docroots_;  // where a site's files were: the folder that has them now
   DBUserData db_users_;
   StringMap certificates_;  // by their names
+  StringMap forwards_;      // by address: those that get its mail too
+  StringMap others_;        // by domain: the address, or the domain, that gets its mail to unknown names
   convert::MailPolicies policies_;
   convert::Moves mail_moves_;
 };

@@ -8,6 +8,8 @@
 #include <libaxo/axostr_random.h>
 #include <libaxo/axotest.h>
 
+#include <algorithm>
+
 #include "cpanel.h"
 
 namespace {
@@ -17,9 +19,18 @@ axo_log::Module logger("backup2_from_cpanel", "panvera");
 constexpr int PasswordLength = 8;
 
 struct Account {
-  std::string quota;  // in bytes
+  bool keeps = false;  // else it only forwards
+  std::string quota;   // in bytes
   std::string hash;
 };
+
+/// Who gets an address's mail by such a line, between blanks; nothing when it names anything else, such as a program.
+std::string Targets(const std::string& line, const std::string& address) {
+  auto targets = str::Split<StringVector>(str::Replace(line, ",", " "), " ");
+  if (!std::ranges::all_of(targets, [](std::string& target) { return test::Email(target); })) return {};
+  std::erase(targets, address);
+  return str::Join(targets, " ");
+}
 
 /// What isn't a key that the panel takes would cost the whole domain.
 std::string KeyLength(const std::string& pem) {
@@ -43,28 +54,31 @@ void CpanelConv::AddMailKey(const axo_xml::XmlNode& domain) const {
   convert::AddParam(domain, "dkim_key", key);
 }
 
-StringMap CpanelConv::ReadMailRules() const {
+void CpanelConv::ReadMailRules() {
   const std::string kind = "addsorter";
-  StringMap catch_all;
   for (const std::string& domain : convert::Names(backup_, "va"))
     for (std::string line : convert::ReadLines(backup_, "va/" + domain)) {
-      const std::string address = str::Trim(str::GetWord(line, ':'));
+      const std::string address = str::Trim(str::GetWord(line, ':')), targets = Targets(line, address);
       if (address == "*" && test::Email(str::inpl::Trim(line)))
-        catch_all[domain] = line;
+        others_[domain] = line;
       else if (address == "*" && line.find('@') == std::string::npos)
         continue;  // it is refused, or the account's own
+      else if (!targets.empty() && address.ends_with("@" + domain))
+        forwards_[address] = targets;
       else if (!address.empty())
         Missing(kind, address == "*" ? "*@" + domain : address);
     }
+  // A domain that only points to another one has its mail there.
+  for (const std::string& domain : convert::Names(backup_, "vad"))
+    for (std::string line : convert::ReadLines(backup_, "vad/" + domain))
+      if (str::Trim(str::GetWord(line, ':')) == domain && test::Domain(str::inpl::Trim(line))) others_[domain] = line;
   for (const std::string& domain : convert::Names(backup_, "vf"))
     if (!Text("vf/" + domain).empty()) Missing(kind, domain);
   for (const std::string& mailing_list : convert::Names(backup_, "mm")) Missing("email", mailing_list);
-  return catch_all;
 }
 
 void CpanelConv::ConvertEmail() {
   AXO_LOG(logger, INFO, "Convert emaildomain and email");
-  StringMap catch_all = ReadMailRules();
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "emaildomain");
   if (home_.empty()) return;
   const auto home = work_.GetFolder(home_);
@@ -82,23 +96,38 @@ void CpanelConv::ConvertEmail() {
         continue;
       }
       for (const std::string& box : accounts.getMemberNames())
-        domains[domain][box].quota = axo_rpc::JsonMember(accounts[box], "diskquota");
+        domains[domain][box] = {.keeps = true, .quota = axo_rpc::JsonMember(accounts[box], "diskquota")};
     }
   for (const std::string& domain : convert::Names(home, "etc"))
     for (std::string line : convert::ReadLines(home, "etc/" + domain + "/shadow")) {
       const std::string box = str::GetWord(line, ':');
-      if (!box.empty()) domains[domain][box].hash = str::CGetWord(line, ':');
+      if (box.empty()) continue;
+      domains[domain][box].keeps = true;
+      domains[domain][box].hash = str::CGetWord(line, ':');
     }
 
-  for (const auto& [domain, unused] : catch_all) domains.try_emplace(domain);
+  try {
+    if (!convert::Names(home, "mail/cur").empty() || !convert::Names(home, "mail/new").empty())
+      Missing("email", cp_user_ + "@" + cp_["DNS"]);  // the account's own letters: it has no box here
+  } catch (const axo_file::Fail&) {                   // a link that leads elsewhere
+  }
+
+  for (const auto& [domain, unused] : others_) domains.try_emplace(domain);
+  for (const auto& [address, unused] : forwards_)
+    domains[str::CRGetWord(address, '@')].try_emplace(str::CGetWord(address, '@'));
   for (const auto& [domain, boxes] : domains) {
     AXO_LOG(logger, EXTINFO, "Process: '%s'", domain.c_str());
-    const axo_xml::XmlNode emails = convert::AddMailDomain(list, domain, cp_["IP"], policies_, catch_all[domain]);
+    const axo_xml::XmlNode emails = convert::AddMailDomain(list, domain, cp_["IP"], policies_, others_[domain]);
     if (policies_.dkim.contains(domain)) AddMailKey(emails.Parent());
     for (const auto& [box, account] : boxes) {
       AXO_LOG(logger, EXTINFO, "Process: '%s@%s'", box.c_str(), domain.c_str());
-      const axo_xml::XmlNode email = convert::AddMailbox(
-          emails, {.name = box, .domain = domain, .quota = std::to_string(str::Int64(account.quota) / (1 << 20))});
+      const axo_xml::XmlNode email =
+          convert::AddMailbox(emails, {.name = box,
+                                       .domain = domain,
+                                       .forward = forwards_[box + "@" + domain],
+                                       .quota = std::to_string(str::Int64(account.quota) / (1 << 20)),
+                                       .keeps = account.keeps});
+      if (!account.keeps) continue;
       if (str::IsQuickHash(account.hash))
         convert::AddParam(email, "passwd", "{CRYPT}" + account.hash);
       else

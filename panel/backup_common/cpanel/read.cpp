@@ -60,6 +60,7 @@ bool CpanelConv::Init() {
   if (home_.empty()) Missing("file", old_home_);
   ReadSites();
   ReadGrants();
+  ReadMailRules();
   return true;
 }
 

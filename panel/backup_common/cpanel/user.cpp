@@ -26,6 +26,8 @@ void CpanelConv::ConvertUser() {
   convert::Rights rights;
   rights.databases = Limit(cp_["MAXSQL"]);
   rights.boxes = Limit(cp_["MAXPOP"]);
+  // Addresses that only forward don't count there.
+  if (!rights.boxes.empty()) rights.boxes = std::to_string(str::Int64(rights.boxes) + std::ssize(forwards_));
   const auto accounts = str::Split<StringVector>(Text("proftpdpasswd"), "\n");
   rights.ftp_users = Limit(cp_["MAXFTP"], static_cast<long long>(accounts.size()));
   // The main site and subdomains don't count there.

@@ -24,7 +24,9 @@ struct ImportTest : trials::HostingTest {
 
 TEST_F(ImportTest, AnAccountGoesOnHere) {
   const std::string report =
-      Import("acct", "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim");
+      Import("acct",
+             "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim; mkdir va vad;"
+             "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test");
   EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
@@ -37,6 +39,8 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl -sSl -m 20 -u acct_designer:design ftp://192.0.2.1/", "index.html"},
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old mail"},
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/Sent;UID=1'", "Sent long ago"},
+      {"swaks --server 192.0.2.1 --from a@far.test --to sales@main.test --quit-after RCPT", "250 Accepted"},
+      {"swaks --server 192.0.2.1 --from a@far.test --to info@old.test --quit-after RCPT", "250 Accepted"},
       {"crontab -l -u acct", "/var/www/acct/data/www/shop.test/cron.php"},
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short default._domainkey.main.test TXT @192.0.2.1 | tr -d '\" ' | grep -F "
