@@ -438,13 +438,13 @@ for end in "\n.\n", "\n.\r\n", "\r\n.\n", "\r.\r":
 TEST_F(MailTest, OneHostCantTakeAllPlaces) {
   Sh(R"(rm -f /tmp/taken /tmp/free
 ip netns exec outside sysctl -qw net.ipv6.ip_nonlocal_bind=1
-ip -n outside route add local 2001:db8:1::/64 dev lo
-ip route replace 2001:db8:1::/64 via 2001:db8::2
+ip -n outside route add local 2001:db8:1::/56 dev lo
+ip route replace 2001:db8:1::/56 via 2001:db8::2
 ip netns exec outside timeout 90 python3 -c '
 import os, socket, time
 held = []
 for number in range(1, 261):
-    for target, source in ("198.51.100.1", "198.51.100.2"), ("2001:db8::1", "2001:db8:1::%x" % number):
+    for target, source in ("198.51.100.1", "198.51.100.2"), ("2001:db8::1", "2001:db8:1:%x::1" % (number % 256)):
         try:
             held.append(socket.create_connection((target, 25), 1, (source, 0)))
         except OSError:
