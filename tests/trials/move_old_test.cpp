@@ -291,6 +291,10 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   EXPECT_EQ(Sh("cd ~bob/www/bob.example && ls && cat inner/index.html"), "index.html\ninner\nmine\n");
   EXPECT_EQ(Sh("cd ~bob/email/bob.example/box/.maildir && find . -type f -path './*/1.a.b*' | wc -l"), "1\n");
   EXPECT_THAT(Must("webdomain.redirect elid=bob.example"), Not(HasSubstr("gone")));
+  // Nor is the archive itself gone, when it lies there.
+  Sh("mkdir ~bob/www/bob.example/up; cp -p ~bob/old.tgz ~bob/www/bob.example/up; touch ~bob/www/bob.example/left");
+  Unpack("overwrite=on path=www/bob.example/up/old.tgz");
+  EXPECT_EQ(Sh("cd ~bob/www/bob.example && ls . up && rm -r up"), ".:\nindex.html\ninner\nup\n\nup:\nold.tgz\n");
   Must("webdomain.delete elid=inner.example remove_directory=on");
   const std::pair<const char*, const char*> damages[] = {
       {"cd /tmp/arc && echo 'From a' >mbox && tar -czf box.tgz mbox && tar -czf ~bob/old.tgz -- *", "mb2md"},

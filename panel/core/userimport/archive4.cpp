@@ -143,6 +143,7 @@ void ImportAxo4Arc::CheckAccess(Session& ses) {
   }
   if (!archive_) throw axo_err::Error("userimport", "fileopen", path);
   path_ = path;
+  source_file_ = axo_file::RealPath("/proc/self/fd/" + str::Str(archive_.fd()));
 }
 
 void ImportAxo4Arc::PrepareForm(Session& ses) {

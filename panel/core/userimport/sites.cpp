@@ -69,9 +69,10 @@ class SiteStep : public IAInternal {
 class ReplaceSite : public SiteStep {
  public:
   ReplaceSite(ImportCommonTools* owner, const std::shared_ptr<ImportStat>& stat, Session& ses, const StringMap& params,
-              const std::string& certificate)
+              const std::string& certificate, const std::string& stays)
       : SiteStep(owner, stat, ses, "webdomain.edit", params, "userimport", "webdomain_delete", params.at("name")),
-        certificate_(certificate) {}
+        certificate_(certificate),
+        stays_(stays) {}
 
  protected:
   void DoExecute() override {
@@ -94,7 +95,7 @@ class ReplaceSite : public SiteStep {
 
  private:
   /// Other sites that have the folder too, or one in it, lose nothing.
-  static void EmptyFolder(const std::shared_ptr<tvo_db::User>& owner, const std::string& id) {
+  void EmptyFolder(const std::shared_ptr<tvo_db::User>& owner, const std::string& id) const {
     const std::string root = DocRootOf(id), path = owner->GetHomeRelPath(root);
     const auto cache = tvo_db::GetCache();
     if (!cache->Query("SELECT 1 FROM webdomain WHERE docroot=? AND name<>?", root, id)->Eof()) return;
@@ -102,12 +103,12 @@ class ReplaceSite : public SiteStep {
     // A link may lead to another site's.
     if (!folder || folder.RealName() != axo_file::ConcatPath(home.RealName(), path)) return;
     for (auto dir = folder.GetDir(); dir.Read();)
-      if (!dir.HasPrefix(Statistics) &&
+      if (!dir.HasPrefix(Statistics) && !(stays_ + "/").starts_with(folder.RealName() + "/" + dir.name() + "/") &&
           datapass::FindSiteWithin(owner, axo_file::ConcatPath(root, dir.name()), {id}).empty())
         dir->Remove(dir.name(), true);
   }
 
-  const std::string certificate_;
+  const std::string certificate_, stays_;
 };
 
 }  // namespace
@@ -118,7 +119,8 @@ void ImportCommonTools::MakeSite(Session& ses, const StringMap& params, const st
   if (const auto here = replaced_sites_.find(InAscii(name)); here != replaced_sites_.end()) {
     call["elid"] = call["name"] = here->first;
     call.emplace("aliases", "");  // or it would keep those that it has
-    return Plan(std::make_shared<ReplaceSite>(this, GetStatPtr("stat_40webdomain"), ses, call, here->second));
+    return Plan(
+        std::make_shared<ReplaceSite>(this, GetStatPtr("stat_40webdomain"), ses, call, here->second, source_file_));
   }
   Plan(std::make_shared<SiteStep>(this, GetStatPtr("stat_40webdomain"), ses, "webdomain.edit", call, "userimport",
                                   "webdomain_create", name));
