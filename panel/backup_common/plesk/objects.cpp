@@ -58,14 +58,17 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
   for (const XmlNode& user : users) {
     const std::string name = user.GetProp("name"), address = name + "@" + domain, quota = user.GetProp("mailbox-quota");
     AXO_LOG(logger, EXTINFO, "Process: '%s'", address.c_str());
-    const XmlNode box = convert::AddMailbox(
-        boxes,
-        {.name = name,
-         .domain = domain,
-         .aliases = JoinTexts(user, "preferences/alias"),
-         .forward = user.GetProp("forwarding-enabled") == "false" ? "" : JoinTexts(user, "preferences/forwarding"),
-         .quota = quota == "-1" ? "" : std::to_string(str::Int64(quota) / (1 << 20)),
-         .note = TextOf(user, "preferences/descriptions/description")});
+    const std::string forward =
+        user.GetProp("forwarding-enabled") == "false" ? "" : JoinTexts(user, "preferences/forwarding");
+    const XmlNode mailbox = Find(user, "preferences/mailbox");
+    const XmlNode box =
+        convert::AddMailbox(boxes, {.name = name,
+                                    .domain = domain,
+                                    .aliases = JoinTexts(user, "preferences/alias"),
+                                    .forward = forward,
+                                    .quota = quota == "-1" ? "" : std::to_string(str::Int64(quota) / (1 << 20)),
+                                    .note = TextOf(user, "preferences/descriptions/description"),
+                                    .keeps = forward.empty() || !mailbox || mailbox.GetProp("enabled") != "false"});
     const XmlNode password = Find(user, "properties/password");
     if (const std::string hash = HashOf(password); hash.empty())
       AddPasswdParam(box, "passwd", password);
