@@ -133,7 +133,7 @@ class ActionTotp : public tvo_api::FormAction {
       row->Secret = OfferedSecret(ses);
     }
     if (!on || !IsHelped(ses)) UseCode(ses, *row);
-    if (on) row->Delete();
+    on ? row->Delete() : tvo_api::LeaveMeAlone(ses.auth);  // with his password alone somebody may be in already
     offers.Take(Offer(ses));
   }
 };

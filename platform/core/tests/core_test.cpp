@@ -530,6 +530,7 @@ TEST_F(CoreProcess, TellsWhichRequestsAreAtWork) {
 }
 
 TEST_F(CoreProcess, AsksForTheSecondFactor) {
+  const Browser before("eve", "eve's word");
   const auto page = eve.Ask("func=totp");
   // What a device shows whose clock is so many half minutes ahead. None passes while the test runs.
   if (const long left = 30 - time(nullptr) % 30; left < 15) sleep(static_cast<unsigned>(left));
@@ -541,6 +542,8 @@ TEST_F(CoreProcess, AsksForTheSecondFactor) {
   // Nobody can bring a secret that he knows.
   EXPECT_EQ(Text(eve.Ask("func=totp&secret=" + std::string(64, 'A')), "/doc/secret"), Text(page, "/doc/secret"));
   ASSERT_TRUE(eve.Ask("func=totp&sok=ok&code=" + code(-1)).GetNode("/doc/ok"));
+  EXPECT_EQ(Text(before.Ask("func=echo&text=in"), "/doc/text"), "");
+  EXPECT_EQ(Text(eve.Ask("func=echo&text=in"), "/doc/text"), "in");
 
   const Browser again("eve", "eve's word");
   for (const char* query : {"func=note", "func=totp", "func=note.delete&elid=1"})
