@@ -25,6 +25,7 @@ using axo_xml::XmlNode;
 using tvo_api::Session;
 
 constexpr char DataFile[] = "domain_data.xml";
+constexpr char KeysFunction[] = "dnssec.backup.get";
 
 /// What the file has of a record's form, under the same names.
 constexpr const char* RecordFields[] = {
@@ -117,6 +118,32 @@ void RestoreByXmlRecord(const std::string& name, const XmlNode& record, const St
   AddRecord(zone, name, record.Text("type"), fields);
 }
 
+StringMap Fields(const XmlNode& elem) {
+  StringMap fields;
+  for (auto param = elem.FirstChild(); param; param = param.Next())
+    if (param.Name() == "param") fields[param.GetProp("name")] = param.Str();
+  return fields;
+}
+
+/// Without the keys for which its registrar vouches, nobody would find the domain any more. They come back where zones
+/// are signed the same way, and not in place of others that do their work.
+void RestoreKeys(const std::string& name, const axo_xml::Xml& dump, tvo_dns::View& view) {
+  const auto saved = dump.GetNode("/doc/dnssec/list/elem");
+  const auto now = tvo_api::InternalCall(KeysFunction, StringMap{{"elid", name}});
+  const auto present = now.GetNode("/doc/dnssec[@notused='yes']/list/elem");
+  if (!saved || !present) return;
+  const StringMap wanted = Fields(saved), usual = Fields(present);
+  if (!std::ranges::includes(wanted, usual)) return;
+  const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  domain->FindByName(name);
+  for (const auto& elem : dump.GetNodes("/doc/dnssec//elem")) {
+    StringMap piece = Fields(elem);
+    piece["elid"] = elem.GetProp("elid");
+    view.SetDnssecData(piece, GetDomainOwner(domain));
+  }
+  view.Resign(view.Name(), {});
+}
+
 class ActionDomainRestore : public tvo_api::Action {
  public:
   explicit ActionDomainRestore(const std::string& type)
@@ -152,6 +179,7 @@ class ActionDomainRestore : public tvo_api::Action {
     const StringMap moved = MovedAddresses(dump);
     for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, moved, zone);
     zone.Commit();
+    RestoreKeys(name, dump, view);
     if (view.isUsingDnssec()) DelegateBelow(name);
   }
 
@@ -229,6 +257,8 @@ void DomainManagement::Dump::Execute(Session& ses) const {
   dump.GetRoot().AppendChild("owner_admins", form.GetRoot().Text("owner_admins"));
   for (const auto& row : list.GetNodes("/doc/elem[rtype_hidden!='SOA' and rtype_hidden!='DNSKEY']"))
     if (!ses.Has("keyvalues") || std::ranges::count(wanted, row.Text("rkey"))) DumpRecord(dump.GetRoot(), name, row);
+  const auto keys = tvo_api::InternalCall(KeysFunction, StringMap{{"elid", name}});
+  if (const auto signing = keys.GetNode("/doc/dnssec[not(@notused='yes')]")) dump.GetRoot().AppendChild(signing);
   StringVector own;
   tvo_api::GetIpAddrList(own);
   for (const auto& ip : dump.GetNodes("/doc/record/ip"))
