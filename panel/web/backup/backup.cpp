@@ -35,6 +35,7 @@ void DeclareTypes(Session& ses) {
   for (const std::string suffix : {"", ".error", ".redirect", ".diraccess", ".diraccess.user"})
     declare("webdomain" + suffix);
   declare("aps");  // the applications list their own
+  module.AppendChild("type").SetProp("name", "phpconf").SetProp("prepfunc", "phpconf.dump");
 }
 
 XmlNode AddElement(Session& ses, const std::string& type, const std::string& name) {
@@ -130,8 +131,13 @@ struct EventBackup : tvo_api::Event {
     DeclareTypes(ses);
     const bool filtered = ses.Checked("filter") && ses.Has("username");
     const auto sites = tvo_api::InternalCall("webdomain", "backup2=on");  // also those that wait for a web server
-    for (const auto& row : sites.GetNodes("/doc/elem[name]"))
-      if (!filtered || row.Text("owner") == ses.Param("username")) AddSite(ses, row);
+    StringSet owners;
+    for (const auto& row : sites.GetNodes("/doc/elem[name]")) {
+      const std::string owner = row.Text("owner");
+      if (filtered && owner != ses.Param("username")) continue;
+      AddSite(ses, row);
+      if (owners.insert(owner).second) AddOwner(AddElement(ses, "phpconf", "php"), {"", owner});
+    }
   }
 };
 
@@ -142,6 +148,7 @@ TVO_MODULE(webbackup, "webdomain") {
   new ActionRestore("webdomain.redirect", "path");
   new ActionRestore(Directory, "path");
   new ActionRestore(DirectoryUser, "name");
+  MakePhpBackup();
   for (const char* form : {"backups.restore", "backupdata.restore"}) new WebIpFormEvent(form);
 }
 

@@ -28,6 +28,9 @@ struct ActionRestoreWebDomain : ActionRestore {
   void Execute(tvo_api::Session& ses) const override;
 };
 
+/// What customers have set for their PHP, which lies outside their homes.
+void MakePhpBackup();
+
 /// Asks in a form of the backup what becomes of saved addresses that the server doesn't have.
 struct WebIpFormEvent : tvo_api::Event {
   explicit WebIpFormEvent(const std::string& form) : Event(form, form + "webip", After, "") {}

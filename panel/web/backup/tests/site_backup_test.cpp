@@ -47,7 +47,7 @@ TEST_F(SiteBackup, ListsAUsersSitesAndWhatTheyNeed) {
   const auto summary = List("filter=on username=bob");
   EXPECT_EQ(summary.GetNode(site + "/backup/path").Str(), Root("list.example"));
   EXPECT_FALSE(summary.GetNode(site + "/data | //backup[name='hers.example']"));
-  EXPECT_EQ(summary.GetNodes("/doc/module[@name='webdomain']/type").size(), 6u);
+  EXPECT_EQ(summary.GetNodes("/doc/module[@name='webdomain']/type").size(), 7u);
   EXPECT_TRUE(List("alldata=on").GetNode(site + "/backup/depend[@type='sslcert' and @name='bob%#%list.example']"));
 }
 
