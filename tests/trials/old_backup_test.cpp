@@ -45,10 +45,17 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
         "webdomain.error.edit plid=amy.example code=404 uri=/missing.html", "emaildomain.edit name=amy.example",
         "email.edit name=box domainname=amy.example passwd=amy-secret",
         "ftp.user.edit name=amy_ftp passwd=amy-secret home=/www",
+        "ftp.user.edit name=amy_shut passwd=amy-secret home=/www", "ftp.user.suspend elid=amy_shut",
+        "phpconf.settings plid=native elid=native memory_limit=96",
         "scheduler.edit schedule_type=type_basic run_every=every_day time_hour=5 time_min=6 command='date, true'"})
     Must(call + std::string(" sok=ok su=amy"));
+  Must("userrights.group.edit sok=ok name=few level=level_16");
+  Must("userrights.group.users.resume plid=few elid=amy");
+  Must("dnsparam sok=ok usednssec=on");
+  Must("domain.edit sok=ok su=amy elid=alone.example dnssec=on");
   const std::string root = "/var/www/amy/data/www/amy.example/";
-  Sh("echo '<?php echo 6*7;' >" + root + "index.php; echo lost >" + root + "missing.html; chown amy: " + root + "*");
+  Sh("echo '<?php echo 6*7, ini_get(\"memory_limit\");' >" + root + "index.php; echo lost >" + root +
+     "missing.html; chown amy: " + root + "*");
   const std::string sql = "mariadb --no-defaults -u amy_my -pamy-secret amy_my -N -e ";
   Sh(sql + "'CREATE TABLE t (a TEXT); INSERT INTO t VALUES (\"kept\")'");
 
@@ -57,15 +64,19 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
 
   const std::pair<std::string, const char*> doors[] = {
       {box + " -X 'SEARCH SUBJECT kept'", "SEARCH 1"},
-      {"curl -sSk -m 30 --connect-to ::192.0.2.1: https://amy.example/index.php", "42"},
+      {"curl -sSk -m 30 --connect-to ::192.0.2.1: https://amy.example/index.php", "4296M"},
       {"curl -sSk -m 30 --connect-to ::192.0.2.1: https://amy.example/nothing.php", "lost"},
       {"curl -sS -m 30 ftp://amy_ftp:amy-secret@192.0.2.1/", "amy.example"},
       {sql + "'SELECT a FROM t'", "kept"},
       {"dig +short @192.0.2.1 alone.example", "192.0.2.7"},
+      {"sbin/axoctl -m panvera userrights.group.users elid=few | grep amy", "on"},
       {"crontab -u amy -l", "date, true"},
       {"sbin/axoctl -m panvera whoami authinfo=amy:amy-secret", "amy"},
   };
   for (const auto& [door, behind] : doors) EXPECT_TRUE(Soon(door, behind));
+  const std::string signing = "dig +short @192.0.2.1 alone.example DNSKEY | sort | grep 257";
+  Until(signing);
+  const std::string keys = Sh(signing);  // her registrar vouches for these
 
   AddStorage();
   Must(
@@ -83,6 +94,8 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
         HasSubstr("<ok/>"));
     ASSERT_EQ(Sh("grep WARN var/backuprun.log || true"), "") << Must("problems");
     for (const auto& [door, behind] : doors) EXPECT_TRUE(Soon(door, behind)) << behavior;
+    EXPECT_TRUE(Soon(signing, keys)) << behavior;
+    EXPECT_THAT(Sh("sbin/axoctl -m panvera ftp.user | grep amy_shut"), HasSubstr(" off"));
     // Mail programs may know letters that have come since, by the next numbers.
     EXPECT_GT(std::stol(Sh(box + " -X 'STATUS INBOX (UIDNEXT)' | grep -Eo '[0-9]+'")), 100'000'000) << behavior;
     EXPECT_EQ(Sh(box + " -X 'SEARCH ALL'"), "* SEARCH 1\r\n") << behavior;

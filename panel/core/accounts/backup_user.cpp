@@ -1,6 +1,8 @@
 #include <core/accounts/account.h>
 #include <core/accounts/backup_list.h>
 #include <core/accounts/forms.h>
+#include <core/backup/metadata/settings.h>
+#include <core/backup/old_part.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr_codec.h>
@@ -47,6 +49,8 @@ class EventBackup : public tvo_api::Event {
     const auto backup = backup_list::AddPart(ses, "user", name, "metadata");
     backup.AppendChild("created", tvo_db::UserByName(name)->CreateTime.AsString());
     if (all) backup_list::AddData(ses, backup, "user.edit", row);
+    if (const auto groups = tvopriv_action_metadata::GroupsOf(name); !groups.empty())
+      backup.AppendChild("groups", str::Join(groups, "\n"));
     if (all && !axo_cf::FindOption(NoSecurePhp)) {
       const auto php = backup_list::AddPart(ses, "user", name, "phpsecparam");
       Depend(php, name);
@@ -78,6 +82,18 @@ void KeepAge(const std::string& name, const std::string& created) {
   user->Post();
 }
 
+/// Else he could open what his group is denied.
+void JoinGroups(const Session& ses, const std::string& name) {
+  backup2::OldPart administrator(ses, ses.Param("owner"));
+  for (const auto& group : str::Split<StringVector>(ses.Param("groups"), "\n")) {
+    try {
+      administrator.Send("userrights.group.users.resume", {{"plid", group}, {"elid", name}});
+    } catch (const axo_err::Error& error) {  // this server needn't have it
+      AXO_LOG(logger, WARNING, "'%s' isn't in the group '%s': %s", name.c_str(), group.c_str(), error.what());
+    }
+  }
+}
+
 /// A backup that others could have changed may name an administrator.
 void AssertUser(const Session& ses) {
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
@@ -99,6 +115,7 @@ class ActionRestore : public tvo_api::Action {
       // The home is the new account's, wherever the old one was.
       if (const auto home = backup_list::Restore(ses, "user.edit").GetNode("/doc/home"))
         ses.NewNode("path", home.Str());
+      if (is_new && ses.Has("groups")) JoinGroups(ses, name);
       if (is_new && ses.Has("created")) KeepAge(name, ses.Param("created"));
     } else if (part == "phpsecparam") {
       tvo_api::Submit(ses, "phpsec.restore", {{"name", name}});

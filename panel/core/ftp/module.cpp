@@ -152,6 +152,7 @@ class EventBackupList : public tvo_api::Event {
     data.AppendChild("home", account->Home.AsString());
     if (password) data.AppendChild("passwd", ftp_user::HashFor(account->Password, account->Hash));
     data.AppendChild("active", account->Active.AsString());
+    data.AppendChild("enabled", account->Enabled.AsString());
     data.AppendChild("owner", account->Owner()->Name.AsString());
     if (password) data.AppendChild("hash", "on");
   }
@@ -165,7 +166,11 @@ struct ActionRestoreFTPUsers : tvo_api::Action {
     backup2::OldPart part(ses);
     const std::string name = ses.Param("name");
     if (part.Has("ftp.user", name)) part.fields["elid"] = name;
+    part.fields.erase("active");
     part.Send("ftp.user.edit");
+    // What was shut with its owner goes by him now.
+    if (ses.Param("active") == "off" && !ses.Checked("enabled"))
+      part.Send("ftp.user.suspend", {{"elid", axo_session::AppendElid("", name)}});
     if (!ses.Has("path")) return;
     const std::string home = tvo_db::UserByName(backup2::OldPart::Owner(ses))->Home;  // wherever the old one was
     ses.NewNode("path", axo_file::ConcatPath(home, ses.Param("home")));

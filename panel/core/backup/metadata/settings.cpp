@@ -116,9 +116,15 @@ void RestoreSettings(const XmlNode& node, Query& query) {
 void SaveOwnFile(const XmlNode& root, const std::string& user) {
   if (const std::string path = user_cf::UserConf::PathOf(user); axo_file::Exists(path))
     root.AppendChild(OwnFile, str::base64::Encode(axo_file::Read(path)));
+  for (const auto& group : GroupsOf(user)) root.AppendChild(OwnGroup, group);
+}
+
+StringVector GroupsOf(const std::string& user) {
+  StringVector names;
   const auto groups = axo_cf::Main().Get<axo_cf::Group>();
   for (groups->First(); !groups->Eof(); groups->Next())
-    if (groups->members.Find(user)) root.AppendChild(OwnGroup, groups->Name.Str());
+    if (groups->members.Find(user)) names.push_back(groups->Name.Str());
+  return names;
 }
 
 bool HasOwnFile(const Xml& document) {

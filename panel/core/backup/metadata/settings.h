@@ -16,6 +16,8 @@ void RestoreSettings(const axo_xml::XmlNode& node, Query& query);
 
 /// Adds the user's own file, which says what he may open, and his groups, which say it too.
 void SaveOwnFile(const axo_xml::XmlNode& root, const std::string& user);
+/// The groups whose rights he has.
+StringVector GroupsOf(const std::string& user);
 bool HasOwnFile(const axo_xml::Xml& document);
 
 /// Makes that text the user's own file. A filter that is imposed on him stands there as a part of a query: unless the
