@@ -112,6 +112,10 @@ class ActionRestore : public tvo_api::Action {
       // The form takes it from the panel itself, and each try to log in would take a processor for days.
       if (str::IsCostlyHash(ses.Param("safepasswd"))) throw axo_err::Value("safepasswd", "");
       const bool is_new = !tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(name);
+      // His limits are all in here, and a preset may be gone or never have been saved.
+      const std::string preset = ses.Param("preset");
+      if (!preset.empty() && !tvo_db::GetCache()->Get<tvo_db::Preset>()->Name.Lookup(preset))
+        ses.SetParam("preset", "#custom");
       // The home is the new account's, wherever the old one was.
       if (const auto home = backup_list::Restore(ses, "user.edit").GetNode("/doc/home"))
         ses.NewNode("path", home.Str());

@@ -136,7 +136,7 @@ struct EventBackup : tvo_api::Event {
       const std::string owner = row.Text("owner");
       if (filtered && owner != ses.Param("username")) continue;
       AddSite(ses, row);
-      if (owners.insert(owner).second) AddOwner(AddElement(ses, "phpconf", "php"), {"", owner});
+      if (owners.insert(owner).second) AddOwner(AddElement(ses, "phpconf", owner), {"", owner});
     }
   }
 };

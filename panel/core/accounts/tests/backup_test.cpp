@@ -70,6 +70,8 @@ TEST_F(BackupTest, BringsAccountsBackWithTheirPasswords) {
   EXPECT_EQ(Call("whoami authinfo=ann:secret3").code, 0);
   EXPECT_THAT(InPanel("getent passwd bob ann").text, HasSubstr("/var/www/bob/data:/bin/bash\nann:x:0:0:"));
   EXPECT_THAT(Call("preset").text, HasSubstr("small"));
+  for (const std::string call : {"user.delete elid=bob", "preset.delete elid=small"}) ASSERT_EQ(Call(call).code, 0);
+  EXPECT_EQ(Restore(list, "user", "bob").code, 0) << "the plan needn't save presets";
 
   EXPECT_NE(Call("restore.user partname=metadata name=dear 'safepasswd=$6$rounds=999999999$x$y'").code, 0);
   for (const std::string name : {"''", "..", "../../etc/passwd", "root"})
