@@ -5,7 +5,7 @@ namespace tvopriv_action_database {
 
 /// Follows what is done to users and servers.
 void AddEvents();
-/// "passdb".
+/// "passdb" and "db.adopt".
 void AddPassDb();
 /// Both kinds of backup.
 void AddBackup();

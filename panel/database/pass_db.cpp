@@ -220,10 +220,34 @@ class ActionPassDb : public tvo_api::FormAction {
   }
 };
 
+/// "db.adopt", for who has told the panel of a server's databases: accounts that it doesn't know become their owners'.
+/// Those that reach anything else stay nobody's: a customer can give anybody's account rights on his own database.
+struct ActionAdopt : tvo_api::Action {
+  ActionAdopt() : Action("db.adopt", axo_access::AccessSuper) {}
+  bool IsModify(const Session&) const override { return true; }
+
+  void Execute(Session& ses) const override {
+    const Survey survey("->" + ses.Param("elid"));
+    std::map<std::string, StringSet> owners;  // of all that an account reaches; some databases are the server's own
+    for (const auto& [database, users] : survey.users) {
+      const auto owner = survey.owners.find(database);
+      for (const auto& user : users) owners[user].insert(owner == survey.owners.end() ? "" : owner->second);
+    }
+    const auto account = tvo_db::GetCache()->Get<DbUsersPasswords>();
+    for (const auto& [user, found] : owners) {
+      const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
+      if (found.size() > 1 || !owner->Name.Lookup(*found.begin()) || survey.driver->IsAdministrator(user)) continue;
+      if (!account->FindByName(user, survey.server_id)) SetUserOwner(survey.server_id, user, owner->Id.AsString());
+    }
+    ses.Ok();
+  }
+};
+
 }  // namespace
 
 void AddPassDb() {
   new ActionPassDb;
+  new ActionAdopt;
 }
 
 }  // namespace tvopriv_action_database

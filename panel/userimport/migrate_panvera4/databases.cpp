@@ -88,8 +88,13 @@ void DatabaseServers(const axo_xml::Xml& store) {
 void Databases(const axo_xml::Xml& store) {
   const auto databases = CallFunc("db").GetNodes("/doc/elem");
   if (!databases) return;
-  const auto rows = AddData(store, "db", "db_assign");
-  for (const auto& database : databases) TakeFields(database, rows.AppendChild("elem"), databaseFields);
+  const auto rows = AddData(store, "db", "db_assign"), accounts = AddData(store, "func", "db.adopt");
+  StringSet servers;
+  for (const auto& database : databases) {
+    TakeFields(database, rows.AppendChild("elem"), databaseFields);
+    const std::string server = LastText(database, "dbtype");
+    if (servers.insert(server).second) accounts.AppendChild("elem").AppendChild("elid", server);
+  }
 }
 
 }  // namespace migrate

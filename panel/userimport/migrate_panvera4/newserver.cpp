@@ -20,9 +20,9 @@ NewServer::NewServer(const axo_xml::Xml& store, axo_client::Client& panel) : sto
 
 bool NewServer::Fit(const std::string& name, StringMap& params) {
   if (name == "db.server.edit") return !DatabaseServers().contains(params["name"]);
-  if (name == "db_assign") {
-    const auto server = DatabaseServers().find(params["db_server_name"]);
-    if (server != DatabaseServers().end()) params["db_server_name"] = server->second;
+  if (name == "db_assign" || name == "db.adopt") {
+    std::string& named = params[name == "db_assign" ? "db_server_name" : "elid"];
+    if (const auto server = DatabaseServers().find(named); server != DatabaseServers().end()) named = server->second;
   }
   if (name == "webdomain") FitSite(params);
   if (name == "load_dns_zone" && !zonesMoved_) {
