@@ -86,6 +86,34 @@ void StoreEmailBox(const axo_xml::XmlNode& row, const std::string& address, std:
   if (disabled) row.AppendChild("disabled");
 }
 
+/// A group is a box here that only forwards.
+void StoreGroup(const axo_xml::XmlNode& row, const axo_xml::XmlNode& group) {
+  std::string domain = group.Text("name");
+  row.AppendChild("name", str::GetWord(domain, '@'));
+  row.AppendChild("domainname", domain);
+  row.AppendChild("forward", str::Replace(group.Text("members"), ",", " "));
+  row.AppendChild("dontsave", "on");
+  row.AppendChild("passwd", str::hex::Encode(str::Random(6)));
+}
+
+/// There a name may be both such a box and an alias of others. Here it is the box.
+void FreeAliases(const axo_xml::XmlNode& rows) {
+  const auto each = [&](const auto& work) {
+    for (auto row = rows.FirstChild(); row; row = row.Next()) work(row);
+  };
+  StringSet forwarding;
+  each([&](const axo_xml::XmlNode& row) {
+    if (LastText(row, "dontsave") == "on") forwarding.insert(row.Text("name") + "@" + row.Text("domainname"));
+  });
+  each([&](const axo_xml::XmlNode& row) {
+    const auto aliases = row.FindNode("aliases");
+    if (!aliases) return;
+    auto names = str::Split<StringVector>(aliases.Str(), " ");
+    std::erase_if(names, [&](const auto& name) { return forwarding.contains(name + "@" + row.Text("domainname")); });
+    aliases.SetContent(str::Join(names, " "));
+  });
+}
+
 void StoreVacation(const std::string& address, const axo_xml::XmlNode& row) {
   const auto reply = CallFunc("email.vacation", {{"elid", address}});
   for (auto field = reply.GetRoot().FirstChild(); field; field = field.Next())
@@ -197,7 +225,8 @@ void EmailBoxes(const axo_xml::Xml& store, const OldPanel& old) {
   StringMap passwords;
   CacheEmailPasswords(passwords, DumpProgram(old));
   const auto boxes = CallFunc("email").GetNodes("/doc/elem");
-  if (!boxes) return;
+  const auto groups = (old.Offers("emailgroup") ? CallFunc("emailgroup") : axo_xml::Xml()).GetNodes("/doc/elem");
+  if (!boxes && !groups) return;
   const auto rows = AddData(store, "email", "email");
   const Filters filters(store);
   axo_xml::XmlNode vacations;
@@ -214,6 +243,8 @@ void EmailBoxes(const axo_xml::Xml& store, const OldPanel& old) {
     }
     filters.StoreEmailSorter(address);
   }
+  for (const auto& group : groups) StoreGroup(rows.AppendChild("elem"), group);
+  FreeAliases(rows);
 }
 
 }  // namespace

@@ -44,7 +44,8 @@ TEST_F(MailMigrationTest, CollectsDomainsBoxesAndSenders) {
         "<elem><name>info</name><domainname>a.test</domainname><maxsize>50</maxsize><dontsave>off</dontsave>"
         "<forward>x@y.test</forward><emailhome>/var/www/anna/data/email/a.test/info</emailhome>"
         "<passwd>Pa\\ss \"wörd</passwd></elem>",
-        "<passwd>plain</passwd><disabled/></elem>",
+        "<passwd>plain</passwd><disabled/></elem>", "<aliases>office</aliases>",
+        "<name>all</name><domainname>a.test</domainname><forward>info@a.test eva@b.test</forward><dontsave>on<",
         "<elem><elid>info@a.test</elid><arsubj>Away</arsubj><arbody>Back soon</arbody></elem>",
         "<elem><name>friend.test</name></elem><elem><name>2001:db8::1</name></elem><elem/></data>",
         "name=\"spamassassin\"><required_score>5</required_score></data>"})

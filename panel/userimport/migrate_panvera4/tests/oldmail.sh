@@ -11,7 +11,7 @@ cd /usr/local/panvera/replies
 rm wwwdomain backupplan
 reply() { printf '<doc>\n%s\n</doc>\n' "$2" >"$1"; }
 rows() { local name=$1; shift; reply "$name" "$(printf '<elem>%s</elem>\n' "$@")"; }
-rows eventlist '<name>'{emaildomain,email,whitelist,spamassassin}'</name>'
+rows eventlist '<name>'{emaildomain,email,emailgroup,whitelist,spamassassin}'</name>'
 rows paramlist '<MTA>postfix</MTA>'
 rows pathlist '<DefaultHomeDir>/var/www</DefaultHomeDir>' '<MailHomeDir>email</MailHomeDir>' \
   '<virtusertable>/etc/virtusertable</virtusertable>'
@@ -19,8 +19,9 @@ reply user.edit,anna '<preset>custom</preset><maildomainlimit>5</maildomainlimit
 rows emaildomain '<name>a.test</name><owner>anna</owner>' '<name>b.test</name><owner/>'
 reply emaildomain.edit,a.test '<name>a.test</name><owner>anna</owner><dtype>toemail</dtype><mbox>all@a.test</mbox><srcip>10.0.0.1</srcip><elid>a.test</elid>'
 rows email '<name>info@a.test</name><vacation/>' '<name>joe@a.test</name><disabled/>' '<name>sue@a.test</name><disabled/>'
-box() { reply "email.edit,$1@a.test" "<elid>$1@a.test</elid><name>$1</name><quota>50</quota><rmlocal>off</rmlocal><forward>x@y.test</forward><emailhome>/var/www/anna/data/email/a.test/$1</emailhome><hash>yes</hash>"; }
-box info; box joe; box sue
+box() { reply "email.edit,$1@a.test" "<elid>$1@a.test</elid><name>$1</name><quota>50</quota><rmlocal>off</rmlocal><forward>x@y.test</forward><emailhome>/var/www/anna/data/email/a.test/$1</emailhome><hash>yes</hash>$2"; }
+box info ''; box joe ''; box sue '<aliases>all office</aliases>'
+rows emailgroup '<name>all@a.test</name><members>info@a.test,eva@b.test</members>'
 reply email.vacation,info@a.test '<elid>info@a.test</elid><arsubj>Away</arsubj><arbody>Back soon</arbody>'
 rows email.sorter,info@a.test '<name>'{Nothing,Банк,Casino,'Copy "1"',Big,All,Program}'</name>'
 rows whitelist '<sender>*@friend.test</sender>' '<sender>IPv6:2001:DB8::1</sender>' '<sender>*@</sender>'
