@@ -11,14 +11,21 @@ namespace {
 
 const std::string ListsFile = "etc/panvera.conf.d/software.conf";
 
+/// Versions of one program share a script: "tvo-php82-fpm" has tvo-php-fpm.sh, unless there is one of its own.
+std::string ScriptOf(std::string sysname) {
+  const auto path = [&] { return "etc/features/" + sysname + ".sh"; };
+  if (!axo_file::Exists(path())) std::erase_if(sysname, [](char letter) { return letter >= '0' && letter <= '9'; });
+  return path();
+}
+
 std::string Script(const PackageInfo& package, const std::string& command, const StringSet& on,
                    const std::string& input = {}) {
-  const std::string script = "etc/features/" + package.sysname + ".sh";
+  const std::string script = ScriptOf(package.sysname);
   if (!axo_file::Exists(script)) return {};
   // The lock: the script of a task that was killed may still be running.
-  return Run(
-      {"flock", "--close", "var/feature.script.lock", "env", "PACKAGES_ON=" + str::Join(on, " "), script, command},
-      package.dispname + (command == "off" ? " could not be switched off." : " could not be set up."), input);
+  return Run({"flock", "--close", "var/feature.script.lock", "env", "PACKAGES_ON=" + str::Join(on, " "),
+              "PACKAGE=" + package.sysname, script, command},
+             package.dispname + (command == "off" ? " could not be switched off." : " could not be set up."), input);
 }
 
 /// The parameters to which several packages give a word each.

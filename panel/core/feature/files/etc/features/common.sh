@@ -8,6 +8,7 @@
 #   SYSNAME.sh off        Before its system packages go. It stops the daemon and takes back what would break others.
 #   SYSNAME.sh password   Only for a database server: its administrator gets the password on the standard input.
 #
+# Versions of a program can share a script without their number in its name; the variable PACKAGE tells which one is meant.
 # Status 0 means that it works. After a failure the administrator reads the last lines of the standard error.
 #
 #   #!/bin/sh
