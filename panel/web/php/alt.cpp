@@ -4,12 +4,12 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <tvoapi/autotask.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/common_functions.h>
 #include <web/php/alt.h>
 #include <web/php/fpm.h>
-#include <web/php/ini.h>
 #include <web/php/log.h>
 #include <web/php/mode_changer.h>
 #include <web/php/readers.h>
@@ -115,22 +115,6 @@ std::string FindIni(const std::string& version, const std::string& program) {
   return axo_cf::GetPath(setting);
 }
 
-/// As the system's PHP gets it from its set-up, for all modes.
-void KeepCustomersApart(const std::string& program, const std::string& ini) try {
-  const std::string start = axo_file::ConcatPath(php::GetConfdPathByIni(ini, "php.d"), "99-panvera-own-");
-  const axo_file::Attrs readable(0644);
-  const auto add = [&](const std::string& name, const std::string& text) {
-    if (!axo_file::Exists(start + name)) axo_file::Replace(start + name, text, &readable);
-  };
-  add("lock.ini", axo_file::Read("etc/features/php/own-lock.ini"));
-  if (GetAltPHPVersion(program).starts_with("5."))
-    add("cache.ini",
-        "; Before version 7 PHP keeps compiled scripts only in memory that all customers' scripts can reach.\n"
-        "opcache.enable = 0\n");
-} catch (const axo_err::Error& error) {  // the disk is full: the panel has to start all the same
-  AXO_LOG(logger, ERROR, "Customers can halt each other's PHP, or read the scripts in its memory: %s", error.what());
-}
-
 void Register(const tvo_features::PackageInfo& package) {
   const std::string& version = package.sysname;
   AXO_DEBUG(logger, "AltPHP package found name '%s', sysname '%s', dispname '%s', version '%s'", package.name.c_str(),
@@ -148,7 +132,6 @@ void Register(const tvo_features::PackageInfo& package) {
             version.c_str());
     return;
   }
-  KeepCustomersApart(program, ini);
   php::RegisterPHPModule(std::make_shared<AltPHP>(version, package.name, program, ini));
 }
 
@@ -169,7 +152,11 @@ TVO_MODULE(php_alt, "php php_cgi_based php_native") {
 
   for (const auto& package : packages)
     if (package.state == tvo_features::Installed && package.primary) Register(package);
-  if (HasFeature("has_any_php_fpm")) AddFeature("alt_php_fpm");
+  if (HasFeature("has_any_php_fpm")) {
+    AddFeature("alt_php_fpm");
+    tvo_api::task::Schedule(axo_file::ConcatPath(axo_file::GetCurrentDir(), "sbin/phpmasters.sh --tidy"), "* * * * *",
+                            "Panvera PHP-FPM cleaning task");
+  }
   if (!axo_cf::FindOption(Upgraded)) axo_cf::SetOption(Upgraded, true);
 }
 

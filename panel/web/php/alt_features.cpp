@@ -6,6 +6,7 @@
 #include <tvodb/tvodb.h>
 #include <web/php/alt.h>
 #include <web/php/log.h>
+#include <web/php/user_env.h>
 
 #include <algorithm>
 
@@ -101,6 +102,8 @@ struct EventFeatureCheck : tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     const std::string package = ses.Param("elid");
     if (!package.starts_with("tvo-php")) return;
+    // Its set-up may have changed the values with which each user's PHP as CGI begins.
+    if (php::cgi_modules->contains(package)) php::MergeUserINIs(package);
     AXO_LOG(logger, WARNING, "Package '%s' of tvo-altphp installed. Need to restart", package.c_str());
     tvo_api::Submit("exit");
   }

@@ -19,29 +19,20 @@ namespace {
 
 using axo_file::ConcatPath;
 
-constexpr char ForAllPools[] = "global.conf";
-
 std::string PoolFolder(const std::string& version) {
   const CgiMainValues main = GetCgiMainValues(version);
   return version == Native ? axo_cf::GetPath("fpm-pool.d") : GetConfdPathByIni(main.server_ini, "php-fpm.d");
 }
 
-/// Empty when it isn't known.
-std::string PidFile(const std::string& version) {
-  const std::string main = ConcatPath(axo_file::SplitPath(PoolFolder(version)).first, "php-fpm.conf");
-  return axo_file::Exists(main) ? ReadDirectives(misc_cf::INIFile::Config(main, false))["pid"] : "";
+/// A service that runs is better left alone than told to read files that would end it.
+void QueueAfterTest(const std::string& version, const std::string& command) {
+  const std::string program = GetFpmProgram(version);
+  const std::string test = program.empty() ? "" : axo_proc::Escape(program) + " -t && ";
+  if (!command.empty()) new PhpReloadJob(test + "{ " + command + "; }");
 }
 
-/// A service that runs is better left alone than told to read files that would end it.
-void QueueAfterTest(const std::string& version, const std::string& command, const std::string& pid_file = "") {
-  const std::string program = GetFpmProgram(version);
-  if (command.empty()) return;
-  // The set-up brings that of the system's PHP-FPM.
-  const std::string all = ConcatPath(PoolFolder(version), ForAllPools);
-  if (version != Native && !axo_file::Exists(all))
-    new axo_job::CreateFile(all, axo_file::Read("etc/features/php/" + std::string(ForAllPools)));
-  new PhpReloadJob(program.empty() ? command : axo_proc::Escape(program) + " -t && { " + command + "; }", false,
-                   pid_file);
+bool HasSystemd() {
+  return axo_file::Exists("/run/systemd/system");
 }
 
 }  // namespace
@@ -92,12 +83,14 @@ void ParkFpmPool(const UserCursor& user, const std::string& version) {
   if (!axo_file::Exists(active)) return;
   axo_file::MkDir(axo_file::SplitPath(parked).first);
   new axo_job::MoveFile(active, parked);
+  // Without systemd a reload would keep his socket from another version until all running requests are done.
+  if (IsPoolConfigured(version) && !HasSystemd()) return RestartPhp(version);
   CheckDeconfigureOrReloadFpmPool(version);
 }
 
 bool IsPoolConfigured(const std::string& version) {
   for (axo_file::Dir dir(PoolFolder(version), axo_file::IgnoreMissed); dir.Read();) {
-    if (!dir.HasExt(".conf") || dir.name() == ForAllPools) continue;
+    if (!dir.HasExt(".conf") || dir.name() == "global.conf") continue;
     if (const auto info = dir.Info(axo_file::IgnoreMissed); !info.IsMissed() && info.IsFile()) return true;
   }
   return false;
@@ -139,7 +132,7 @@ void ProcessFPMAdminConf(const std::string& version, const std::string& fpm_ini,
 
 void SetServiceCommands(CgiMainValues& values) {
   const std::string name = axo_proc::Escape(values.fpm_service);
-  if (axo_file::Exists("/run/systemd/system")) {
+  if (HasSystemd()) {
     values.reload_cmd = "systemctl reload-or-restart " + name;
     values.restart_cmd = "systemctl restart " + name;
     values.stop_cmd = "systemctl stop " + name;
@@ -164,7 +157,7 @@ std::string FpmStopCommand(const std::string& version) {
 }
 
 void ReloadPhp(const std::string& version) {
-  QueueAfterTest(version, FpmReloadCommand(version), PidFile(version));
+  QueueAfterTest(version, FpmReloadCommand(version));
 }
 
 void RestartPhp(const std::string& version) {

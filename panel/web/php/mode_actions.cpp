@@ -1,12 +1,10 @@
 // Choosing the version of PHP for Apache's module, and for a user's pool.
 #include <libaxo/axofile.h>
-#include <libaxo/axoproc.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
-#include <web/fpm_pool.h>
 #include <web/php/fpm.h>
 #include <web/php/log.h>
 #include <web/php/mode_changer.h>
@@ -52,19 +50,6 @@ struct SetApacheAction : tvo_api::Action {
   }
 };
 
-/// All versions give a user the same socket. The old one holds it until its running requests are done, and then removes
-/// it; a service that finds it taken ends, for all its users.
-std::string SocketWait(const std::string& user) {
-  const std::string socket = web::GetFpmSocket(user);
-  const std::string held = "grep -qF " + axo_proc::Escape(" " + socket) + " /proc/net/unix";
-  // Without its name the socket of one that never ends is in nobody's way.
-  return "for i in $(seq 150); do " + held + " || exit 0; sleep 0.1; done; rm -f " + axo_proc::Escape(socket);
-}
-
-void AwaitFreeSocket(const std::string& user) {
-  new php::PhpReloadJob(SocketWait(user), true);
-}
-
 struct SetFPMAction : tvo_api::Action {
   SetFPMAction() : Action("setuserfpm", axo_access::AccessUser) {}
 
@@ -84,17 +69,13 @@ struct SetFPMAction : tvo_api::Action {
   }
 
   static void Switch(const php::UserCursor& user, const std::string& current, const std::string& wanted) {
-    // Each change holds up those of all other users for seconds, and he could ask for thousands.
-    if (php::IsWaiting(SocketWait(user->Name))) throw axo_err::Error("php", "version_busy");
     const auto to = php::GetModeChanger(wanted);
-    const bool gone = !php::cgi_modules->contains(current);  // somebody has removed its package by hand
-    const bool serves =
-        axo_file::Exists(gone ? web::GetFpmSocket(user->Name) : php::GetActiveFPMPath(user->Name, current));
+    // Somebody may have removed the current one's package by hand, with his pool.
+    const bool gone = !php::cgi_modules->contains(current);
+    const bool serves = gone || axo_file::Exists(php::GetActiveFPMPath(user->Name, current));
     if (serves) tvo_api::NoteUnfinished(PoolNote, user->Name);
     if (!gone) php::GetModeChanger(current)->DisableFPM(user);
     to->EnableFPM(user);
-    // His last site may have gone a moment ago, and a new one may come in the next.
-    if (serves || axo_file::Exists(web::GetFpmSocket(user->Name))) AwaitFreeSocket(user->Name);
     if (serves) php::ActivateFpmPool(user, wanted);
   }
 };
@@ -156,7 +137,6 @@ void RepairPool(const std::string& name, const StringMap&) {
     php::ParkFpmPool(user, version);
     php::CheckDeconfigureOrReloadFpmPool(version);
   }
-  AwaitFreeSocket(name);
   php::ActivateFpmPool(user, chosen);
   php::ReloadPhp(chosen);
 }

@@ -2,7 +2,6 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
-#include <tvoapi/autotask.h>
 #include <tvoapi/misc_cf.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/update.h>
@@ -88,11 +87,7 @@ struct RedhatPHP : NativePHP {
 void Register(const std::shared_ptr<NativePHP>& system, const std::string& confdir) {
   StringSet duty;
   system->GetDuty(duty);
-  if (duty.contains("fpm")) {
-    tvo_api::AddFeature("has_any_php_fpm");
-    tvo_api::task::Schedule(axo_file::ConcatPath(axo_file::GetCurrentDir(), "sbin/phpmasters.sh --tidy"),
-                            "* * * * *", "Panvera PHP-FPM cleaning task");
-  }
+  if (duty.contains("fpm")) tvo_api::AddFeature("has_any_php_fpm");
   RegisterModule(duty, confdir);
   php::RegisterPHPModule(system);
 }

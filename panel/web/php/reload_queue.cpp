@@ -17,19 +17,17 @@ constexpr char ReloadNote[] = "php.reload";
 
 PhpReloadQueue* php_reload_queue = nullptr;
 
-/// False when it failed.
-bool Run(const std::string& command) {
+void Run(const std::string& command) {
   try {
     axo_proc::Execute program(web::Locked(command), axo_proc::Execute::OutAndErr);
     const std::string output = program.Str();
     const int status = program.Result();
-    if (status == 0) return true;
+    if (status == 0) return;
     AXO_LOG(logger, WARNING, "Command '%s' failed with result: %d, output: %s", command.c_str(), status,
             output.c_str());
   } catch (const std::exception& error) {
     AXO_LOG(logger, WARNING, "Command '%s' failed with result: %d, output: %s", command.c_str(), -1, error.what());
   }
-  return false;
 }
 
 }  // namespace
@@ -50,19 +48,13 @@ PhpReloadQueue::~PhpReloadQueue() {
   thread_.join();
 }
 
-void PhpReloadQueue::Add(const std::string& command, bool barrier, const std::string& pid_file) {
+void PhpReloadQueue::Add(const std::string& command) {
   auto note = tvo_api::unfinished::NoteOwed(ReloadNote, command);
   const std::lock_guard lock(mutex_);
-  const auto movable = std::ranges::find_if(commands_.rbegin(), commands_.rend(), &Command::barrier).base();
-  const auto equal = std::ranges::find(movable, commands_.end(), command, &Command::line);
+  const auto equal = std::ranges::find(commands_, command, &Command::line);
   if (equal != commands_.end()) commands_.erase(equal);
-  commands_.push_back({command, barrier, pid_file, std::move(note)});
+  commands_.push_back({command, std::move(note)});
   wake_.notify_one();
-}
-
-bool PhpReloadQueue::Has(const std::string& command) {
-  const std::lock_guard lock(mutex_);
-  return std::ranges::count(commands_, command, &Command::line) > 0;
 }
 
 void PhpReloadQueue::operator()() {
@@ -70,27 +62,19 @@ void PhpReloadQueue::operator()() {
   const std::chrono::seconds pause(str::Int(axo_cf::GetParam("PhpReloadDelay")));
   std::unique_lock lock(mutex_);
   while (wake_.wait(lock, [this] { return !commands_.empty() || !running_; }), !commands_.empty()) {
-    const auto stopping = [this] { return !running_; };
-    if (const std::string& pid_file = commands_.front().pid_file; !pid_file.empty())
-      wake_.wait_for(lock, paces_.try_emplace(pid_file, pid_file).first->second.Rest(), stopping);
     Command next = std::move(commands_.front());
     commands_.pop_front();
     lock.unlock();
-    const auto pace = paces_.find(next.pid_file);
-    if (Run(next.line) && pace != paces_.end()) pace->second.Begun();
+    Run(next.line);
     next.note.reset();
     lock.lock();
-    wake_.wait_for(lock, pause, stopping);
+    wake_.wait_for(lock, pause, [this] { return !running_; });
   }
-}
-
-bool IsWaiting(const std::string& command) {
-  return php_reload_queue && php_reload_queue->Has(command);
 }
 
 void PhpReloadJob::onCommit() {
   axo_err::Assert(php_reload_queue, "Php reload queue not initialized");
-  if (!command_.empty()) php_reload_queue->Add(command_, barrier_, pid_file_);
+  if (!command_.empty()) php_reload_queue->Add(command_);
 }
 
 }  // namespace php

@@ -31,20 +31,8 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   Must("phpconf.settings sok=ok su=eve memory_limit=78");  // her reload must not put off the one that frees his socket
   EXPECT_TRUE(Runs("bob.fpm", true));
   EXPECT_TRUE(Runs("eve.fpm", false));
-  // In memory others could read his scripts, and change them.
-  EXPECT_TRUE(Has("bob.fpm", "opcache.file_cache_only", "1"));
   EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob in fpm-fcgi"));
-  // Anybody's change reloads the version that all share.
-  Put("bob.fpm", "slow.php", "<?php sleep(3); echo 'Finished';");
-  Sh("systemd-run -q --on-active=1 --timer-property=AccuracySec=1ms systemctl reload php-fpm82");
-  EXPECT_THAT(Get("http://bob.fpm/slow.php"), HasSubstr("Finished"));
-  // A server has thousands of customers, and each has a socket there.
-  Sh("cd /opt/php82/etc/php-fpm.d && for i in $(seq 1100); do "
-     "printf '[n%d]\\nuser = nobody\\nlisten = /run/n%d\\npm = ondemand\\npm.max_children = 1\\n' $i $i >n$i.conf; "
-     "done && "
-     "systemctl reload php-fpm82 && sleep 1");
-  EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob in fpm-fcgi"));
-  Sh("rm /opt/php82/etc/php-fpm.d/n*.conf && systemctl reload php-fpm82");
+  EXPECT_TRUE(Has("bob.fpm", "upload_max_filesize", "128M"));
   EXPECT_THAT(Row("phpversions su=bob", "<key>tvo-php82<"), AllOf(HasSubstr("(alt)"), HasSubstr("<default_fpm>")));
   EXPECT_EQ(Sh("systemctl is-enabled php-fpm82"), "enabled\n");
   EXPECT_THAT(Refusal("package_tvophp82_fpm=off"), HasSubstr("bob"));
@@ -52,7 +40,7 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
 
   // His last site takes the pool with it, and his first brings it to the version that he has then.
   Edit("bob.fpm", "php=on php_mode=php_mode_cgi");
-  EXPECT_TRUE(Soon("! systemctl is-active php-fpm82"));
+  EXPECT_TRUE(Soon("! systemctl is-active php-fpm82 && ! test -e /var/www/php-fpm/bob.sock"));
   Edit("bob.fpm", "php=on php_mode=php_mode_fcgi_nginxfpm");
   EXPECT_TRUE(Runs("bob.fpm", true));
 
@@ -70,6 +58,29 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   Must("user.edit sok=ok elid=bob passwd=another-secret");
   EXPECT_TRUE(Runs("bob.fpm", false));
   EXPECT_NE(Call("setuserfpm su=bob elid=tvo-php99").code, 0);
+}
+
+TEST_F(Versions, NoCustomerIsInAnothersWay) {
+  AddSites("apart", "php_mode_fcgi_nginxfpm");
+  for (const std::string user : {"bob", "eve"}) Must("setuserfpm su=" + user + " elid=native");
+  Put("bob.apart", "slow.php", "<?php touch('begun'); sleep(5); echo 'Finished by ', ini_get('user_agent');");
+  ASSERT_TRUE(Runs("bob.apart", false));
+  // Each goes to the other version and back while the other one's requests go on.
+  const std::string ask = "-o /dev/null -w '%{http_code}\\n'";
+  Sh("(while [ ! -e /tmp/enough ]; do " + Curl("http://bob.apart/who.php", ask) + "; " +
+     Curl("http://eve.apart/who.php", ask) + "; done) >/tmp/codes 2>&1 & true");
+  for (const std::string version : {"tvo-php82", "native", "tvo-php82"}) {
+    Settle();
+    Sh("rm -f " + Root("bob.apart") + "/begun; " + Curl("http://bob.apart/slow.php") + " >/tmp/slow 2>&1 & true");
+    ASSERT_TRUE(Soon("test -e " + Root("bob.apart") + "/begun"));
+    for (const std::string user : {"eve", "bob"}) Must("setuserfpm su=" + user + " elid=" + version);
+    EXPECT_TRUE(Soon("cat /tmp/slow", "Finished by"));
+    for (const std::string site : {"bob.apart", "eve.apart"}) EXPECT_TRUE(Runs(site, version != "native"));
+  }
+  Sh("touch /tmp/enough");
+  EXPECT_EQ(Sh("sort -u /tmp/codes"), "200\n") << Sh("tail -n 5 /var/www/httpd-logs/*error.log");
+  ExpectSitesApart("apart", "fpm-fcgi");
+  for (const std::string user : {"bob", "eve"}) Must("setuserfpm su=" + user + " elid=native");
 }
 
 TEST_F(Versions, ASiteHasAVersionWithItsOwnSettingsAndExtensions) {

@@ -1,15 +1,19 @@
 #!/bin/sh
-# phpmasters.sh VERSION: gives each customer's pool of PHP-FPM a master of its own, panvera-php@NAME, by the files in the
-#   folder of pools, and has those that run read what has changed. The service phpVERSION-fpm begins with this, also when
-#   it is reloaded, and itself serves the other pools only.
-# phpmasters.sh VERSION NAME: writes the file that the customer's master reads. It may not read the pools themselves.
+# Each customer's pool of PHP-FPM has a master of its own, panvera-php@NAME. The service of each version of PHP only serves
+# the other pools, and has this script look after its customers' masters:
+#
+# phpmasters.sh --start SERVICE PROGRAM POOLS: the service begins, and all its customers' masters begin anew. Its unit says
+#   by this line which program that version's PHP-FPM is, and where its pools lie.
+# phpmasters.sh --reload: masters whose files have changed begin anew, whichever version they are of.
+# phpmasters.sh --stop SERVICE: whoever stops the service means its customers' PHP too, but not at a restart.
+# phpmasters.sh --for NAME: writes which PHP the customer's master runs, and the file that it reads. It may not read the
+#   pools themselves.
 # phpmasters.sh --tidy: ends masters without a process for scripts; the next request starts them. Each keeps some 30 MB.
-# phpmasters.sh --stop VERSION: whoever stops the service means the customers' PHP too. At a restart their requests wait.
 set -eu
 run=/run/panvera-php
 sockets=/var/www/php-fpm
 umask 077
-[ -d $run ] || mkdir -m 711 $run
+mkdir -pm 711 $run
 
 # order TYPE COMMAND...: to systemd, for the units of that type of all names on the standard input.
 order() {
@@ -17,66 +21,90 @@ order() {
   shift
   sed "s/.*/panvera-php@&.$type/" | xargs -r systemctl "$@" || true
 }
-
-if [ "$1" = --tidy ]; then
-  # Quickly, for a request that comes meanwhile has only ten seconds. The second place is that of older kernels' servers.
-  cd /sys/fs/cgroup
-  grep -sHc '' system.slice/*/panvera-php@*/cgroup.procs systemd/system.slice/*/panvera-php@*/cgroup.procs |
-    sed -n 's/.*panvera-php@\(.*\)\.service.*:1$/\1/p' | order service --no-block stop
-  exit
-fi
-if [ "$1" = --stop ]; then
-  ! systemctl list-jobs --no-legend | grep -q " php$2-fpm\.service  *stop " ||
-    systemctl --no-block stop 'panvera-php@*.socket'
-  exit
-fi
-
-cd "/etc/php/$1/fpm"
-if [ $# = 2 ]; then
-  # An administrator may have added logs, which only root could open.
-  { cat pool.d/global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
-    grep -vE '^ *(slowlog|request_slowlog.*|access\.log) *=' "pool.d/$2.conf"; } |
-    install -m 640 -g "$(id -g "$2")" /dev/stdin "$run/$2.conf"
-  exit
-fi
-
-# names FOLDER ENDING [TEST]: of the files in there.
-names() (
-  folder=$1 ending=$2
-  shift 2
-  find "$folder" -name "*.$ending" "$@" -printf '%f\n' | sed "s/\.$ending\$//" | sort
-)
 # active TYPE: whose unit of that type is there.
 active() {
-  systemctl list-units --full --plain --no-legend --state=active,reloading "panvera-php@*.$1" |
+  systemctl list-units --full --plain --no-legend --state=active,reloading,activating "panvera-php@*.$1" |
     sed "s/^panvera-php@\(.*\)\.$1 .*/\1/" | sort
 }
+# versions: the service, the program and the folder of pools of each. An earlier panel's unit tells only the number.
+versions() {
+  sed -n 's|^ExecStartPre=.* --start ||p
+    s|^ExecStartPre=.*/phpmasters\.sh \([0-9.]*\)$|php\1-fpm /usr/sbin/php-fpm\1 /etc/php/\1/fpm/pool.d|p' \
+    /etc/systemd/system/php*.service.d/panvera.conf
+}
+# names [TEST]: of the pools in this folder.
+names() {
+  find . -name '*.conf' "$@" -printf '%f\n' | sed 's/\.conf$//' | sort
+}
 
-# Customers' pools run as whom they are called by, and listen in the panel's folder.
-grep -E '^(user|listen) *=' pool.d/*.conf /dev/null |
-  sed -n "s#^pool\.d/\(.*\)\.conf:[a-z]* *= *\"*\(\1\|$sockets/\1\.sock\)\"* *\$#\1#p" | sort | uniq -d >$run/wanted
-{
-  grep -v '^ *include *=.*pool\.d/' php-fpm.conf
-  names pool.d conf | comm -23 - $run/wanted | sed "s|.*|include = $PWD/pool.d/&.conf|"
-  # Without any pool the service would end.
-  printf '[none]\nuser = nobody\nlisten = %s/none.sock\npm = ondemand\npm.max_children = 1\n' $run
-} >$run/server.new
-mv $run/server.new $run/server
+# So an earlier panel's units ask, until its update has come to PHP.
+case $#$1 in
+  1[0-9]*) set -- --reload ;;
+  2[0-9]*) set -- --for "$2" ;;
+esac
+
+case $1 in
+  --stop) systemctl list-jobs --no-legend | grep -q " $2\.service  *stop " || exit 0 ;;
+  --for)
+    his=$(versions | while read -r _ program pools; do [ ! -e "$pools/$2.conf" ] || echo "$program $pools"; done | tail -n 1)
+    [ -n "$his" ] || exit 1 # it is on its way from one version to another: systemd tries again in a second
+    cd "${his#* }"
+    # An administrator may have added logs, which only root could open.
+    { cat global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
+      grep -vE '^ *(slowlog|request_slowlog.*|access\.log) *=' "$2.conf"; } |
+      install -m 640 -g "$(id -g "$2")" /dev/stdin "$run/$2.conf"
+    echo "PROGRAM=${his% *}" >"$run/$2.php"
+    exit
+    ;;
+  --tidy)
+    # Quickly, for a request that comes meanwhile has only ten seconds. The second place is that of older kernels' servers.
+    cd /sys/fs/cgroup
+    grep -sHc '' system.slice/*/panvera-php@*/cgroup.procs systemd/system.slice/*/panvera-php@*/cgroup.procs |
+      sed -n 's/.*panvera-php@\(.*\)\.service.*:1$/\1/p' | order service --no-block stop
+    exit
+    ;;
+esac
+
+exec 9>$run/lock
+flock 9 # two services may begin at once
+[ -e $run/seen ] || touch $run/seen
+touch $run/now
+: >$run/wanted
+: >$run/changed
+versions | while read -r service program pools; do
+  # One that ends, or that somebody has removed.
+  if [ "$1 $service" = "--stop ${2-}" ] || [ ! -x "$program" ] || ! cd "$pools"; then continue; fi
+
+  # Customers' pools run as whom they are called by, and listen in the panel's folder.
+  grep -E '^(user|listen) *=' ./*.conf /dev/null |
+    sed -n "s#^\./\(.*\)\.conf:[a-z]* *= *\"*\(\1\|$sockets/\1\.sock\)\"* *\$#\1#p" | sort | uniq -d >$run/own
+  cat $run/own >>$run/wanted
+  {
+    grep -v "^ *include *=.*${pools##*/}/" ../php-fpm.conf || true
+    names | comm -23 - $run/own | sed "s|.*|include = $pools/&.conf|"
+    # Without any pool the service would end.
+    printf '[none]\nuser = nobody\nlisten = %s/%s.sock\npm = ondemand\npm.max_children = 1\n' $run "$service"
+  } >$run/server.new
+
+  newer="-cnewer $run/seen"
+  # All of them too when the clock was set back.
+  if [ "$service" = "${2-}" ] || [ $run/seen -nt $run/now ] ||
+    [ -n "$(find -L ../php.ini ../conf.d ../php.d global.conf -cnewer $run/seen 2>/dev/null)" ]; then newer=; fi
+  # shellcheck disable=SC2086 # none or two words
+  names $newer >$run/new
+  comm -12 $run/new $run/own >>$run/changed
+  # The service itself only when that is for its own pools: it serves nobody while it waits for running scripts.
+  if ! cmp -s $run/server.new "$run/$service" || [ -n "$(comm -23 $run/new $run/own)" ]; then
+    mv $run/server.new "$run/$service"
+    [ "$service" = "${2-}" ] || systemctl kill --kill-who=main --signal=USR2 "$service" 2>/dev/null || true
+  fi
+done
+sort -u -o $run/wanted $run/wanted
+sort -u -o $run/changed $run/changed
 
 active socket >$run/there
 # A customer can halt his master, so nobody waits for that.
 comm -13 $run/wanted $run/there | order socket --no-block stop
-comm -23 $run/wanted $run/there | order socket start
-# Another version's service may have removed a socket after this one had come.
-names $sockets sock | comm -23 $run/wanted - | order socket restart
-
-[ -e $run/seen ] || touch $run/seen
-touch $run/now
-active service >$run/awake
-# All of them too when the clock was set back.
-if [ $run/seen -nt $run/now ] || [ -n "$(find -L php.ini conf.d pool.d/global.conf -cnewer $run/seen)" ]; then
-  cat $run/awake
-else
-  names pool.d conf -cnewer $run/seen | comm -12 - $run/awake
-fi | order service --no-block reload
+[ "$1" = --stop ] || comm -23 $run/wanted $run/there | order socket start # others may have been stopped, too
+active service | comm -12 - $run/changed | order service --no-block try-restart
 mv $run/now $run/seen

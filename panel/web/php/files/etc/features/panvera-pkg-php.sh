@@ -18,20 +18,13 @@ restart_apache() { ! is_on httpd httpd-itk || { apachectl -t >&2 && service_rest
   exit
 }
 
-take_uploads cgi
+take_uploads "/etc/php/$version/cgi/php.ini"
 part_php lock cgi
-if has_systemd; then
-  # Those of further versions, "php-fpmNN", have one master each for all customers, too.
-  bound_customers php-
-  printf '[Service]\nEnvironment=PHP_INI_SCAN_DIR=:%s\n' "$PWD/etc/features/php" |
-    put - /etc/systemd/system/php-.service.d/panvera-own.conf
-  systemctl try-restart 'php-fpm*.service' >&2
-fi
 # Only with ITK does the module run a site as its owner, and only without it does FastCGI.
 if is_on httpd-itk; then
   unload fcgid
   share_extensions apache2
-  take_uploads apache2
+  take_uploads "/etc/php/$version/apache2/php.ini"
   has_php_module || a2enmod -q "php$version" >&2 # the administrator may have chosen another version
 elif is_on httpd; then
   unload_php_module

@@ -4,8 +4,6 @@ set -eu
 . etc/features/php/common.sh
 service=php$version-fpm
 [ "$1" = on ] || {
-  ! has_systemd || systemctl stop 'panvera-php@*.socket' >&2
-  rm -rf /run/panvera-php
   service_stop "$service"
   exit
 }
@@ -32,7 +30,7 @@ pools_without 'php_admin_value\[opcache.file_cache\]' |
   xargs -r -d '\n' sed -i 's/^php_admin_value\[upload_tmp_dir\] = \(.*bin-tmp"\)$/&\nphp_admin_value[opcache.file_cache] = \1/'
 part_php cache fpm
 part_php lock fpm
-take_uploads fpm
+take_uploads "$root/php.ini"
 share_extensions fpm
 
 grep -qs '^ulimit ' "$defaults" || {
@@ -44,24 +42,7 @@ grep -qs '^ulimit ' "$defaults" || {
 # Debian gives the web servers' account the folder in which root writes the number of PHP's process.
 echo 'd /run/php 0755 root root' | put - "/etc/tmpfiles.d/$service.conf"
 [ ! -d /run/php ] || chown root:root /run/php
-if has_systemd; then
-  units=/etc/systemd/system
-  sockets=/var/www/php-fpm
-  for file in panvera-php@.socket panvera-php@.service "$service.service.d/panvera.conf"; do
-    sed "s|@PANEL@|$PWD|; s/@VERSION@/$version/g" "$from/master.${file##*.}" | put - "$units/$file"
-  done
-  bound_customers "$service"
-  mkdir -p $sockets
-  chown "root:$(id -g "$(nginx_user)")" $sockets
-  chmod 2711 $sockets
-  if grep -qs '(/etc/php/' "/proc/$(systemctl show -P MainPID "$service")/cmdline"; then
-    # It serves all customers. Their own masters take that over, and it may not remove their sockets as it ends.
-    sbin/phpmasters.sh "$version"
-    await sh -c '! ss -Hlx | grep -q "LISTEN *[1-9].*/var/www/php-fpm/"' || true # requests that it hasn't taken yet
-    systemctl kill --kill-who=main --signal=KILL "$service"
-    systemctl start "$service"
-  fi
-fi >&2
+! has_systemd || own_masters "$service" "/usr/sbin/php-fpm$version" "$root/pool.d"
 service_reload "$service"
 
 cat <<END

@@ -1,6 +1,6 @@
 # shellcheck shell=sh
-# Sets `version` to that of the system's PHP: 8.2.
-version=$(php -n -r 'echo PHP_MAJOR_VERSION, ".", PHP_MINOR_VERSION;')
+# Sets `version` to that of the system's PHP, 8.2, unless a further one's script has set it.
+: "${version=$(php -n -r 'echo PHP_MAJOR_VERSION, ".", PHP_MINOR_VERSION;')}"
 
 # share_extensions MODE: a mode that comes later loads what the panel has switched on for the others.
 share_extensions() {
@@ -9,12 +9,43 @@ share_extensions() {
   done
 }
 
-# take_uploads MODE: at first a mode takes as much as nginx lets through. PHP answers a larger request without having read
-# it, and then waits a minute for its end; a few of these hold up all sites of a user. All modes begin alike, for a user
-# has one form for them.
+# take_uploads INI: at first PHP takes as much as nginx lets through. It answers a larger request without having read it,
+# and then waits a minute for its end; a few of these hold up all sites of a user. All modes begin alike, for a user has one
+# form for them.
 take_uploads() (
-  ini=/etc/php/$version/$1/php.ini
-  [ ! -e "var/replaced$ini" ] || exit 0
-  keep_copy "$ini"
-  sed -i 's/^post_max_size = 8M$/post_max_size = 128M/; s/^upload_max_filesize = 2M$/upload_max_filesize = 128M/' "$ini"
+  [ ! -e "var/replaced$1" ] || exit 0
+  keep_copy "$1"
+  for name in post_max_size upload_max_filesize; do
+    grep -q "^$name *=" "$1" || sed -i "s/^\[PHP\]\$/&\n$name = 2M/" "$1"
+    sed -i "s/^$name = [28]M\$/$name = 128M/" "$1"
+  done
 )
+
+# etc_of VERSION: prints the folder with the settings of a further version, "82". An administrator may have named another.
+etc_of() {
+  sed -n "s|^path tvo-php$1_ini \(.*\)/[^/]*\$|\1|p" etc/panvera.conf | grep . ||
+    dpkg -L "tvo-php$1" | sed -n 's|/bin/php-cgi$|/etc|p'
+}
+
+# own_masters SERVICE PROGRAM POOLS: that version's PHP-FPM leaves each customer's pool to a master of its own.
+own_masters() {
+  units=/etc/systemd/system
+  sockets=/var/www/php-fpm
+  # An earlier panel's, for one master that all shared.
+  rm -rf $units/php-.service.d "$units/$1.service.d/panvera-customers.conf"
+  for file in panvera-php@.socket panvera-php@.service "$1.service.d/panvera.conf"; do
+    sed "s|@PANEL@|$PWD|; s|@SERVICE@|$1|; s|@PROGRAM@|$2|; s|@POOLS@|$3|" "etc/features/php/master.${file##*.}" |
+      put - "$units/$file"
+  done
+  mkdir -p $sockets
+  chown "root:$(id -g "$(nginx_user)")" $sockets
+  chmod 2711 $sockets
+  main=$(systemctl show -P MainPID "$1")
+  if [ "$main" != 0 ] && ! grep -qs "(/run/panvera-php/$1)" "/proc/$main/cmdline"; then
+    # It serves all customers. Their own masters take that over, and it may not remove their sockets as it ends.
+    sbin/phpmasters.sh --start "$1"
+    await sh -c "! ss -Hlx | grep -q 'LISTEN *[1-9].*$sockets/'" || true # requests that it hasn't taken yet
+    systemctl kill --kill-who=main --signal=KILL "$1"
+    systemctl start "$1"
+  fi
+} >&2
