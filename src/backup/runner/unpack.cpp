@@ -48,6 +48,11 @@ void FetchOne(const Archive& archive, const std::string& local, const std::funct
   throw EBackup("no_storage_available", archive.name);
 }
 
+// Not its id, in which "shop" of "test" reads like "shop-test": an altered storage would get that one's files.
+std::string Identity(const backup_system::CachedData& item) {
+  return str::Join(StringVector{item.type(), item.name(), item.owner(), item.partname()}, "\n");
+}
+
 // The rights of an unpacked folder, or of one that many steps above it.
 axo_file::Attrs AsSaved(std::string folder, std::size_t steps, const axo_file::Attrs& otherwise) {
   for (; steps > 0; --steps) folder = axo_file::SplitPath(folder).first;
@@ -178,11 +183,11 @@ Archives::Archives(const std::string& backup) {
   Singleton<backup_type::Types>::Instance().Create(record.type())->ParentDependencies(backup, &chain);
   for (const auto& id : chain)
     for (const auto& item : Record(id, false).GetCachedData(backup_system::SuperAuth()))
-      if (!item.get("archive").empty()) archives_[item.Id()].push_back({{id, item}, item.BuildsOn()});
+      if (!item.get("archive").empty()) archives_[Identity(item)].push_back({{id, item}, item.BuildsOn()});
 }
 
 std::vector<Archive> Archives::Of(const Data& item) const {
-  const auto found = archives_.find(item.Id());
+  const auto found = archives_.find(Identity(item));
   if (found == archives_.end() || found->second.back().archive.backup != item.BackupId()) return {};
   std::vector<Archive> archives{found->second.back().archive};
   // What is always saved whole needs no earlier archive.
