@@ -87,6 +87,9 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
   Must("user.delete elid=amy");
   Must("backup.dropsettings sok=ok");
   AddStorage();
+  // The lost server had Apache for PHP.
+  Sh("sed -i 's/>php_mode_fcgi_nginxfpm/>php_mode_mod/w /dev/stdout' etc/.panvera-backup/backups/*/webdomain-amy* | "
+     "grep -q mod");
   // First to where nothing is, then over what has changed since.
   for (const std::string behavior : {"skip_existant", "edit_existant"}) {
     EXPECT_THAT(

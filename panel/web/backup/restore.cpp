@@ -60,6 +60,16 @@ void PrepareSite(const Session& ses, StringMap& fields) {
   fields["skip_wwwskel"] = "on";
 }
 
+/// A server with other software runs PHP in other ways. Without any, the form refuses the site: visitors would read its
+/// scripts.
+void FitPhp(backup2::OldPart& site) {
+  using namespace tvopriv_action_metadata;
+  const auto form = site.Send("webdomain.edit", {});
+  const auto modes = Choices(form, "php_mode");
+  if (site.fields["php"] == "on" && !modes.empty() && !Offers(form, "php_mode", site.fields["php_mode"]))
+    site.fields["php_mode"] = modes.front();
+}
+
 void AddSelect(Session& ses, const std::string& name, const StringVector& choices) {
   ses.NewSelect(name);
   for (const auto& choice : choices) ses.AddChildNode("msg", choice);
@@ -79,6 +89,7 @@ axo_xml::Xml ActionRestore::Perform(const Session& ses) const {
   if (type_ == "webdomain") {
     key = str::puny::Encode(key);
     PrepareSite(ses, part.fields);
+    FitPhp(part);
   } else {
     part.fields["plid"] = ses.Param("plid");
   }
