@@ -2,21 +2,28 @@
 #include <tvoapi/module.h>
 #include <tvodb/tvodb.h>
 
-// "Software" doesn't take PHP away from under a site.
+// "Software" doesn't take away from under a site what runs its scripts: it would be down until somebody saves it anew.
 namespace php {
 namespace {
 
-StringVector SitesWithPhp(const std::string& condition) {
-  StringVector names;
-  const auto site =
-      tvo_db::GetCache()->Query("SELECT name_idn FROM webdomain WHERE php = 'on'" + condition + " ORDER BY name");
-  for (; !site->Eof(); site->Next()) names.push_back(site->AsString(0));
-  return names;
-}
+const struct {
+  StringSet packages;
+  std::string sites;
+} Uses[] = {{{"php"}, "php = 'on'"},
+            {{"phpfpm"}, "php = 'on' AND php_mode = 'php_mode_fcgi_nginxfpm'"},
+            {{"httpd-itk"}, "php = 'on' AND php_mode = 'php_mode_mod'"},
+            {{"httpd"}, "php = 'on' AND php_mode = 'php_mode_fcgi_apache'"},
+            {{"httpd", "httpd-itk"}, "cgi = 'on' OR (php = 'on' AND php_mode = 'php_mode_cgi')"}};
 
 TVO_MODULE(php_software, "webdomain") {
-  tvo_features::KeepWhileInUse({"php"}, [] { return SitesWithPhp(""); });
-  tvo_features::KeepWhileInUse({"phpfpm"}, [] { return SitesWithPhp(" AND php_mode = 'php_mode_fcgi_nginxfpm'"); });
+  for (const auto& use : Uses)
+    tvo_features::KeepWhileInUse(use.packages, [&use] {
+      StringVector names;
+      const auto site =
+          tvo_db::GetCache()->Query("SELECT name_idn FROM webdomain WHERE " + use.sites + " ORDER BY name");
+      for (; !site->Eof(); site->Next()) names.push_back(site->AsString(0));
+      return names;
+    });
 }
 
 }  // namespace

@@ -105,7 +105,11 @@ TEST_F(Versions, ApacheRunsOneVersionForAll) {
   EXPECT_TRUE(Runs("eve.mod", true));
   EXPECT_TRUE(Has("eve.mod", "opcache.file_cache_only", "1"));
   EXPECT_THAT(Refusal("package_tvophp82_mod_apache=off"), HasSubstr("Apache runs this version"));
-  EXPECT_THAT(Call("feature.edit sok=ok elid=web packagegroup_apache=httpd").text, HasSubstr("alternative version"));
+  const std::string change = "feature.edit sok=ok elid=web packagegroup_apache=httpd";
+  EXPECT_THAT(Call(change).text, HasSubstr("in use: eve.mod"));
+  Must("webdomain.edit sok=ok elid=eve.mod php=off");
+  EXPECT_THAT(Call(change).text, HasSubstr("alternative version"));
+  Must("webdomain.edit sok=ok elid=eve.mod php=on");
   Must("setapache elid=native");
   EXPECT_TRUE(Runs("eve.mod", false));
 
