@@ -73,6 +73,29 @@ TEST_F(MailTest, MailThatDovecotDidNotTakeIsTriedAgainWithinAMinute) {
   EXPECT_TRUE(Soon("ps -o args $(cat /run/exim4/exim.pid)", " -q1m"));
 }
 
+// While the spam filter or Dovecot is slow, each letter holds processes.
+TEST_F(MailTest, OneHostsLettersTakeNotAllMemory) {
+  AddDomain("many.example");
+  AddBox("ann@many.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("ann@many.example")));
+  Sh("cd /run/dovecot; mv lmtp away; systemd-run -q --unit=slow python3 -c \"import socket, time; "
+     "s = socket.socket(socket.AF_UNIX); s.bind('/run/dovecot/lmtp'); s.listen(999); time.sleep(300)\"");
+  ASSERT_TRUE(Soon("chmod 666 /run/dovecot/lmtp"));
+  Sh(R"(ip -n outside addr add 198.51.100.4/24 dev eth0
+ip netns exec outside python3 -c '
+import smtplib
+for connection in range(20):
+    server = smtplib.SMTP("198.51.100.1", source_address=("198.51.100.4", 0))
+    for letter in range(10):
+        server.sendmail("a@outside.example", "ann@many.example", "Subject: many\n\nText")')");
+  const int letters = std::stoi(Sh("ps -C exim4 -o args | grep -- -Mc | sort -u | wc -l"));
+  Sh("systemctl stop slow; mv /run/dovecot/away /run/dovecot/lmtp");
+  EXPECT_GT(letters, 30);
+  EXPECT_LT(letters, 100);
+  EXPECT_TRUE(Soon("exim4 -qff; exim4 -bpc", "0\n"));
+}
+
 // No other program reads that queue, and a delivery that fails leaves its message there.
 TEST_F(MailTest, WhatIsBeingDeliveredWhenTheServerIsChangedIsHandedOn) {
   AddDomain("held.example");
