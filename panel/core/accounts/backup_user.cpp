@@ -83,7 +83,8 @@ void KeepAge(const std::string& name, const std::string& created) {
 }
 
 /// Else he could open what his group is denied.
-void JoinGroups(const Session& ses, const std::string& name) {
+void JoinGroups(Session& ses, const std::string& name) {
+  ses.NewNode("rights", "on");
   backup2::OldPart administrator(ses, ses.Param("owner"));
   for (const auto& group : str::Split<StringVector>(ses.Param("groups"), "\n")) {
     try {

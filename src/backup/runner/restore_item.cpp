@@ -289,6 +289,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
     const auto reply = InternalCall("restore." + part.typeonly(), Params(part));
     target = reply.GetRoot().Text("path");
     str::inpl::Append(notes_.given, reply.GetRoot().Text("given"), "\n");
+    notes_.has_rights |= bool(reply.GetNode("/doc/rights"));
     finished = !reply.GetNode("/doc/wait");
   }
   const std::string base = part.get("basepath");
