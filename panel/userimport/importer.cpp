@@ -3,10 +3,12 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_home.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <userimport/transport/bin_params.h>
+#include <userimport/transport/letters.h>
 #include <userimport/transport/sync_user_files.h>
 
 namespace userimport_bin {
@@ -117,6 +119,7 @@ int Import4::Run() {
     attempt([&] {
       CopyRemoteFiles();
       FixDirAccess();
+      ConvertMail();
     });
   attempt([&] { LetsencryptImport(); });
   if (files && databases) TellArrived();
@@ -143,6 +146,33 @@ void Import4::CopyRemoteFiles() {
 void Import4::FixDirAccess() {
   Here("func=webdomain.diraccess.repair",
        {{"user", username_}, {"remotehomedir", Param("remotehomedir")}, {"overwrite", Param("overwrite")}});
+}
+
+void Import4::ConvertMail() {
+  axo_xml::Xml boxes;
+  try {
+    boxes = Here("func=email&filter=off&su=" + Encode(username_));
+  } catch (const axo_err::Error& error) {
+    if (error.type() == "missed") return;  // a server without mail
+    throw;
+  }
+  const std::string home = Param("userhomedir");
+  const auto folder = axo_file::safe::OpenHome(username_, home);
+  for (const auto& row : boxes.GetNodes("/doc/elem")) {
+    const std::string address = userimport::KeyOf(row, "name");
+    try {
+      std::string path = Here("func=email.edit&needhash=on&elid=" + Encode(address)).GetRoot().Text("path");
+      if (path.starts_with(home + "/")) path.erase(0, home.size() + 1);
+      const auto box = folder.GetFolder(path);
+      if (!box || !userimport::HasLetterFiles(box)) continue;
+      userimport::AddLetters(username_, home, path, userimport::ConvertLetters(username_, address, box, folder));
+    } catch (const axo_err::Error&) {  // it is in the log
+      Tell("files", {{"value", username_}},
+           "The letters of " + address +
+               " are still in files of the format mbox. Please install the Debian package mb2md, see that there is "
+               "room for them, and import the user again.");
+    }
+  }
 }
 
 std::string Import4::GetDBDownloadUrl(const std::string& url) const {

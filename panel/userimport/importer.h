@@ -87,6 +87,8 @@ class Import4 : public ImportAbstract {
   virtual void FixDirAccess();
   /// Boxes have accounts of their own there, and the user can't read them.
   virtual void FixRemoteEmailFileAccess(std::shared_ptr<axo_rpc::SSH> ssh);
+  /// It may keep letters in files that no mail server here reads.
+  virtual void ConvertMail();
   virtual void LetsencryptImport() {}
 
   std::string ConvertDBType(const std::string& type) const { return type == "pgsql" ? "postgresql" : type; }
@@ -125,6 +127,7 @@ class Import5Mintu : public Import4 {
  protected:
   void LoadRemoteDatabases() override;
   void FixDirAccess() override {}
+  void ConvertMail() override {}
   void LetsencryptImport() override;
 
  private:

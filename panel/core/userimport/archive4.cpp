@@ -13,6 +13,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <unistd.h>
+#include <userimport/transport/letters.h>
 
 #include <algorithm>
 #include <ctime>
@@ -86,17 +87,6 @@ std::string Complaint(axo_proc::Execute& program, const std::string& folder, Par
   }
   if (is_full) throw axo_err::Error("userimport", "no_room");
   return said;
-}
-
-/// Leaves only what a mailbox with letters lacks. The path is that of its folder in the home.
-void DropKnown(const Folder& mail, const Folder& here, const std::string& path, backup2::Letters& letters) {
-  for (auto dir = mail.GetDir(); dir.Read();) {
-    const std::string name = dir.name(), place = axo_file::ConcatPath(path, name);
-    if (here.Info(name).IsMissed() ? letters.Has(place) : !dir.Info().IsDir())
-      dir->Remove(name, true);
-    else if (const Folder inner = here.GetFolder(name); inner && dir.Info().IsDir())
-      DropKnown(mail.GetFolder(name), inner, place, letters);
-  }
 }
 
 /// A customer has one import at a time: each takes memory and a processor.
@@ -420,19 +410,7 @@ void ImportAxo4Arc::ExtractEmailBoxLocal(const StringMap& mail) {
 void ImportAxo4Arc::ExtractMailbox(const std::string& address, const std::string& mail) {
   const std::string path = Panel().Query("func=email.edit&needhash=on&elid=?", address).value("path");
   if (path.empty()) throw axo_err::Error("userimport", "extract_mailbox_path", address);
-  const Folder box = axo_file::safe::GetFolder(account_->GetHome(), account_->GetHomeRelPath(path));
-  if (!box) throw axo_err::Error("userimport", "extract_mailbox_path", address);
-  const Folder letters = parts_.GetFolder(mail);
-  Folder maildir = box.GetFolder(".maildir");
-  if (maildir) {
-    backup2::Letters known(account_->Home);
-    DropKnown(letters, maildir, axo_file::ConcatPath(account_->GetHomeRelPath(path), ".maildir"), known);
-  } else {
-    maildir = box.MkFolder(".maildir", axo_file::Attrs(0700, account_->Uid, account_->Gid));
-  }
-  // More letters may have come to the old server since, and mail programs know their numbers.
-  backup2::SkipNumbers(user_, letters.name(), backup2::LetterLists(user_, letters.name()));
-  for (auto dir = letters.GetDir(); dir.Read();) dir->Move(dir.name(), maildir, dir.name());
+  userimport::AddLetters(user_, account_->Home, account_->GetHomeRelPath(path), parts_.GetFolder(mail));
 }
 
 std::string ImportAxo4Arc::UnpackMailbox(const std::string& address, const std::string& member) {
@@ -457,19 +435,7 @@ std::string ImportAxo4Arc::UnpackMailbox(const std::string& address, const std::
     unpacked.Keep(true);
     return mail.name();
   }
-  const Folder maildir = parts_.MkTmpFolder("maildir", own);
-  const StringSet inbox = {"mbox", "inbox", str::Lower(str::CGetWord(address, '@'))};
-  for (auto dir = mail.GetDir(); dir.Read();) {
-    if (!dir.Info().IsFile()) continue;
-    // Each file has a folder of its own, for mb2md gives messages of two files the same names.
-    std::string to = maildir.name();
-    if (!inbox.contains(str::Lower(dir.name()))) to += "/." + str::Replace(dir.name(), ".", "_");
-    axo_proc::Execute convert({"mb2md", "-s", axo_file::ConcatPath(mail.name(), dir.name()), "-d", to},
-                              axo_proc::Execute::OutAndErr);
-    convert.SetUser(user_).SetEnv({{"HOME", account_->Home}});
-    Complaint(convert, account_->Home);
-    if (convert.Result() != 0) throw axo_err::Error("userimport", "mb2md_execute", address);
-  }
+  const Folder maildir = userimport::ConvertLetters(user_, address, mail, parts_);
   maildir.Keep(true);
   return maildir.name();
 }

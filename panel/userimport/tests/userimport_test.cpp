@@ -22,7 +22,7 @@ std::string Call(const std::string& query) {
   return call;
 }
 
-const testkit::Needs packages("openssh-server");
+const testkit::Needs packages("openssh-server mb2md");
 
 struct UserImport : testkit::Secluded {
   static void SetUpTestSuite() {
@@ -69,6 +69,9 @@ struct UserImport : testkit::Secluded {
         return "<doc><elem><name>taken</name><pair>taken->MySQL</pair><owner>bob</owner><server>MySQL</server></elem>"
                "<elem><name>own</name><pair>own->MySQL</pair><owner>amy</owner><server>MySQL</server></elem></doc>";
       if (call.starts_with("func=db.users&")) return "<doc><elem><name>eve</name></elem></doc>";
+      if (call.starts_with("func=email&")) return "<doc><elem><name orig=\"it's@a.example\"/></elem></doc>";
+      if (call.starts_with("func=email.edit&"))
+        return "<doc><path>" + testkit::WorkDir() + "/new/email/it's</path></doc>";
       return "<doc><ok/></doc>";
     });
     return testkit::Shell("sbin/userimport var/params");
@@ -171,19 +174,22 @@ TEST_F(UserImport, BringsMailThatTheUserCannotRead) {
   testkit::Cover("/etc/passwd", "passwd");
   testkit::Must(
       "mkdir -p \"old/email/it's/cur\" old/www && chmod o+x . .. && cd old && echo letter >\"email/it's/cur/1\" && "
+      "printf 'From a@b Mon Jan  1 10:00:00 2024\\nSubject: from mbox\\n\\nx\\n' >\"email/it's/mbox\" && "
       "echo page >www/page && chown -R 61001:61001 . ../new && chown -R 61002 email/* && "
       "chmod 700 \"email/it's\" && chmod 600 \"email/it's/cur/1\" www/page && chown 61003 www/page");
   const testkit::Service source([this](const auto& request) { return Answer(request); });
-  EXPECT_EQ(Run(source.Address(), {{"root_auth", "new"},
-                                   {"import_databases", "off"},
-                                   {"import_files", "on"},
-                                   {"auth_type", "bykey"},
-                                   {"masterkey", testkit::WorkDir() + "/user_rsa"},
-                                   {"servername", "127.0.0.1"},
-                                   {"ssh_port", "22"},
-                                   {"remotehomedir", "/home"}})
-                .code,
-            0);
+  for (int times = 0; times < 2; ++times)
+    EXPECT_EQ(Run(source.Address(), {{"root_auth", "new"},
+                                     {"import_databases", "off"},
+                                     {"import_files", "on"},
+                                     {"auth_type", "bykey"},
+                                     {"masterkey", testkit::WorkDir() + "/user_rsa"},
+                                     {"servername", "127.0.0.1"},
+                                     {"ssh_port", "22"},
+                                     {"remotehomedir", "/home"}})
+                  .code,
+              0);
+  EXPECT_EQ(testkit::Shell("cat \"new/email/it's/.maildir/cur/\"* | grep mbox").text, "Subject: from mbox\n");
   EXPECT_EQ(testkit::Shell("cat \"new/email/it's/cur/1\"; stat -c '%a %u' \"new/email/it's/cur/1\"; ls new/www").text,
             "letter\n640 61001\n");
   EXPECT_THAT(Here("func=problems.register"), AllOf(HasSubstr("msg_object=files"), HasSubstr("www/page")));

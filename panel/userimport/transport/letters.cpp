@@ -1,0 +1,95 @@
+#include "letters.h"
+
+#include <libaxo/axoerr.h>
+#include <libaxo/axofile_home.h>
+#include <libaxo/axofile_room.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axouser.h>
+#include <storage/arrived.h>
+#include <unistd.h>
+
+#include <istream>
+
+namespace userimport {
+
+using axo_file::safe::Folder;
+
+namespace {
+
+const std::string Maildir = ".maildir";
+
+/// $1 becomes the folder $2. mb2md names letters after the time of day, so they would come twice; what mail programs
+/// note in a letter's head may change. Nor does it see that the disk or his quota is full: then the last line fails.
+constexpr char Convert[] = R"(set -e
+mb2md -s "$1" -d "$2"
+cd "$2"
+for letter in cur/*; do
+  [ -f "$letter" ] || continue
+  sum=$(grep -av -e ^X- -e ^Status: -e ^Content-Length: "$letter" | md5sum | cut -c 1-20)
+  name=cur/$(stat -c %Y "$letter").$sum.mbox:${letter##*:}
+  [ "$letter" = "$name" ] || mv "$letter" "$name"
+done
+dd if=/dev/zero of=tmp/probe bs=64k count=1
+rm tmp/probe)";
+
+bool IsLetterFile(const axo_file::safe::Dir& entry) {
+  char start[5];
+  return entry.Info().IsFile() && !entry.HasPrefix(".") &&
+         pread(entry->GetFile(entry.name()).fd(), start, sizeof start, 0) == sizeof start &&
+         std::string(start, sizeof start) == "From ";
+}
+
+/// Leaves only what a mailbox with letters lacks. The path is that of its folder in the home.
+void DropKnown(const Folder& mail, const Folder& here, const std::string& path, backup2::Letters& letters) {
+  for (auto dir = mail.GetDir(); dir.Read();) {
+    const std::string name = dir.name(), place = axo_file::ConcatPath(path, name);
+    if (here.Info(name).IsMissed() ? letters.Has(place) : !dir.Info().IsDir())
+      dir->Remove(name, true);
+    else if (const Folder inner = here.GetFolder(name); inner && dir.Info().IsDir())
+      DropKnown(mail.GetFolder(name), inner, place, letters);
+  }
+}
+
+}  // namespace
+
+bool HasLetterFiles(const Folder& folder) {
+  for (auto dir = folder.GetDir(); dir.Read();)
+    if (IsLetterFile(dir)) return true;
+  return false;
+}
+
+Folder ConvertLetters(const std::string& user, const std::string& address, const Folder& files, const Folder& place) {
+  const Folder maildir = place.MkTmpFolder("maildir", axo_file::Attrs(0700, axo_user::Uid(user), axo_user::Gid(user)));
+  const StringSet inbox = {"mbox", "inbox", str::Lower(str::CGetWord(address, '@'))};
+  for (auto dir = files.GetDir(); dir.Read();) {
+    if (!IsLetterFile(dir)) continue;
+    std::string to = maildir.name();
+    if (!inbox.contains(str::Lower(dir.name()))) to += "/." + str::Replace(dir.name(), ".", "_");
+    axo_proc::Execute convert({"sh", "-c", Convert, "sh", axo_file::ConcatPath(files.name(), dir.name()), to},
+                              axo_proc::Execute::OutAndErr);
+    convert.SetUser(user).SetEnv({{"HOME", axo_user::GetHome(user)}});
+    while (convert.Out().ignore(1 << 12))  // he may have it complain for ever
+      if (axo_file::IsFull(place.name())) convert.Terminate();
+    if (convert.Result() != 0 || axo_file::IsFull(place.name()))
+      throw axo_err::Error("userimport", "mb2md_execute", address);
+  }
+  return maildir;
+}
+
+void AddLetters(const std::string& user, const std::string& home, const std::string& path, const Folder& letters) {
+  const Folder place = axo_file::safe::OpenHome(user, home), box = axo_file::safe::GetFolder(place, path);
+  if (!box) throw axo_err::Error("userimport", "extract_mailbox_path", path);
+  Folder maildir = box.GetFolder(Maildir);
+  if (maildir) {
+    backup2::Letters known(home);
+    DropKnown(letters, maildir, axo_file::ConcatPath(path, Maildir), known);
+  } else {
+    maildir = box.MkFolder(Maildir, axo_file::Attrs(0700, axo_user::Uid(user), axo_user::Gid(user)));
+  }
+  // More letters may have come to the old server since, and mail programs know their numbers.
+  backup2::SkipNumbers(user, letters.name(), backup2::LetterLists(user, letters.name()));
+  for (auto dir = letters.GetDir(); dir.Read();) dir->Move(dir.name(), maildir, dir.name());
+}
+
+}  // namespace userimport
