@@ -2,6 +2,7 @@
 // files and databases.
 #include "remote.h"
 
+#include <backup_common/convert/objects.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_host.h>
@@ -327,9 +328,12 @@ bool ImportRemote::TakeUser(Session& ses, Account& account) {
     userimport::RemoteQuery(url_, auth_id_, "func=" + std::string(version_.wakes) + "&elid=" + Encode(user_));
   }
   user_auth_id_ = userimport::GetAuthID(url_, auth_id_, user_);
-  if (shell_ && shell_->Execute("su -s /bin/sh " + axo_proc::Escape(user_) + " -c true").Result() != 0) {
-    Refuse("ruser_files");
-    return false;
+  if (shell_) {
+    old_home_ = str::Trim(shell_->Execute("su -s /bin/sh " + axo_proc::Escape(user_) + " -c 'cd && pwd'").Str());
+    if (shell_->Result() != 0) {
+      Refuse("ruser_files");
+      return false;
+    }
   }
   if (account.is_new) return MakeUser(ses, form, account);
   ++GetStatPtr("stat_10user")->skipped;
@@ -371,6 +375,13 @@ axo_xml::XPath ImportRemote::Completed(const axo_xml::Xml& list, const std::stri
   const auto rows = list.GetNodes("/doc/elem");
   userimport::Detalize(url_, user_auth_id_, form, key_field, rows);
   return rows;
+}
+
+void ImportRemote::MoveHome(const axo_xml::XmlNode& text, const std::string& home) const {
+  if (!text) return;
+  std::string moved = text.Str();
+  convert::UpdateDocrootPath({{old_home_, home}}, moved);
+  text.SetContent(moved);
 }
 
 void ImportRemote::ImportObjects(Session& ses, Account& account) {

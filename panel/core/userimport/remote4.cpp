@@ -209,6 +209,7 @@ void ImportAxo4Remote::PlanZoneRecords(Session& ses) {
 void ImportAxo4Remote::PlanSites(Session& ses, bool certificates) {
   const auto site_list = List("wwwdomain", "rmissed_wwwdomain", "webdomain");
   auto sites = Completed(site_list, "wwwdomain.edit");
+  for (const auto& site : sites) MoveHome(site.FindNode("docroot"), "");
   StringSet skip, known_certs;
   DeleteWWW(ses, sites, "domain", skip);
   if (certificates) {
@@ -260,6 +261,8 @@ void ImportAxo4Remote::PlanJobs(Session& ses) {
   if (!keeps_settings_ && table.FindNode("email") && table.FindNode("path"))
     Call(ses, nullptr, "scheduler.prop", {{"sok", "ok"}, {"mailto", table.Text("email")}, {"path", table.Text("path")}},
          "cronprop", user_);
+  const std::string home = GetUserHomeDir(user_);
+  for (const auto& job : jobs) MoveHome(job.FindNode("name"), home);
   PrepareCron(ses, jobs);
 }
 
