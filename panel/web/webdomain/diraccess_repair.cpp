@@ -31,24 +31,24 @@ std::string ReadFile(const Folder& folder, const std::string& name) {
   return file.Read();
 }
 
+/// The log-in goes from the text that is kept, but for "require valid-user". What a section says stays there: it may
+/// hold for some files only.
 Htaccess ParseHtaccess(const std::string& text) {
   Htaccess found;
   std::istringstream lines(text);
+  int sections = 0;
   for (std::string line; std::getline(lines, line);) {
-    std::string value = line;
-    const std::string word = str::GetWord(value);
+    std::string value = str::Trim(line);
+    const std::string word = str::Lower(str::GetWord(value));
+    if (word.starts_with('<') && word.find("ifmodule") == std::string::npos) sections += word[1] == '/' ? -1 : 1;
     str::inpl::Trim(value);
-    if (word == "AuthType" && line.find("Basic") != std::string::npos) {
-      found.basic = true;
-    } else if (word == "AuthName") {
-      AXO_DEBUG(logger, "AuthName '%s'", value.c_str());
-    } else if (word == "AuthUserFile") {
+    if (sections || !(word.starts_with("auth") || word == "require") || line.starts_with("require valid-user")) {
+      found.kept += line + "\n";
+    } else if (word == "authtype") {
+      found.basic = str::Lower(value) == "basic";
+    } else if (word == "authuserfile") {
       const bool quoted = value.size() > 1 && value.starts_with('"') && value.ends_with('"');
       found.password_file = quoted ? value.substr(1, value.size() - 2) : value;
-    } else if (line.starts_with("require valid-user")) {
-      found.kept += line + "\n";
-    } else {
-      AXO_DEBUG(logger, "skip .htaccess line '%s'", line.c_str());
     }
   }
   return found;

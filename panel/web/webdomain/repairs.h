@@ -16,7 +16,7 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 };
 
 /// "webdomain.diraccess.repair", after an import: each ".htaccess" in the sites of `user` that asks for a password
-/// becomes a protected folder with the users of its password file. It keeps only its "require valid-user"; its old text
+/// becomes a protected folder with the users of its password file. The file keeps its other rules, and its old text
 /// stays beside it. `remotehomedir` is where the homes lay on the other server; with `overwrite` users who exist get
 /// the file's passwords.
 class ActionDirAccessRepair : public tvo_api::Action {

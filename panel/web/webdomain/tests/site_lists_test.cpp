@@ -147,14 +147,15 @@ TEST_F(SiteLists, AnImportedHtaccessBecomesAProtectedFolder) {
   Put(site, "closed/.htaccess", good);
   Put(site, "closed/.htaccess.orig", "earlier");
   Put(site, "thief/.htaccess", rules("/etc/shadow"));
+  Put(site, "part/.htaccess", "<Files login.php>\n" + good + "</Files>\n");
   Put(site, "large/.htaccess", good);
   Sh("truncate -s 2M " + root + "/large/.htaccess");
   for (int times = 0; times < 2; ++times) Must("webdomain.diraccess.repair user=bob remotehomedir=/home");
 
   EXPECT_THAT(Must("webdomain.diraccess elid=" + site),
-              AllOf(HasSubstr("/closed"), Not(HasSubstr("thief")), Not(HasSubstr("large"))));
+              AllOf(HasSubstr("/closed"), Not(testing::ContainsRegex("thief|large|part"))));
   EXPECT_EQ(Sh("cd " + root + "/closed && cat .htaccess* && stat -c %U .htaccess* | uniq"),
-            "require valid-user\nearlier" + good + "bob\n");
+            "require valid-user\nOptions -Indexes\nearlier" + good + "bob\n");
   EXPECT_THAT(Complaints(), Not(HasSubstr("lost-hash")));
   EXPECT_TRUE(Answers("http://import.example/closed/a.png", " 401 "));
   EXPECT_TRUE(Answers("http://import.example/closed/", "For members", Ann));
