@@ -115,7 +115,7 @@ class ActionDatabase::Restore : public Child<tvo_api::Action> {
     // One that was made by hand may have a name that the panel wouldn't give.
     if (!tvo_db::GetCache()->Get<DbAssign>()->FindByName(name, server->Id.AsString()))
       name = dbms::NameInAllowedCase(name);
-    RestoreDatabase(server, owner, name, path, !ses.Checked("drop_existing_users"));
+    RestoreDatabase(server, owner, name, path, !ses.Checked("drop_existing_users"), ses.Param("charset"));
   }
 
   static void User(const Session& ses, const ServerCursor& server, const OwnerCursor& owner) {

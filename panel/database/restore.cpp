@@ -91,9 +91,11 @@ void Replace(const Driver& driver, const DatabaseCursor& database, dbms::Restore
 }
 
 DatabaseCursor Add(const Driver& driver, const ServerCursor& server, const OwnerCursor& owner,
-                   dbms::RestoreParams& loader) {
+                   dbms::RestoreParams& loader, const std::string& charset) {
   NoteDatabase(server->Id.AsString(), loader.dbname, {loader.dbuser});
-  Load(driver, loader, "");
+  StringSet known;
+  driver->GetCharsets(known);
+  Load(driver, loader, known.contains(charset) ? charset : "");
   const auto database = tvo_db::GetCache()->Get<DbAssign>();
   database->New();
   database->Name = loader.dbname;
@@ -145,7 +147,7 @@ void DumpInto(const DatabaseCursor& database, const std::string& path) {
 }
 
 void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,
-                     const std::string& path, bool keep_users) {
+                     const std::string& path, bool keep_users, const std::string& charset) {
   const std::string server_id = server->Id.AsString();
   auto database = tvo_db::GetCache()->Get<DbAssign>();
   const bool known = database->FindByName(name, server_id);
@@ -161,7 +163,7 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
     if (!driver->DatabaseExists(name)) MakeAgain(driver, database);
     Replace(driver, database, loader, keep_users);
   } else {
-    database = Add(driver, server, owner, loader);
+    database = Add(driver, server, owner, loader, charset);
   }
   if (!IsActive(owner->Id.AsString())) SwitchUsers(driver, database, false);
 }

@@ -14,12 +14,12 @@ axo_file::safe::Folder DumpFolder(const OwnerCursor& owner);
 void DumpInto(const DatabaseCursor& database, const std::string& path);
 
 /// Makes the database anew from a dump that lies among its owner's files. With `keep_users` his accounts get the rights
-/// that they had; other accounts never do. A database that has no row gets one, within the owner's limits. After a
-/// failure or a kill the old database is back.
+/// that they had; other accounts never do. A database that has no row gets one, within the owner's limits, and has that
+/// character set if the server knows it. After a failure or a kill the old database is back.
 ///
 /// It takes as long as the dump likes: write no row before it.
 void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,
-                     const std::string& path, bool keep_users);
+                     const std::string& path, bool keep_users, const std::string& charset = "");
 
 /// By another request. Also true for the old database that is set aside meanwhile, and for one that is just being made,
 /// renamed, handed over or dropped.

@@ -117,8 +117,13 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
     };
     // Without a server for it the panel says so.
     if (!server.empty() && !attempt("fetch dump of", "db_dump", fetch)) return;
-    const StringMap params = {{"sok", "ok"},  {"su", username_}, {"server", server},
-                              {"name", name}, {"type", "db"},    {"path", home + "/" + dump.name()}};
+    const StringMap params = {{"sok", "ok"},
+                              {"su", username_},
+                              {"server", server},
+                              {"name", name},
+                              {"type", "db"},
+                              {"path", home + "/" + dump.name()},
+                              {"charset", database.charset}};
     if (!attempt("restore", "db_restore", [&] { Here("func=db.restore", params); })) return;
   }
 

@@ -33,7 +33,9 @@ void Import5Mintu::LoadRemoteDatabases() {
     }
     // Before anything is made here: a database that had come without them would be skipped at the next try.
     ForDatabase(name, [&] {
-      ImportDatabase(local, {name, type->second, Param("url"), "func=db.dump&elid=" + key}, ReadLogins(key));
+      const std::string charset =
+          source_.Query(SourcePanel::User, "func=db.edit&elid=" + key).GetRoot().Text("charset");
+      ImportDatabase(local, {name, type->second, Param("url"), "func=db.dump&elid=" + key, charset}, ReadLogins(key));
     });
   }
 }

@@ -103,6 +103,7 @@ class Import4 : public ImportAbstract {
     std::string name;       // here
     std::string type;       // of its server
     std::string url, dump;  // where its dump comes from, and the query for it
+    std::string charset;    // of new tables; empty when the source doesn't tell
   };
   /// Its logins, each with the fields of this panel's form.
   using Logins = std::vector<std::pair<std::string, StringMap>>;

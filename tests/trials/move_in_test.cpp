@@ -121,6 +121,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
       {"curl -sSk -m 30 -u box@amy.example:amy-secret 'imaps://198.51.100.2/INBOX;MAILINDEX=1'", "from home"},
       {"curl -sSk --connect-to ::198.51.100.2: https://amy.example/own.txt", "my page"},
       {"mariadb --no-defaults -u amy_reader -pamy-secret amy_my -e 'SELECT * FROM t'", "my row"},
+      {"mariadb -e 'SHOW CREATE DATABASE amy_my'", "CHARACTER SET latin1"},
       {"sbin/axoctl -m panvera -o xml email.edit elid=locked@amy.example", "<active>off"},
       {"sbin/axoctl -m panvera -o xml ftp.user.edit elid=amy_locked", "<active>off"},
       {"sbin/axoctl -m panvera email.responder elid=box@amy.example", "Back soon"},

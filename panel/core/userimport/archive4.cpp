@@ -489,9 +489,8 @@ void ImportAxo4Arc::LoadDatabases(Session& ses, const std::string& server, axo_x
       ++stat->skipped;
       continue;
     }
-    StringMap params = {{"sok", "ok"}, {"server", server}, {"name", name}};
+    StringMap params = {{"sok", "ok"}, {"server", server}, {"name", name}, {"charset", item.Text("dbencoding")}};
     if (dump.empty()) {
-      params["charset"] = item.Text("dbencoding");
       if (const auto user = item.FindNode("dbuser")) {
         const std::string login = user.Text("dbusername"), hash = user.Text("dbuserhash");
         if (known.insert(login).second)
