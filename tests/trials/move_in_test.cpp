@@ -166,13 +166,15 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
       New("cat /var/www/amy/data/www/elsewhere/own.txt; crontab -l -u amy | grep -E '^[0-9#]+ .*(date|true|false)'"),
       "my page\n7 */3 * * 1-5\tdate +\\%F >/dev/null 2>&1\n### 6 5 * * 2,5\ttrue\n6 5 4 3 *\tfalse\n");
   EXPECT_THAT(New("sbin/axoctl -m panvera problems"), testing::Not(testing::HasSubstr("Not all files")));
-  EXPECT_EQ(New("at='curl -sSk --connect-to ::198.51.100.2: -o /dev/null -w'; for i in $(seq 50); do "
-                "$at '%{redirect_url}' https://amy.example/old | grep -q far && break; sleep 0.2; done; $at "
-                "'%{redirect_url} ' "
-                "https://amy.example/old; $at '%{http_code} ' https://amy.example/closed/; $at '%{http_code} ' "
-                "-u ann:amy-secret https://amy.example/closed/; cd /var/www/amy/data/email/amy.example/box/.maildir; "
-                "find cur new -type f | wc -l"),
-            "https://far.example/new 401 404 1\n")
+  EXPECT_EQ(
+      New("at='curl -sSk --connect-to ::198.51.100.2: -o /dev/null -w'; for i in $(seq 50); do "
+          "$at '%{redirect_url}' https://amy.example/old | grep -q far && break; sleep 0.2; done; $at "
+          "'%{redirect_url} ' "
+          "https://amy.example/old; $at '%{http_code} ' https://amy.example/closed/; $at '%{http_code} ' "
+          "-u ann:amy-secret https://amy.example/closed/; sbin/axoctl -m panvera email.sorter elid=box@amy.example | "
+          "grep -c Bills; cd /var/www/amy/data/email/amy.example/box/.maildir; "
+          "find cur new -type f | wc -l"),
+      "https://far.example/new 401 404 1\n1\n")
       << "Is she still suspended, or does nginx wait?\n"
       << New("date; ls var/userimport_params*; ps ax | grep -E 'sbin/userimport|flock'; "
              "head -n 1 /etc/nginx/vhosts/amy/amy.example.conf; "

@@ -312,7 +312,8 @@ void ImportAxo5Remote::PlanMailRules(Session& ses, const std::string& there, con
   }
   const auto list = ask("email.sorter", box);
   for (const auto& row : list.GetNodes("/doc/elem")) {
-    if (here.contains(row.Text("name"))) continue;
+    if (const auto former = here.find(row.Text("name")); former != here.end())
+      Call(ses, nullptr, "email.sorter.delete", {{"elid", former->second}, {"plid", address}}, "email_rules", address);
     const std::string rule = Encode(row.Text("id")) + "&plid=" + box;
     StringMap params = {{"sok", "ok"}, {"plid", address}};
     const auto form = ask("email.sorter.edit", rule);

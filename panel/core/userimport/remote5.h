@@ -48,7 +48,8 @@ class ImportAxo5Remote : public ImportRemote {
   axo_xml::Xml Dump(const std::string& func, const std::string& name, const char* missed);
   void PlanMailboxes(Session& ses, const std::string& domain, const std::string& domain_id, bool is_here);
   /// How a box sorts its letters and answers them. The scripts that sort come with its files, and without the rules
-  /// nobody would see them here, or could end them. `there` is its address at the source; rules that are `here` stay.
+  /// nobody would see them here, or could end them. `there` is its address at the source. They take the place of those
+  /// that have their names `here`.
   void PlanMailRules(Session& ses, const std::string& there, const std::string& address, const StringMap& here,
                      size_t& kept);
 
