@@ -3,6 +3,8 @@
 #include <database/mysql/sql_text.h>
 #include <database/repair.h>
 
+#include <algorithm>
+#include <cctype>
 #include <sstream>
 
 using namespace tvopriv_dbms_mysql;
@@ -83,7 +85,9 @@ void MoveRights(const Server& server, const std::string& from, const std::string
 /// Whether tables of others refer to those of this database, or the other way round. The list with all that there is to
 /// know opens each table of the server.
 bool HasForeignKeys(const Server& server, const std::string& db) {
-  if (!server.Since("10.0", "5.6")) return true;
+  // It has a way of its own to write what else is in names that were made by hand.
+  const auto is_usual = [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-' || c == '.'; };
+  if (!server.Since("10.0", "5.6") || !std::ranges::all_of(db, is_usual)) return true;
   const std::string is_db = ", '/', 1) = '" + str::Replace(db, {{"-", "@002d"}, {".", "@002e"}}) + "'";
   return !server
               .Query("SELECT 1 FROM information_schema.INNODB_" + std::string(server.IsMySql8() ? "" : "SYS_") +
