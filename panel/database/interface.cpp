@@ -23,8 +23,10 @@ constexpr std::size_t TemporaryBytes = 6;  // the name must fit the 16 character
 const std::shared_ptr<Provider> ProviderPtr = std::make_shared<Provider>();
 
 bool DbNameInvalid(const std::string& name) {
+  // Any phpMyAdmin, also a customer's own, runs queries that it finds in a database of its name as whoever is logged in.
+  static const StringSet reserved = {"test", "mysql", "postgres", "phpmyadmin"};
   const std::string lower = str::Lower(name);
-  return lower == "test" || lower == "mysql" || lower == "postgres" || lower.starts_with("test_");
+  return reserved.contains(lower) || lower.starts_with("test_");
 }
 
 bool IsLocalHost(const std::string& host) {

@@ -42,6 +42,7 @@ TEST_F(Databases, RefusedRequestsLeaveNothing) {
   const std::pair<std::string, std::string> cases[] = {
       {NewDatabase("a%", "bob"), "English letters"},
       {NewDatabase("test_a", "bob"), "reserved"},
+      {NewDatabase("phpmyadmin", "bob"), "reserved"},
       {NewDatabase("mine", "bob"), "is taken"},
       {NewDatabase("fresh", "eve"), "limit of 1"},
       {fresh + " username=mine password=x", "is taken"},

@@ -32,6 +32,7 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     browser.Await("#pma_navigation_tree li.database");
     EXPECT_THAT(browser.Text("#pma_navigation_tree"), testing::HasSubstr("shop"));
     LoadFiles(browser);
+    OpenATable(browser);
     // Its own secret, which she can load as well, opens nobody's cookies.
     InPanel("echo '<?php' >/var/lib/phpmyadmin/blowfish_secret.inc.php");
     browser.Open(browser.Eval("location.href"));
@@ -55,6 +56,20 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
                      ")({import_type: 'table', table: 'got', charset_of_file: 'utf-8', ldi_local_option: 'on', "
                      "ldi_terminated: ';', ldi_new_line: 'auto', import_file: new File(['uploaded\\n'], 'a.csv')})");
     EXPECT_EQ(InPanel("mariadb shop -Ne 'SELECT * FROM got'").text, "uploaded\n") << said.substr(0, 2000);
+  }
+
+  /// Whoever has a database of that name can let all accounts read it.
+  static void OpenATable(testkit::Browser& browser) {
+    InPanel(R"(mariadb -e "CREATE OR REPLACE DATABASE phpmyadmin; USE phpmyadmin;
+      CREATE TABLE pma__bookmark (id INT, dbase TEXT, user TEXT, label TEXT, query TEXT);
+      INSERT INTO pma__bookmark VALUES (1, 'shop', 'shop', 'got', 'DELETE FROM shop.got');
+      GRANT SELECT ON phpmyadmin.* TO shop@localhost")");
+    browser.Eval(R"js((() => {
+      const ask = new XMLHttpRequest();
+      ask.open('GET', 'index.php?route=/sql&server=1&db=shop&table=got', false);
+      ask.send();
+      return ask.status; })())js");
+    EXPECT_EQ(InPanel("mariadb shop -Ne 'SELECT * FROM got'").text, "uploaded\n");
   }
 };
 

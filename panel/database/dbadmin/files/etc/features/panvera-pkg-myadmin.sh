@@ -7,6 +7,7 @@ servers=/etc/phpmyadmin/conf.d/panvera.php
 pool=/etc/php/8.2/fpm/pool.d/panvera-phpmyadmin.conf
 apache=/etc/apache2/conf-enabled/panvera-phpmyadmin.conf
 nginx_location=/etc/nginx/vhosts-includes/phpmyadmin.conf
+storage=/etc/phpmyadmin/conf.d/z-panvera.php # read after the list of servers
 user=panvera-phpmyadmin
 
 reload() {
@@ -20,7 +21,7 @@ rm -f /etc/nginx/conf.d/phpmyadmin.conf /etc/phpmyadmin/panvera.crt /etc/phpmyad
 
 if [ "$1" != on ]; then
   take_back
-  rm -f $servers "$(dirname $servers)/panvera-secret.php"
+  rm -f $servers $storage "$(dirname $servers)/panvera-secret.php"
   reload
   # Without any pool PHP-FPM doesn't run.
   if ls "$(dirname $pool)"/*.conf >/dev/null 2>&1 && [ -x /usr/sbin/php-fpm8.2 ]; then service_reload php8.2-fpm; fi
@@ -54,6 +55,7 @@ grep -q '^env.PHPMYADMIN_SECRET' $pool || echo "env[PHPMYADMIN_SECRET] = $(opens
 grep -q PHPMYADMIN_SECRET $apache ||
   printf '<Directory /usr/share/phpmyadmin>\n\tSetEnv PHPMYADMIN_SECRET %s\n</Directory>\n' "$(openssl rand -hex 16)" >>$apache
 put $from/secret.php "$(dirname $servers)/panvera-secret.php"
+put $from/storage.php $storage
 
 service_reload php8.2-fpm
 if is_on httpd httpd-itk; then a2enmod -q php8.2 >&2; fi

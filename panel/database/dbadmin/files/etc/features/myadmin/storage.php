@@ -1,0 +1,7 @@
+<?php
+// It would look for its settings, and for queries that it runs when somebody opens a table, in a database "phpmyadmin" and
+// in the one that is open. Those are customers', and he can be an administrator. In this one nobody can make a table.
+foreach ($cfg['Servers'] ?? [1 => []] as $number => $server) {
+	$cfg['Servers'][$number]['pmadb'] = ($server['pmadb'] ?? '') ?: 'information_schema';
+}
+$cfg['PmaNoRelation_DisableWarning'] = true;
