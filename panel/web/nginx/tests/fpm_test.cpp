@@ -53,6 +53,12 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Must("phpconf.settings sok=ok su=bob plid=native post_max_size=9999999999 upload_max_filesize=1");
   Sh("nginx -t 2>&1");
   Must("phpconf.default su=bob plid=native elid=post_max_size");
+  // Who has no value of his own has the server's.
+  Must("phpconf.settings sok=ok plid=native post_max_size=150 upload_max_filesize=150");
+  Sh("truncate -s 140M /tmp/large");
+  EXPECT_TRUE(Answers("http://a.example/", "Run by bob", "-T /tmp/large"));
+  Must("phpconf.settings sok=ok plid=native post_max_size=20 upload_max_filesize=20");
+  EXPECT_TRUE(Answers("http://a.example/", " 413 ", "-T /tmp/large"));
   EXPECT_TRUE(Answers("http://a.example/", "Run by bob", "--data-binary @/usr/bin/perl"));
 
   EXPECT_THAT(Must("webdomain.plain own_lines=on elid=a.example"), testing::Not(HasSubstr("server")));

@@ -117,6 +117,8 @@ TEST_F(Settings, TheListIsFiltered) {
 
 TEST_F(Settings, AFormThatIsSentAsItWasShownChangesNothing) {
   Must("phpconf.edit sok=ok su=bob elid=post_max_size cgi_value=1G fpm_value=1G");
+  Sh("truncate -s 140M /tmp/large");
+  EXPECT_TRUE(Answers("http://bob.cgi/who.php", "Run by bob", "-T /tmp/large"));  // nginx and Apache let it through
   Must("phpconf.edit sok=ok su=bob elid=memory_limit cgi_value=-1 fpm_value=-1");
   Must("phpconf.edit sok=ok su=bob elid=display_errors cgi_value=1 fpm_value=1");
   const std::string before = OwnValues("bob");
