@@ -19,6 +19,8 @@ for kind in fastcgi proxy; do
   grep -qsE "^[[:space:]]*${kind}_(buffer|busy|read)" /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
     sed "s/@KIND@/$kind/" $from/answers.conf | put - /etc/nginx/conf.d/$kind-answers.conf
 done
+# An earlier version's.
+find /etc/nginx/conf.d -name '*-answers.conf' -exec sed -i 's/_read_timeout 300s;/_read_timeout 1h;/' {} +
 
 # Only for an Apache on this server: from there one reaches no other.
 backend=$(backend_address)

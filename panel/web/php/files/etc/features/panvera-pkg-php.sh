@@ -31,6 +31,8 @@ elif is_on httpd; then
   # Apache may write to the socket of every pool. With this module a .htaccess could run its scripts in any of them.
   ! is_on phpfpm myadmin || unload proxy_fcgi
   put_once etc/features/php/fcgid.conf $apache/conf-available/panvera-fcgid.conf
+  # An earlier version's.
+  sed -i 's/FcgidIOTimeout 300$/FcgidIOTimeout 3600\n\tFcgidBusyTimeout 3600/' $apache/conf-available/panvera-fcgid.conf
   a2enconf -q panvera-fcgid >&2
   a2enmod -q fcgid >&2
 fi
