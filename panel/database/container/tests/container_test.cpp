@@ -180,6 +180,17 @@ TEST_F(Container, IsRebuiltForAnotherNameOrAddress) {
   EXPECT_TRUE(ShopWorksFromOutside());
 }
 
+TEST_F(Container, OneHostLeavesPlacesForOthers) {
+  InPanel(R"sh(ip netns exec outside timeout 20 python3 -c "
+import socket, time
+held = []
+for _ in range(300):
+    try: held.append(socket.create_connection(('192.0.2.1', 3310), 1))
+    except OSError: pass
+time.sleep(20)" >/dev/null 2>&1 & sleep 5)sh");
+  EXPECT_TRUE(ShopWorks("192.0.2.1"));
+}
+
 TEST_F(Container, StartsBeforeItsAddressIsThere) {
   InPanel("ip addr add 192.0.2.9/24 dev eth0");
   Must("db.server.edit sok=ok elid=crate remote_access=on ip_select=192.0.2.9");

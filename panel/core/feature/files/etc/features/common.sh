@@ -89,8 +89,9 @@ bound_guests() (
   last=$(echo "$new" | tail -n 3 | head -n 1 | tr -d "\t")
   grep -qF "${last##*#}" "$rules" ||
     { sed '/^\t}$/q' "$rules" && echo "$new" | sed '1,/^\t}$/d'; } | put - "$rules"
-  # An earlier version counted by smaller networks, of which one line has 256.
-  sed -i 's/saddr & ffff:ffff:ffff:ffff::/saddr \& ffff:ffff:ffff:ff00::/' "$rules"
+  # An earlier version counted by smaller networks, of which one line has 256, and not what Docker leads on.
+  sed -i 's/saddr & ffff:ffff:ffff:ffff::/saddr \& ffff:ffff:ffff:ff00::/
+    s/hook input priority filter\(.*\)/hook prerouting priority mangle\1\n\t\tfib daddr type != local accept/' "$rules"
   # And where memory runs out, only the session that takes it ends.
   printf '[Service]\nExecStartPre=-+%s\nOOMPolicy=continue\n' "$load" |
     put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
