@@ -11,6 +11,22 @@ class PhpFpm : public web::tests::PhpTest {
   static bool HasPool() { return InPanel("test -e /etc/php/8.2/fpm/pool.d/bob.conf").code == 0; }
 };
 
+// They wait on the disk.
+TEST_F(PhpFpm, AStrangerHasOnlySoManyUnfinishedRequestsAtATime) {
+  AddSite("sent.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
+  Put("sent.example", "index.php", "<?php echo 'Taken';");
+  ASSERT_TRUE(Answers("http://sent.example/", "Taken"));
+  EXPECT_EQ(Sh(R"(ip netns exec outside python3 -c "
+import select, socket, time
+senders = [socket.create_connection(('192.0.2.1', 80)) for _ in range(320)]
+for sender in senders: sender.send(b'POST /index.php HTTP/1.1\r\nHost: sent.example\r\nContent-Length: 100000\r\n\r\nx')
+time.sleep(3)
+print(len(select.select(senders, [], [], 0)[0]))
+")"),
+            "20\n");
+  Must("webdomain.delete elid=sent.example");
+}
+
 TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   const std::string fpm = "php=on php_mode=php_mode_fcgi_nginxfpm";
   AddSite("a.example", fpm + " secure=on");

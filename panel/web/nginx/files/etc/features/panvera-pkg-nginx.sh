@@ -38,6 +38,7 @@ grep -qs '^[[:space:]]*client_header_timeout' /etc/nginx/nginx.conf /etc/nginx/c
   put $from/waiting.conf /etc/nginx/conf.d/waiting.conf
 grep -qs '^[[:space:]]*limit_conn' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/large.conf /etc/nginx/conf.d/large.conf
+[ ! -e /etc/nginx/conf.d/large.conf ] || put_once $from/requests.conf /etc/nginx/conf.d/requests.conf
 
 # Each reload leaves workers behind until their last download ends, which may be never. Debian includes this folder where
 # the setting has to stand.
