@@ -114,7 +114,7 @@ class ActionDatabase::Restore : public Child<tvo_api::Action> {
     if (!tvo_api::GetAction("db.edit").Authorize(ses.auth)) RefuseCall("db.edit");
     // One that was made by hand may have a name that the panel wouldn't give.
     if (!tvo_db::GetCache()->Get<DbAssign>()->FindByName(name, server->Id.AsString()))
-      name = dbms::NameInAllowedCase(name);
+      name = NameInRightCase(ses, name);
     RestoreDatabase(server, owner, name, path, !ses.Checked("drop_existing_users"), ses.Param("charset"));
   }
 

@@ -86,7 +86,7 @@ void Create(const Session& ses, const Driver& driver, const ServerCursor& server
   const std::string name = database->Name;
   TakeName(driver, server->Id.AsString(), name);
   const auto owner = IsHostingUser(ses) ? tvo_db::UserByName(ses.auth.name()) : tvo_api::ChosenUser(ses, "owner");
-  const std::string chosen = ses.Param("user"), username = dbms::NameInAllowedCase(ses.Param("username"));
+  const std::string chosen = ses.Param("user"), username = NameInRightCase(ses, ses.Param("username"));
   if (!username.empty() && (chosen.empty() || chosen == "*"))
     TakeUserName(driver, server->Id.AsString(), owner->Id.AsString(), username);
   NoteDatabase(server->Id.AsString(), name);
@@ -155,7 +155,7 @@ void ActionDatabase::TableFormTune(Session& ses, const DatabaseCursor& database)
 void ActionDatabase::TableSet(Session& ses, const DatabaseCursor& database) const {
   // One that was made by hand keeps its capitals until it gets another name.
   if (database->Name.AsString() != database->Name.OldValue())
-    database->Name = dbms::NameInAllowedCase(database->Name);
+    database->Name = NameInRightCase(ses, database->Name);
   const auto server = database->IsNew() ? ServerByName(ses.Param("server")) : ServerOf(database);
   const auto driver = Connect(server);
   ValidateUserName(ses.Param("username"), driver->GetMaxUsernameLen());

@@ -137,7 +137,7 @@ void ShowUser(Session& ses, const Place& place, const std::string& user) {
 // ---- Storing it. Each of the three returns the account's name.
 
 std::string Create(const Session& ses, const Place& place) {
-  const std::string user = dbms::NameInAllowedCase(ses.Param("username")), password = ses.Param("password");
+  const std::string user = NameInRightCase(ses, ses.Param("username")), password = ses.Param("password");
   place.TakeName(user);
   if (password.empty()) throw axo_err::Value("password", "");
   NoteAccount(place.database, user);
@@ -155,7 +155,7 @@ std::string Join(const Place& place, const std::string& user) {
 std::string Change(const Session& ses, const Place& place, const std::string& old_name) {
   const std::string sent = ses.Has("username") ? ses.Param("username") : old_name;
   // An account that was made by hand keeps its capitals until it gets another name.
-  const std::string user = sent == old_name ? old_name : dbms::NameInAllowedCase(sent);
+  const std::string user = sent == old_name ? old_name : NameInRightCase(ses, sent);
   // Of two changes at once the record would tell one's, and the server the other's. And whoever took the old name
   // before the last job would get the renamed account's record.
   KeepAccount(place.database, old_name);

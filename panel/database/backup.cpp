@@ -133,7 +133,7 @@ class ActionRestore : public tvo_api::Action {
 
     const auto [above, name] = axo_file::SplitPath(DumpFile(ses));
     const auto folder = DumpFolder(tvo_db::UserByName(ses.Param("owner")));
-    const std::string moved = folder.MkTmpFile(name).name();
+    const std::string moved = folder.MkTmpFile("restore").name();  // the dump's name can have signs that no path may
     new axo_job::safe::MoveFile(axo_file::safe::Folder(above.empty() ? "." : above), name, folder, moved);
     part.fields["path"] = axo_file::ConcatPath(folder.name(), moved);
     part.Send("db.restore");

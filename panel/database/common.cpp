@@ -3,6 +3,7 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axostr.h>
+#include <tvocommonbase/dbms.h>
 #include <tvodb/tvodb.h>
 
 #include <chrono>
@@ -177,7 +178,15 @@ void CheckUserAccess(const tvo_api::Session& ses, const DatabaseCursor& database
 // ---- Names
 
 void ValidateName(const std::string& field, const std::string& name) {
-  if (!IsName(name) || name.size() > LongestName) throw axo_err::Value(field, name);
+  if (!IsValidName(name)) throw axo_err::Value(field, name);
+}
+
+bool IsValidName(const std::string& name) {
+  return IsName(name) && name.size() <= LongestName;
+}
+
+std::string NameInRightCase(const tvo_api::Session& ses, const std::string& name) {
+  return ses.Checked("backup2") ? name : dbms::NameInAllowedCase(name);
 }
 
 void CheckNewDatabaseName(const Driver& driver, const std::string& name, const std::string& server_id) {

@@ -82,6 +82,11 @@ void CheckUserAccess(const tvo_api::Session& ses, const DatabaseCursor& database
 /// For a database's or an account's name: 1 to 63 letters, digits, "_", "." and "-", with neither of the last two
 /// first. Throws Value(field, name). Anything else would be a pattern to MySQL, or syntax to PostgreSQL's tools.
 void ValidateName(const std::string& field, const std::string& name);
+/// Whether it lets that name pass. One that was made by hand may have blanks.
+bool IsValidName(const std::string& name);
+/// What the request for a new database or account means: in lower case, unless capitals are allowed, or a backup brings
+/// back what had some.
+std::string NameInRightCase(const tvo_api::Session& ses, const std::string& name);
 /// The same, and that the name is neither reserved nor taken.
 void CheckNewDatabaseName(const Driver& driver, const std::string& name, const std::string& server_id);
 /// Throws "dbserver" with "usernamelen".

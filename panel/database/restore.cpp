@@ -80,14 +80,16 @@ void Replace(const Driver& driver, const DatabaseCursor& database, dbms::Restore
   Load(driver, loader, charset.empty() ? BestCharset(driver) : charset);
   // Only now: meanwhile one may have got another name, by another database that it uses.
   const StringSet own = OwnUsers(driver, ServerOf(database), database->Owner.AsString(), {aside});
-  for (const auto& user : keep_users ? own : StringSet()) {
+  StringSet kept = own;
+  if (!keep_users) std::erase_if(kept, IsValidName);  // nobody could make the others anew
+  for (const auto& user : kept) {
     const Rights rights = RightsOf(driver, aside, user);
     driver->SetPermissions(name, user, rights.privileges, rights.remote, rights.hosts);
   }
   driver->PassGrants(aside, name, own);
   driver->DropDatabaseAndUsers(aside, own);
   if (!keep_users) new jCheckAndDropUserPasswd(driver, aside, server_id, own);
-  if ((!keep_users || own.empty()) && !driver->HasMultiuserAccess()) RecordLoader(driver, database, loader);
+  if (kept.empty() && !driver->HasMultiuserAccess()) RecordLoader(driver, database, loader);
 }
 
 DatabaseCursor Add(const Driver& driver, const ServerCursor& server, const OwnerCursor& owner,

@@ -286,3 +286,37 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   EXPECT_EQ(InPanel("find /tmp/files /var/www/ann/.dumpfiles -type f").text, "");
   ExpectNoLeftovers();
 }
+
+TEST_F(Dumps, BringBackNamesThatWereMadeByHand) {
+  const auto make = [](const std::string& db, const std::string& user) {
+    AsRoot(mysql ? "CREATE DATABASE `" + db + "`; GRANT ALL ON `" + db + "`.* TO '" + user +
+                       "'@localhost IDENTIFIED BY 'x'"
+                 : "CREATE ROLE \"" + user + "\" LOGIN");
+    if (!mysql) AsRoot("CREATE DATABASE \"" + db + "\" OWNER \"" + user + "\"");
+    Must("passdb sok=ok new_owner=ann elid=" + Key(db));
+    Must(User(db, "elid='" + user + "' password='" + user + "-secret'"));
+    As("'" + user + "'", "'" + db + "'", "CREATE TABLE t (n INT); INSERT INTO t VALUES (7)");
+  };
+  make("R&D", "the wiki");
+  InPanel("mkdir /tmp/byhand");
+  const std::string whose = " owner=ann backup_files=/tmp/byhand server=" + Server::name;
+  Must("db.dump backuptmpdir=/tmp/byhand name='R&D'" + whose);
+  As("'the wiki'", "'R&D'", "DELETE FROM t");
+  Must("restore.db type=db name='R&D'" + whose);
+  Must("restore.db.users type=db.users dbname='R&D' name='the wiki' password='the wiki-secret'" + whose);
+  EXPECT_EQ(As("'the wiki'", "'R&D'", "SELECT n FROM t").text, "7\n");
+
+  make("Shop", "Clerk");
+  const std::string item = " user=ann filename=" + home + "/byhand elid=" + (mysql ? "mysql" : "postgresql") + ".Shop";
+  Must("backup2.db command=dump" + item);
+  InPanel("rm /tmp/byhand/*");
+  Must("db.dump backuptmpdir=/tmp/byhand name=Shop" + whose);
+  Must("db.delete elid=" + Key("Shop"));
+  Must("restore.db type=db name=Shop" + whose);
+  Must("restore.db.users type=db.users dbname=Shop name=Clerk password=Clerk-secret" + whose);
+  EXPECT_EQ(As("Clerk", "Shop", "SELECT n FROM t").text, "7\n") << "older backup";
+  Must("db.delete elid=" + Key("Shop"));
+  Must("db.edit sok=ok backup2=on su=ann name=Shop username=Clerk password=Clerk-secret server=" + Server::name);
+  Must("backup2.db command=restore" + item);
+  EXPECT_EQ(As("Clerk", "Shop", "SELECT n FROM t").text, "7\n");
+}
