@@ -53,15 +53,6 @@ std::string HashFor(const std::string& password, bool is_hash, const std::string
   return IsHashOf(password, present) ? present : str::Crypt(password, str::CryptDefault);
 }
 
-std::set<int> FindByTitle(const std::function<bool(const std::string& title)>& matches) {
-  std::set<int> found;
-  for (axo_file::Dir dir("/proc"); dir.Read();) {
-    const int pid = static_cast<int>(str::Int(dir.name()));
-    if (pid > 0 && matches(str::CGetWord(axo_file::ReadE(dir.FullName() + "/cmdline"), '\0'))) found.insert(pid);
-  }
-  return found;
-}
-
 void Store(ConfDataSet& record, std::initializer_list<std::pair<dd::Field*, std::string>> values) {
   if (std::ranges::all_of(values, [](const auto& value) { return value.first->Str() == value.second; })) return;
   for (const auto& [field, value] : values) field->Set(value);

@@ -5,7 +5,6 @@
 #include <functional>
 #include <initializer_list>
 #include <optional>
-#include <set>
 #include <string>
 #include <utility>
 
@@ -32,9 +31,6 @@ bool IsHashOf(const std::string& password, const std::string& hash);
 
 /// The hash for a user file. The one that stands there stays while it fits, so that the file need not be written.
 std::string HashFor(const std::string& password, bool is_hash, const std::string& present = {});
-
-/// The processes with such a title, for a server that tells there whom it serves.
-std::set<int> FindByTitle(const std::function<bool(const std::string& title)>& matches);
 
 /// Gives the current record these values, and writes it unless it had them.
 void Store(ConfDataSet& record, std::initializer_list<std::pair<dd::Field*, std::string>> values);

@@ -1,11 +1,10 @@
 #include "ftp_users.h"
 
 #include <libaxo/axofile.h>
-#include <libaxo/axojob.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
-#include <signal.h>
+#include <tvoapi/execute.h>
 #include <tvoapi/unfinished.h>
-#include <tvocommonbase/act_as.h>
 #include <tvodb/tvodb.h>
 
 #include "backend.h"
@@ -14,22 +13,6 @@ namespace tvopriv_action_ftp_user {
 namespace {
 
 constexpr char NoteKind[] = "ftp_user", Unserved[] = "var/ftp_unserved";
-
-/// Whoever knew the login, or its password, may no longer go on.
-class EndSessions : public axo_job::SafeJob {
- public:
-  EndSessions(int uid, std::string name) : uid_(uid), name_(std::move(name)) {}
-
- private:
-  void onCommit() override {
-    // Titles can be anybody's, so the owner can lose none but his own processes.
-    for (const int pid : ftp_user::interface()->Sessions(name_))
-      if (uid_ > 0 && tvo_user::StarterOf(pid) == static_cast<uid_t>(uid_)) kill(pid, SIGKILL);
-  }
-
-  const int uid_;
-  const std::string name_;
-};
 
 }  // namespace
 
@@ -85,8 +68,12 @@ void RenameOnServer(const std::string& old_name, const std::string& new_name) {
   ftp_user::interface()->Rename(old_name, new_name);
 }
 
+// Whoever is just logging in is named in a process's title only a moment later, so the command runs after a second.
+// Titles can be anybody's: the owner can lose none but his own processes.
 void CutOff(const Account& account, const std::string& name) {
-  new EndSessions(account->Owner()->Uid, name);
+  const int uid = account->Owner()->Uid;
+  const std::string title = axo_proc::Escape("^" + ftp_user::interface()->Title(name));
+  if (uid > 0) tvo_api::ExecuteOnCommit("pkill -KILL -U " + str::Str(uid) + " -f " + title + " || :");
 }
 
 void Withdraw(const Account& account, const std::string& name) {

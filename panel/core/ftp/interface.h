@@ -4,7 +4,6 @@
 #include <tvodb/user.h>
 
 #include <memory>
-#include <set>
 #include <string>
 
 /// The seam between the panel's FTP accounts and the one FTP server that the parameter "FTP" names.
@@ -25,8 +24,9 @@ class Interface {
   virtual void Delete(std::shared_ptr<tvo_db::User>& owner, const std::string& name, const std::string& home) = 0;
   /// The accounts that the server lets in, with their folders.
   virtual StringMap Folders() const = 0;
-  /// The processes that serve connections of that login; all where the server doesn't tell them apart.
-  virtual std::set<int> Sessions(const std::string& name) const = 0;
+  /// How the titles of the processes begin that serve connections of that login, or of all where the server doesn't
+  /// tell them apart: an extended regular expression.
+  virtual std::string Title(const std::string& name) const = 0;
 };
 
 /// For a module's constructor. The back-end is kept until the panel ends; the one registered last counts.

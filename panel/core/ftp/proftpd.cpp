@@ -76,10 +76,7 @@ class ProFTPDInterfaceFile : public ftp_user::Interface {
     return folders;
   }
 
-  std::set<int> Sessions(const std::string& name) const override {
-    return ftp_user::FindByTitle(
-        [&](const std::string& title) { return title.starts_with("proftpd: " + name + " - "); });
-  }
+  std::string Title(const std::string& name) const override { return "proftpd: " + name + " - "; }
 
  private:
   Cursor<Passwd> Accounts() const { return PasswdConfig::Get<Passwd>(user_file_, true); }

@@ -136,9 +136,7 @@ class PureFTPdInterfaceFile : public ftp_user::Interface {
   }
 
   /// It doesn't say whom they serve.
-  std::set<int> Sessions(const std::string&) const override {
-    return ftp_user::FindByTitle([](const std::string& title) { return title.starts_with("pure-ftpd ("); });
-  }
+  std::string Title(const std::string&) const override { return "pure-ftpd [(]"; }
 };
 
 TVO_MODULE(ftpuser_pureftpd, "ftpuser_interface") {

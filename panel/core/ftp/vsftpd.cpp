@@ -118,12 +118,8 @@ class vsFTPdInterfaceFile : public ftp_user::Interface {
     return folders;
   }
 
-  std::set<int> Sessions(const std::string& name) const override {
-    // "vsftpd: 192.0.2.2/site: IDLE"
-    return ftp_user::FindByTitle([&](std::string title) {
-      return title.starts_with("vsftpd: ") && !str::GetWord(title, '/').empty() && title.starts_with(name + ": ");
-    });
-  }
+  // "vsftpd: 192.0.2.2/site: IDLE"
+  std::string Title(const std::string& name) const override { return "vsftpd: [^/]*/" + name + ": "; }
 
  private:
   Cursor<Passwd> Passwords() const { return PasswdConfig::Get<Passwd>(password_file_, true); }

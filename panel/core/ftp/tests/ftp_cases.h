@@ -153,6 +153,14 @@ TEST_F(FtpServer, WhoLosesHisLoginLosesHisConnection) {
     EXPECT_TRUE(Soon("cat /tmp/" + std::string(name), "closed")) << name;
   const bool tells_apart = Tested.package != std::string("pureftpd");
   EXPECT_TRUE(!tells_apart || InPanel("grep closed /tmp/stays").code == 1);
+
+  // Nor does one stay who comes with the old password at that very moment.
+  Add("hurries");
+  const auto late = InPanel(R"(for i in $(seq 10 4 90); do
+    (sleep 0.0$i; exec 3<>/dev/tcp/192.0.2.1/21; printf 'USER hurries\r\nPASS secret1\r\n' >&3
+    timeout 5 cat <&3 >/tmp/late.$i 2>&1; [ $? != 124 ] || grep '^230' /tmp/late.$i) &
+  done; sbin/axoctl -m panvera ftp.user.edit sok=ok su=bob elid=hurries passwd=secret2 >/dev/null; wait)");
+  EXPECT_EQ(late.text, "");
 }
 
 TEST_F(FtpServer, KnowsOnlyThePanelsPasswordsAndKeepsAReadyHash) {
