@@ -16,17 +16,22 @@ using tvo_api::Session;
 using tvopriv_action_dns::Fail;
 using tvopriv_action_dns::Words;
 
-bool IsHost(std::string& name) {
+/// No name server takes a "_" in the name of a host.
+template <bool (*check)(std::string&)>
+bool OfHost(std::string& name) {
+  return name.find('_') == std::string::npos && check(name);
+}
+
+bool IsOwnHost(std::string& name) {
   if (tvo_dns::HasLastDot(name)) throw Fail("fqdn_subdom", name);
   if (name == "@") throw Fail("zone_subdom", name);
-  // No name server takes an address record whose name has a "_".
-  return name.find('_') == std::string::npos && test::DomainRecordName(name);
+  return OfHost<&test::DomainRecordName>(name);
 }
 
 bool IsContact(std::string& email) {
   std::string domain = email;
   std::string any = str::GetWord(domain, '@') + "@example.com";  // this machine's name may have a single label
-  return test::Email(any) && test::SubDomain(domain);
+  return test::Email(any) && OfHost<&test::SubDomain>(domain);
 }
 
 // A bad value here would keep everybody from making zones.
@@ -34,12 +39,12 @@ const struct {
   const char *field, *param;
   bool (*check)(std::string& word);
   bool is_list;
-} settings[] = {{"subdom", "DefaultARecords", IsHost, true},
+} settings[] = {{"subdom", "DefaultARecords", IsOwnHost, true},
                 {"email", "DomainContact", IsContact, false},
-                {"ns", "NameServers", test::SubDomain, true},
-                {"mx", "MailServers", test::SrvRecordTarget, true},
+                {"ns", "NameServers", OfHost<&test::SubDomain>, true},
+                {"mx", "MailServers", OfHost<&test::SrvRecordTarget>, true},
                 {"nsips", "NsIps", test::Or<&test::Ip, &test::Net>, true},
-                {"dnshostname", "DnsHostname", test::SubDomain, false},
+                {"dnshostname", "DnsHostname", OfHost<&test::SubDomain>, false},
                 {"default_dmarc", "DefaultDMARC", test::AsciiPrintable, false},
                 {"default_spf", "DefaultSPF", test::AsciiPrintable, false}};
 

@@ -208,7 +208,9 @@ TEST_F(Zones, NamesAndLimitsAreKeptAndZonesGoWithTheirOwner) {
 }
 
 TEST_F(Zones, SettingsChangeOnlyWhatIsSentAndShapeNewZones) {
-  for (const char* bad : {"subdom='www a.b.'", "subdom='www @'", "ns='a..b'", "email=nobody", "nsips='1.1.1.1; any'"})
+  for (const char* bad :
+       {"subdom='www a.b.'", "subdom='www @'", "ns='a..b'", "email=nobody", "nsips='1.1.1.1; any'",
+        "ns='a.test. b_c.test.'", "'mx=mail b_c.test.'", "dnshostname=b_c.test", "email=dns@b_c.test"})
     EXPECT_NE(Call(std::string("dnsparam sok=ok mx=lost ") + bad).code, 0) << bad;
   Must("dnsparam sok=ok subdom='web  *' ns='a.ns.test b.ns.test.' email=dns@ns.test dnshostname=a.ns.test");
   EXPECT_THAT(Must("dnsparam"), HasSubstr("mx: mail mail"));
