@@ -186,7 +186,7 @@ bool IsValidName(const std::string& name) {
 }
 
 std::string NameInRightCase(const tvo_api::Session& ses, const std::string& name) {
-  return ses.Checked("backup2") ? name : dbms::NameInAllowedCase(name);
+  return ses.Checked("backup2") || ses.Checked("userimport_import") ? name : dbms::NameInAllowedCase(name);
 }
 
 void CheckNewDatabaseName(const Driver& driver, const std::string& name, const std::string& server_id) {

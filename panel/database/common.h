@@ -84,8 +84,8 @@ void CheckUserAccess(const tvo_api::Session& ses, const DatabaseCursor& database
 void ValidateName(const std::string& field, const std::string& name);
 /// Whether it lets that name pass. One that was made by hand may have blanks.
 bool IsValidName(const std::string& name);
-/// What the request for a new database or account means: in lower case, unless capitals are allowed, or a backup brings
-/// back what had some.
+/// What the request for a new database or account means: in lower case, unless capitals are allowed, or what had some
+/// comes out of a backup or from another server.
 std::string NameInRightCase(const tvo_api::Session& ses, const std::string& name);
 /// The same, and that the name is neither reserved nor taken.
 void CheckNewDatabaseName(const Driver& driver, const std::string& name, const std::string& server_id);

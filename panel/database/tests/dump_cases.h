@@ -319,4 +319,7 @@ TEST_F(Dumps, BringBackNamesThatWereMadeByHand) {
   Must("db.edit sok=ok backup2=on su=ann name=Shop username=Clerk password=Clerk-secret server=" + Server::name);
   Must("backup2.db command=restore" + item);
   EXPECT_EQ(As("Clerk", "Shop", "SELECT n FROM t").text, "7\n");
+  if (!mysql) return;
+  Must(User("Shop", "userimport_import=on username=Reader password=Reader-secret select=on"));
+  EXPECT_TRUE(GetsIn("Reader", "Shop"));
 }
