@@ -1,5 +1,5 @@
-// What the older backup asks with "backup.list", and has restored by "restore.TYPE": domains and boxes. The letters lie
-// in their owner's home, and come back with that.
+// What the older backup asks with "backup.list", and has restored by "restore.TYPE": domains, and boxes with their
+// letters.
 #include <core/backup/old_part.h>
 #include <email/private.h>
 #include <libaxo/axostr.h>
@@ -68,6 +68,12 @@ void AddRules(Session& ses, const Item& box) {
   }
 }
 
+/// Empty when other things could lie there: they go with the owner's files.
+std::string LettersOf(const std::string& address) {
+  const Box box = tvo_db::GetCache()->Get<tvo_db::EmailTable>();
+  return email::FindByEmailName(address, box) && HasOwnFolder(box) ? box->Path.AsString() : "";
+}
+
 struct EventBackup : tvo_api::Event {
   EventBackup() : Event("backup.list", "email.backup.list", After, "") {}
 
@@ -85,6 +91,8 @@ struct EventBackup : tvo_api::Event {
  private:
   static void Add(Session& ses, const Item& item) {
     const XmlNode backup = AddPart(ses, item, "metadata");
+    if (const std::string letters = LettersOf(item.name); axo_file::Exists(letters))
+      backup.AppendChild("path", letters);
     if (!ses.Checked("alldata")) return;
     const XmlNode data = AddData(ses, backup, item.type + ".edit", {{"elid", item.name}});
     if (data.Text("secure") == "on") Depend(backup, "sslcert", item.owner + "%#%" + data.Text("ssl_name"), "off");
@@ -110,6 +118,7 @@ class ActionRestore : public tvo_api::Action {
     // The form doesn't take it: what was shut would be open again. What was shut with its owner goes by him now.
     if (part == "metadata" && ses.Param("active") == "off" && !ses.Checked("int_suspend"))
       saved.Send(type_ + ".suspend", {{"elid", axo_session::AppendElid("", name)}});
+    if (part == "metadata") ses.NewNode("path", LettersOf(name));
   }
 
  private:

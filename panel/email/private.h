@@ -117,6 +117,8 @@ void ReadDmarc();
 
 /// The folder with a domain's boxes.
 std::string DomainFolder(const Domain& domain);
+/// A path that was given by hand may hold other things than mail.
+bool HasOwnFolder(const Box& box);
 
 void AddDomain(const Domain& domain);
 void ChangeDomain(const Domain& domain, const email::domain::Changing& before);

@@ -44,11 +44,6 @@ StringMap Doomed(const Domain& domain, const std::string& folder) {
   return {{"owner", domain->User.AsString()}, {"folder", folder}};
 }
 
-/// A path that was given by hand may hold other things than mail.
-bool HasOwnFolder(const Box& box) {
-  return box->Path.AsString().ends_with("/" + email::GetDomain(box->Domain)->Name + "/" + box->Name);
-}
-
 // What a user has put in the way must not keep his boxes, or himself, from being deleted.
 void RemoveFolder(const UserCursor& owner, const std::string& path) {
   std::pair<axo_file::safe::Folder, std::string> place;
@@ -324,6 +319,10 @@ void BeginChange() {
 
 std::string DomainFolder(const Domain& domain) {
   return axo_file::ConcatPath(GetOwner(domain)->Home, axo_cf::GetPath("MailHomeDir"), domain->Name);
+}
+
+bool HasOwnFolder(const Box& box) {
+  return box->Path.AsString().ends_with("/" + email::GetDomain(box->Domain)->Name + "/" + box->Name);
 }
 
 void AddDomain(const Domain& domain) {
