@@ -1,4 +1,5 @@
 // Sites with their redirects, error pages and protected folders.
+#include <libaxo/axofile_room.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
@@ -146,6 +147,8 @@ void ImportCommonTools::DeleteWWW(Session& ses, axo_xml::XPath& sites, const std
         skip.insert(name);
         continue;
       }
+      // Its files go before the others come.
+      if (axo_file::IsFull(home)) throw axo_err::Error("userimport", "no_room");
       const auto secure = tvo_db::GetCache()->Query("SELECT ssl_cert FROM webdomain WHERE name=? AND secure='on'", id);
       replaced_sites_[id] = secure->Eof() ? "" : secure->Str();
     }
