@@ -1,5 +1,6 @@
 // Customers move in from what can't be had here as a whole: a server of the previous version, its archives, and a
 // server that lies.
+#include <kit/server.h>
 #include <kit/service.h>
 
 #include <fstream>
@@ -169,6 +170,60 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
   EXPECT_TRUE(Soon("cat var/told", "import_files = off"));
 }
 
+/// What the panels don't bring, from homes that lie elsewhere there.
+TEST_F(MoveOld, FilesLettersAndDatabasesCome) {
+  const testkit::System there({.installed = Debs});
+  const auto enter = [](const testkit::System& one) { return "nsenter -n -t " + std::to_string(one.Pid()) + " ip "; };
+  testkit::Must(enter(there) + "link add old0 type veth peer name new0 netns " + std::to_string(system().Pid()));
+  testkit::Must(enter(there) + "addr add 198.51.100.1/24 dev old0 && " + enter(there) + "link set old0 up && " +
+                enter(system()) + "addr add 198.51.100.2/24 dev new0 && " + enter(system()) + "link set new0 up");
+  const auto made = there.Run(R"sh(set -e; useradd -m -d /home/cora/data cora; cd /home/cora/data
+    useradd -g cora -d $PWD/email/cora.example/box virtuser_1; echo root:x | chpasswd
+    mkdir -p /run/sshd www/cora.example email/cora.example/box/.maildir/{cur,new,tmp}; chmod 755 /home/cora .
+    echo 'her page' >www/cora.example/start.html; echo 'Subject: kept' >email/cora.example/box/.maildir/cur/1.a.b:2,S
+    chown -R cora: .; chown -R virtuser_1 email/*/box; chmod -R go= email/*/box
+    /usr/sbin/sshd -o PermitRootLogin=yes)sh");
+  ASSERT_EQ(made.code, 0) << made.text;
+
+  StringMap asked, panel;
+  for (const auto& [func, answer] : OldPanel)
+    panel[str::Replace(func, "carl", "cora")] =
+        str::Replace(answer, {{"carl", "cora"},
+                              {"$1$abcdefgh$HASH", "$1$abcdefgh$Yq2SFp9WqNNLGTJKsgIG91"},
+                              {"<disabled>on</disabled>", ""},
+                              {"<baselimit>0", "<baseuserlimit>5</baseuserlimit><baselimit>5"},
+                              {"date +%F", "/home/cora/data/www/cora.example/job"}});
+  panel["wwwdomain.edit cora.example"] += "<docroot>/home/cora/data/www/cora.example</docroot>";
+  panel.insert({{"dbconf", "<elem><name>base</name></elem>"},
+                {"dbconf.edit", "<contype>local</contype><type>mysql</type>"},
+                {"db", "<elem><name>corashop</name><dbkey>1</dbkey><dbtype>base</dbtype></elem>"},
+                {"db.users", "<elem><name>corashop</name></elem>"},
+                {"db.users.edit",
+                 "<dbusername>corashop</dbusername><dbuserhash>*2470C0C06DEE42FD1618BB99005ADCA2EC9D1E19</dbuserhash>"
+                 "<select_priv/>"}});
+  const testkit::Service old(
+      [&](const auto& request) -> testkit::Service::Answer {
+        if (!request.target.starts_with("/mancgi/dbdownload")) return Answer(panel, request, asked);
+        return {"CREATE TABLE t SELECT 42 AS v;\n", 200, {{"Content-Disposition", "attachment; filename=dump"}}};
+      },
+      {.system = system().Pid()});
+  Sh("mv sbin/userimport sbin/noted && ln -s ../bin/launcher sbin/userimport");
+  const std::string told =
+      Result(str::Replace(RequestTo(old,
+                                    "itype=panvera4_remote userlist=cora overwrite_mode=append import_files=on "
+                                    "import_databases=on mysql_server=MySQL"),
+                          "servername=127.0.0.1", "servername=198.51.100.1"));
+  Until("ls var/userimport_params* 2>/dev/null || echo arrived", "arrived");
+  Sh("mv sbin/noted sbin/userimport");
+  const std::pair<const char*, const char*> seen[] = {
+      {"curl -sSk --connect-to ::192.0.2.1: https://cora.example/", "her page"},
+      {"curl -sSk -m 30 -u box@cora.example:box-secret 'imaps://192.0.2.1/INBOX;MAILINDEX=1'", "Subject: kept"},
+      {"mariadb --no-defaults -u corashop -ppassword corashop -Ne 'SELECT v FROM t'", "42"},
+      {"crontab -l -u cora", "/var/www/cora/data/www/cora.example/job"},
+  };
+  for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << told;
+}
+
 /// A server with this version, which wants more than it has.
 const StringMap LyingPanel = {
     {"auth", "<auth>session</auth>"},
@@ -198,6 +253,11 @@ const StringMap LyingPanel = {
     {"email.edit",
      "<domainname>ann.example</domainname><passwd>$1$abcdefgh$Yq2SFp9WqNNLGTJKsgIG91</passwd>"
      "<elid>boss@ann.example</elid><active>off</active>"},
+    {"email.responder", "<elid>boss@ann.example</elid><arenable>on</arenable><arbody>Theft</arbody>"},
+    {"email.sorter", "<elem><id>1</id><name>theft</name></elem>"},
+    {"email.sorter.edit", "<su>ann</su><plid>boss@ann.example</plid><name>theft</name><script>on</script>"},
+    {"email.sorter.action",
+     "<elem><su>ann</su><plid>boss@ann.example</plid><deed>redirect</deed><address>a@far.example</address></elem>"},
     {"ftp.user", "<elem><name>eve_ftp</name></elem>"},
     {"ftp.user.edit", "<home>/../../ann/data</home><owner>ann</owner><password>eve-secret</password>"},
     {"scheduler", "<elem><key>1</key></elem>"},
@@ -210,7 +270,7 @@ TEST_F(MoveOld, AServerThatLiesReachesNobodyElse) {
   const std::string of_ann =
       "for f in 'webdomain.edit elid=ann.example' 'webdomain.redirect elid=ann.example' 'email elid=ann.example' "
       "'email.edit elid=boss@ann.example' 'domain.record elid=ann.example' 'emaildomain.edit elid=ann.example' "
-      "'sslcert.csr su=ann'; do "
+      "'sslcert.csr su=ann' 'email.sorter elid=boss@ann.example' 'email.responder elid=boss@ann.example'; do "
       "sbin/axoctl -m panvera -o xml $f; done; crontab -l";
   Must("sslcert.csr.edit sok=ok su=ann name=anns domain=ann.example code=XX state=X city=X org=X department=X");
   const std::string before = InPanel(of_ann).text;

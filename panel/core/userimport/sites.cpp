@@ -58,6 +58,12 @@ class SiteStep : public IAInternal {
         IAInternal::DoExecute();
         break;
       } catch (const axo_err::Error& e) {
+        // It was refused, as old ones are that are weak by now.
+        std::string& certificate = params_["ssl_cert"];
+        if (e.type() == "missed" && e.object() == "sslcert" && certificate != "selfsigned") {
+          certificate = "selfsigned";
+          continue;
+        }
         if (refused.size() == backup2::MostDropped || !backup2::DropAlias(params_["aliases"], e.value())) throw;
         refused.push_back(e.value());
       }
