@@ -311,7 +311,7 @@ TEST_F(MoveOld, NothingComesToCustomersWhoAreHiddenFromTheAdministrator) {
 TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   Pack(
       "<wwwdomain><item><elid>bob.example</elid><domain>bob.example</domain><ip>203.0.113.5</ip>"
-      "<docroot>www/bob.example</docroot></item></wwwdomain>"
+      "<docroot>/var/www/bob/data/www/bob.example</docroot></item></wwwdomain>"
       "<zones><item><name>bob.example</name><ip>203.0.113.5</ip>"
       "<record><sdtype>A</sdtype><name>far</name><addr>198.51.100.7</addr></record></item></zones>"
       "<emaildomain><item><name>bob.example</name></item></emaildomain>"

@@ -144,7 +144,7 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
   const auto rows = Completed(jobs, "scheduler.edit", "key");
   if (rows.empty()) return;
   const std::string home = GetUserHomeDir(user_);
-  for (const auto& job : rows) MoveHome(job.FindNode("command"), home);
+  for (const auto& job : rows) MovePath(job.FindNode("command"), old_home_, home);
   const StringMap& here = GetLocalList("scheduler&su=" + Encode(user_), "key", "command");
   StringSet commands, theirs;
   std::multimap<std::string, std::string> changed;  // jobs whose time he may have changed here, by their commands

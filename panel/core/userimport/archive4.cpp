@@ -248,6 +248,7 @@ void ImportAxo4Arc::DoImport(Session& ses) {
   StringSet skip, certificates;
   StringVector parts;
   auto sites = Items("wwwdomain", "webdomain");
+  for (const auto& site : sites) MovePath(site.FindNode("docroot"), account_->Home, "");
   DeleteWWW(ses, sites, "domain", skip);
   AddProgress(ses, "ssl");
   PlanCertificates(ses, certificates);

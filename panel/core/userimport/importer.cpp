@@ -1,5 +1,6 @@
 #include "importer.h"
 
+#include <backup_common/convert/objects.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
@@ -166,6 +167,13 @@ void ImportCommonTools::Call(Session& ses, const char* stat, const std::string& 
   if (!func.starts_with("user.") && !func.starts_with("sslcert.")) call["su"] = user_;
   Plan(std::make_shared<IAInternal>(this, stat ? GetStatPtr(stat) : nullptr, ses, func, call, "userimport", object,
                                     value));
+}
+
+void ImportCommonTools::MovePath(const axo_xml::XmlNode& text, const std::string& from, const std::string& to) {
+  if (!text) return;
+  std::string moved = text.Str();
+  convert::UpdateDocrootPath({{from, to}}, moved);
+  text.SetContent(moved);
 }
 
 void ImportCommonTools::Rest(Session& ses, const axo_xml::XmlNode& source, const std::string& list,

@@ -2,7 +2,6 @@
 // files and databases.
 #include "remote.h"
 
-#include <backup_common/convert/objects.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_host.h>
@@ -375,13 +374,6 @@ axo_xml::XPath ImportRemote::Completed(const axo_xml::Xml& list, const std::stri
   const auto rows = list.GetNodes("/doc/elem");
   userimport::Detalize(url_, user_auth_id_, form, key_field, rows);
   return rows;
-}
-
-void ImportRemote::MoveHome(const axo_xml::XmlNode& text, const std::string& home) const {
-  if (!text) return;
-  std::string moved = text.Str();
-  convert::UpdateDocrootPath({{old_home_, home}}, moved);
-  text.SetContent(moved);
 }
 
 void ImportRemote::ImportObjects(Session& ses, Account& account) {

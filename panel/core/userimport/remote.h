@@ -50,11 +50,9 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
   /// The list's rows with what the current user sees in their forms.
   axo_xml::XPath Completed(const axo_xml::Xml& list, const std::string& form, const std::string& key_field = "name");
 
-  /// Wherever the text names the current user's home there, it names `home` afterwards.
-  void MoveHome(const axo_xml::XmlNode& text, const std::string& home) const;
-
   std::string auth_id_;       // the administrator's session there
   std::string user_auth_id_;  // the current user's
+  std::string old_home_;      // his home there; empty when no files are to come
   StringSet name_servers_;
 
  private:
@@ -90,7 +88,6 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
 
   const Version version_;
   std::string home_dir_;  // where homes lie there
-  std::string old_home_;  // the current user's; empty when no files are to come
   StringList addresses_;
   StringSet same_users_;                 // whose accounts here are to be taken for theirs
   std::unique_ptr<axo_rpc::SSH> shell_;  // none when no files are to come

@@ -176,6 +176,7 @@ void ImportAxo4Remote::PlanObjects(Session& ses, bool certificates) {
   PlanMail(ses);
   const auto ftp = List("ftp", "rmissed_ftp", "ftp.user");
   auto accounts = Completed(ftp, "ftp.edit&needhash=on");
+  for (const auto& account : accounts) MovePath(account.FindNode("dir"), old_home_, "");
   PrepareFtp(ses, accounts);
   PlanJobs(ses);
 }
@@ -209,7 +210,7 @@ void ImportAxo4Remote::PlanZoneRecords(Session& ses) {
 void ImportAxo4Remote::PlanSites(Session& ses, bool certificates) {
   const auto site_list = List("wwwdomain", "rmissed_wwwdomain", "webdomain");
   auto sites = Completed(site_list, "wwwdomain.edit");
-  for (const auto& site : sites) MoveHome(site.FindNode("docroot"), "");
+  for (const auto& site : sites) MovePath(site.FindNode("docroot"), old_home_, "");
   StringSet skip, known_certs;
   DeleteWWW(ses, sites, "domain", skip);
   if (certificates) {
@@ -262,7 +263,7 @@ void ImportAxo4Remote::PlanJobs(Session& ses) {
     Call(ses, nullptr, "scheduler.prop", {{"sok", "ok"}, {"mailto", table.Text("email")}, {"path", table.Text("path")}},
          "cronprop", user_);
   const std::string home = GetUserHomeDir(user_);
-  for (const auto& job : jobs) MoveHome(job.FindNode("name"), home);
+  for (const auto& job : jobs) MovePath(job.FindNode("name"), old_home_, home);
   PrepareCron(ses, jobs);
 }
 
