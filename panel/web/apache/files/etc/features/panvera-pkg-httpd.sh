@@ -85,6 +85,9 @@ grep -rlZ 'php_admin_flag engine on' $root/vhosts | xargs -0r sed -i 's/php_admi
 a2enconf -q panvera >&2
 put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
 put $from/old-reports.conf $root/conf-enabled/panvera-old-reports.conf
+# A script may be silent as long as with other kinds of PHP. Earlier Apaches have one time for scripts and visitors.
+! grep -qs CGIScriptTimeout /usr/lib/apache2/modules/mod_cgi.so ||
+  printf '<IfModule mod_cgi.c>\n\tCGIScriptTimeout 3600\n</IfModule>\n' | put - $root/conf-enabled/panvera-silent.conf
 grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
   keep_copy $root/envvars
   cat $from/envvars >>$root/envvars
