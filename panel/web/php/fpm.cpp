@@ -165,7 +165,10 @@ void RestartPhp(const std::string& version) {
 }
 
 void StopPhp(const std::string& version) {
-  new PhpReloadJob(FpmStopCommand(version));
+  const std::string command = FpmStopCommand(version), pools = axo_proc::Escape(PoolFolder(version));
+  // By then somebody may have brought his pool, and would be without PHP until it starts again.
+  if (!command.empty())
+    new PhpReloadJob("ls " + pools + " | grep -vx global.conf | grep -q '[.]conf$' || { " + command + "; }");
 }
 
 void FpmReloadCheck(const std::string& version) {
