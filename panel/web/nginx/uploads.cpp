@@ -93,7 +93,8 @@ struct EventPhpSettings : tvo_api::Event {
 };
 
 TVO_MODULE(nginx_uploads, "nginx php") {
-  for (const char* function : {"phpconf.settings", "phpconf.edit", "phpconf.set_param", "phpconf.default.one"})
+  for (const char* function :
+       {"phpconf.settings", "phpconf.edit", "phpconf.set_param", "phpconf.default.one", "setuserfpm", "setapache"})
     new EventPhpSettings(function);
 }
 

@@ -25,7 +25,7 @@ class Versions : public web::tests::PhpTest {
 };
 
 TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
-  Must("phpconf.settings sok=ok su=bob memory_limit=77");
+  Must("phpconf.settings sok=ok su=bob memory_limit=77 post_max_size=150 upload_max_filesize=150");
   ASSERT_TRUE(Runs("bob.fpm", false));
   Must("setuserfpm su=bob elid=tvo-php82 user=eve");
   Must("phpconf.settings sok=ok su=eve memory_limit=78");  // her reload must not put off the one that frees his socket
@@ -33,6 +33,8 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   EXPECT_TRUE(Runs("eve.fpm", false));
   EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob in fpm-fcgi"));
   EXPECT_TRUE(Has("bob.fpm", "upload_max_filesize", "128M"));
+  Sh("truncate -s 140M /tmp/large");
+  EXPECT_TRUE(Answers("http://bob.fpm/who.php", " 413 ", "-T /tmp/large"));
   EXPECT_THAT(Row("phpversions su=bob", "<key>tvo-php82<"), AllOf(HasSubstr("(alt)"), HasSubstr("<default_fpm>")));
   EXPECT_EQ(Sh("systemctl is-enabled php-fpm82"), "enabled\n");
   EXPECT_THAT(Refusal("package_tvophp82_fpm=off"), HasSubstr("bob"));
@@ -48,6 +50,7 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
       "user.edit sok=ok elid=bob limit_webdomains= limit_php_mode_mod=on limit_php_mode_cgi=on "
       "limit_php_mode_fcgi_nginxfpm=on limit_php_fpm_version=native");
   EXPECT_TRUE(Has("bob.fpm", "memory_limit", "77M"));
+  EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob", "-T /tmp/large"));
 
   // A preset's version is for those who are made from it.
   const std::string limits =
@@ -69,7 +72,12 @@ TEST_F(Versions, NoCustomerIsInAnothersWay) {
   const std::string ask = "-o /dev/null -w '%{http_code}\\n'";
   Sh("(while [ ! -e /tmp/enough ]; do " + Curl("http://bob.apart/who.php", ask) + "; " +
      Curl("http://eve.apart/who.php", ask) + "; done) >/tmp/codes 2>&1 & true");
-  for (const std::string version : {"tvo-php82", "native", "tvo-php82"}) {
+  // Who comes back at once must not lose his PHP as the version that he had left ends. Changes wait for each other.
+  Must("setuserfpm su=bob elid=tvo-php82");
+  EXPECT_TRUE(Runs("bob.apart", true));
+  Must("phpconf.settings sok=ok su=eve memory_limit=79");
+  for (const std::string version : {"native", "tvo-php82"}) Must("setuserfpm su=bob elid=" + version);
+  for (const std::string version : {"native", "tvo-php82"}) {
     Settle();
     Sh("rm -f " + Root("bob.apart") + "/begun; " + Curl("http://bob.apart/slow.php") + " >/tmp/slow 2>&1 & true");
     ASSERT_TRUE(Soon("test -e " + Root("bob.apart") + "/begun"));
