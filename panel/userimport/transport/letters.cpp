@@ -34,10 +34,10 @@ dd if=/dev/zero of=tmp/probe bs=64k count=1
 rm tmp/probe)";
 
 bool IsLetterFile(const axo_file::safe::Dir& entry) {
-  char start[5];
-  return entry.Info().IsFile() && !entry.HasPrefix(".") &&
-         pread(entry->GetFile(entry.name()).fd(), start, sizeof start, 0) == sizeof start &&
-         std::string(start, sizeof start) == "From ";
+  if (!entry.Info().IsFile() || entry.HasPrefix(".")) return false;
+  std::string start(80, '\0');
+  return pread(entry->GetFile(entry.name()).fd(), start.data(), start.size(), 0) > 0 &&
+         str::Trim(start).starts_with("From ");
 }
 
 /// Leaves only what a mailbox with letters lacks. The path is that of its folder in the home.
