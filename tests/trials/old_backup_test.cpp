@@ -108,7 +108,9 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
     Must("webdomain.edit sok=ok su=amy elid=amy.example php=off");
   }
   Must("email.delete elid=box@amy.example");
-  Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data email-box@amy.example-amy- restore");
+  Sh("sbin/backuprun -m panvera --backup " + id +
+     " --behavior skip_existant --data email-box@amy.example-amy- "
+     "restore");
   EXPECT_TRUE(Soon(doors[0].first, doors[0].second)) << "a mailbox comes back with its letters";
 }
 
