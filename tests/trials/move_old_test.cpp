@@ -193,6 +193,10 @@ TEST_F(MoveOld, FilesLettersAndDatabasesCome) {
                               {"<disabled>on</disabled>", ""},
                               {"<baselimit>0", "<baseuserlimit>5</baseuserlimit><baselimit>5"},
                               {"date +%F", "/home/cora/data/www/cora.example/job"}});
+  // Its certificate is as old as that panel.
+  Sh("openssl req -x509 -newkey rsa:1024 -nodes -subj /CN=cora.example -keyout /tmp/key -out /tmp/crt");
+  str::inpl::Replace(panel["cert.edit cora.example"], "CERT", Sh("cat /tmp/crt"));
+  str::inpl::Replace(panel["cert.edit cora.example"], "KEY", Sh("cat /tmp/key"));
   panel["wwwdomain.edit cora.example"] += "<docroot>/home/cora/data/www/cora.example</docroot>";
   panel.insert({{"dbconf", "<elem><name>base</name></elem>"},
                 {"dbconf.edit", "<contype>local</contype><type>mysql</type>"},
@@ -221,6 +225,7 @@ TEST_F(MoveOld, FilesLettersAndDatabasesCome) {
       {"mariadb --no-defaults -u corashop -ppassword corashop -Ne 'SELECT v FROM t'", "42"},
       {"crontab -l -u cora", "/var/www/cora/data/www/cora.example/job"},
   };
+  EXPECT_THAT(told, HasSubstr("self-signed"));
   for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << told;
 }
 

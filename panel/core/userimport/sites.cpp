@@ -58,10 +58,13 @@ class SiteStep : public IAInternal {
         IAInternal::DoExecute();
         break;
       } catch (const axo_err::Error& e) {
-        // It was refused, as old ones are that are weak by now.
-        std::string& certificate = params_["ssl_cert"];
-        if (e.type() == "missed" && e.object() == "sslcert" && certificate != "selfsigned") {
-          certificate = "selfsigned";
+        // The panel didn't take it, or the web server doesn't: old ones are weak by now.
+        const auto certificate = params_.find("ssl_cert");
+        const bool refused_it = e.object() == "sslcert" || e.object() == "configtest";
+        if (refused_it && certificate != params_.end() && certificate->second != "selfsigned") {
+          owner_->PushError(
+              axo_err::Error("userimport", "cert_refused", certificate->second).add_param("site", params_["name"]));
+          certificate->second = "selfsigned";
           continue;
         }
         if (refused.size() == backup2::MostDropped || !backup2::DropAlias(params_["aliases"], e.value())) throw;

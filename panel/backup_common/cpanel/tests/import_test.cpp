@@ -82,22 +82,28 @@ TEST_F(ImportTest, AKilledImportIsCompleted) {
   EXPECT_EQ(Sh("mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'"), "green tea\n");
 }
 
-/// What the panel doesn't take of it is told, and costs nothing else. Who was suspended there is so here.
-TEST_F(ImportTest, ABrokenCertificateLeavesTheSite) {
-  const std::string report = Import(
-      "other",
-      "sed -i 's/main.test/other.test/g;s/^serveralias:/& co.uk/' cp/acct userdata/* dnszones/*; for f in userdata "
-      "apache_tls dnszones; do cd $f;"
-      " for old in main.test*; do mv $old other.test${old#main.test}; done; cd ..; done; rm -r homedir/etc "
-      "homedir/.cpanel; openssl genrsa 2048 >key 2>/dev/null; sed -n /BEGIN.CERT/,/END.CERT/p apache_tls/other.test "
-      ">>key;"
-      " mv key apache_tls/other.test; echo SUSPENDED=1 >>cp/acct; sed -i 's/^/!!/' shadow");
-  EXPECT_THAT(report, HasSubstr("backup2_webdomain_ssl"));
-  EXPECT_THAT(report, HasSubstr("backup2_webdomain_alias")) << "nobody has all of \"co.uk\"";
-  EXPECT_TRUE(
-      Soon("curl -sSk -m 20 -o /dev/null -w '%{http_code}' --connect-to ::192.0.2.1: https://other.test/", "503"));
-  Must("user.resume elid=other");
-  EXPECT_TRUE(Soon("curl -sSk -m 20 --connect-to ::192.0.2.1: https://other.test/ | grep 'Hello from main'"));
+/// What the panel or the web server doesn't take of it is told, and costs nothing else. Who was suspended there is so
+/// here.
+TEST_F(ImportTest, ABadCertificateLeavesTheSite) {
+  const std::pair<std::string, const char*> keys[] = {
+      {"other", "openssl genrsa 2048 >key; sed -n /BEGIN.CERT/,/END.CERT/p apache_tls/other.test >>key"},
+      {"weak", "openssl req -x509 -newkey rsa:1024 -nodes -subj /CN=weak.test -keyout key -out crt; cat crt >>key"}};
+  for (const auto& [user, key] : keys) {
+    const std::string change =
+        "sed -i 's/main.test/other.test/g;s/^serveralias:/& co.uk/' cp/acct userdata/* dnszones/*; for f in userdata "
+        "apache_tls dnszones; do cd $f;"
+        " for old in main.test*; do mv $old other.test${old#main.test}; done; cd ..; done; rm -r homedir/etc "
+        "homedir/.cpanel; (" +
+        std::string(key) + ") 2>/dev/null; mv key apache_tls/other.test; echo SUSPENDED=1 >>cp/acct; " +
+        "sed -i 's/^/!!/' shadow";
+    const std::string report = Import(user, str::Replace(change, "other", user));
+    EXPECT_THAT(report, HasSubstr("backup2_webdomain_ssl"));
+    EXPECT_THAT(report, HasSubstr("backup2_webdomain_alias")) << "nobody has all of \"co.uk\"";
+    const std::string get = "curl -sSk -m 20 --connect-to ::192.0.2.1: https://" + user + ".test/";
+    EXPECT_TRUE(Soon(get + " -o /dev/null -w '%{http_code}'", "503"));
+    Must("user.resume elid=" + user);
+    EXPECT_TRUE(Soon(get, "Hello from main"));
+  }
 }
 
 }  // namespace

@@ -49,6 +49,7 @@ class WebDomainRestorer : public BaseRestorer {
     FitFlag(site, "cgi", "limit_cgi", "backup2_change_cgi");
     AddParam(elem, "skip_wwwskel", "on");  // his own files come back
     const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+    if (made && is_weak_) site.Tell("backup2_webdomain_ssl");
     for (const std::string& name : made ? refused_ : StringVector())
       site.Tell("backup2_webdomain_alias", {{"name", name}});
     return made;
@@ -59,6 +60,13 @@ class WebDomainRestorer : public BaseRestorer {
     for (StringMap sent = query.params;; query.params = sent) {
       const Xml reply = query.Call(name);
       const XmlNode error = reply.GetNode("/doc/error");
+      // The panel has taken the certificate, but the web server doesn't: old ones are weak by now.
+      if (const auto cert = sent.find("ssl_cert");
+          error && error.GetProp("object") == "configtest" && cert != sent.end() && cert->second != SelfSigned) {
+        cert->second = SelfSigned;
+        is_weak_ = true;
+        continue;
+      }
       const std::string refused = error ? axo_err::Error(error).value() : "";
       if (refused.empty() || refused_.size() == backup2::MostDropped || !backup2::DropAlias(sent["aliases"], refused))
         return reply;
@@ -146,6 +154,7 @@ class WebDomainRestorer : public BaseRestorer {
   }
 
   StringVector refused_;  // of its aliases
+  bool is_weak_ = false;  // its certificate
 };
 
 }  // namespace
