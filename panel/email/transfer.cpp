@@ -58,9 +58,10 @@ class EventPassDomain : public datapass::EventProcessDatapass {
     }
     WriteDomain(domain);
     ShowCertificate(domain);
-    if (!heir->Active && domain->Active) {
-      domain->Active = false;
-      domain->IntSuspend = true;
+    // What rests for its owner's sake rests and wakes with the new one.
+    if (heir->Active ? domain->IntSuspend : domain->Active) {
+      domain->Active = bool(heir->Active);
+      domain->IntSuspend = !heir->Active;
       domain->Post();
       SwitchDomain(domain);
     }

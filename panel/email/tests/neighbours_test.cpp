@@ -89,6 +89,7 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
 
   Sh("sed -i '/^other@pass/d' /etc/dovecot/dovecot.passwd");
 
+  Must("user.suspend elid=giver");  // it wakes with its new owner
   HandOver("pass.example", "giver", "heir");
   ASSERT_EQ(End(), "done") << Newest("error");
   EXPECT_TRUE(Soon(LogsIn("other@pass.example"))) << "with its line missing before";

@@ -508,9 +508,7 @@ for path in glob.glob('/var/www/*/data/email/*/*/.maildir/[cn][ue][rw]/*'):
     if (is_killed && end == "failed") return;
     ASSERT_EQ(end, "done") << Newest("error");
     for (auto& [name, domain] : domains_) {
-      if (domain.owner != giver || !("." + name).ends_with("." + host)) continue;
-      domain.owner = heir;
-      if (!accounts_.at(giver) && accounts_.at(heir) && Do("emaildomain.resume elid=" + name)) domain.active = true;
+      if (domain.owner == giver && ("." + name).ends_with("." + host)) domain.owner = heir;
     }
   }
 

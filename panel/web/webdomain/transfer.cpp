@@ -177,6 +177,10 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
   site->User = new_owner->Id;
   site->DocRoot = new_docroot;
   site->SslCert = datapass::NewName(params.queue, site->SslCert);
+  if (site->IntSuspend && new_owner->Active) {  // it only rested for its former owner's sake
+    site->IntSuspend = false;
+    site->Active = true;
+  }
   site->Post();
 
   tvo_api::InternalCall(

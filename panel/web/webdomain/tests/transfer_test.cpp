@@ -214,6 +214,14 @@ TEST_F(Transfer, ASuspendedSiteStaysSoUntilItsNewOwnerResumesIt) {
   EXPECT_TRUE(Answers("http://rest.example/cgi-bin/who.cgi", "I am eve"));
 }
 
+TEST_F(Transfer, ASiteThatRestedWithItsOwnerWakesWithItsNewOne) {
+  AddSite("woken.example");
+  Must("user.suspend elid=bob");
+  ASSERT_EQ(Pass("woken.example"), "done") << Newest("error");
+  EXPECT_TRUE(Answers("http://woken.example/", "<h1>woken.example"));
+  Must("user.resume elid=bob");
+}
+
 TEST_F(Transfer, ASiteStaysAsItWasWhenTheWebServerRefuses) {
   AddSite("back.example", "secure=on");
   {
