@@ -53,6 +53,10 @@ Xml Restore(const Session& ses, const std::string& form) {
   backup2::OldPart record(ses, ses.Param("owner"));
   record.fields.erase("owner");
   if (ses.Has("elid")) record.fields["elid"] = ses.Param("elid");
+  // The account's lock goes by his state. In the row it would outlast that, and lock him out of a later copy.
+  const auto hash = record.fields.find("safepasswd");
+  if (hash != record.fields.end() && ses.Param("active") == "off" && hash->second.starts_with("!$"))
+    hash->second.erase(0, 1);
   return record.Send(form);
 }
 
