@@ -95,6 +95,7 @@ void Storage::IsGood(const std::string& size,
   MakeBackEnd();
   if (StringMap params = settings(); back_end_->Init(params)) set_settings(params);
 
+  const UseBackupTmp in_use;  // or a run that ends would clear the file away
   const axo_file::Tmp file(CheckFile());
   const std::string name = axo_file::Name(file.path);
   const auto step = [&](const char* what) {
@@ -121,6 +122,7 @@ void Storage::IsGood(const std::string& size,
 
 bool Storage::IsAvailable() const {
   try {
+    const UseBackupTmp in_use;
     const axo_file::Tmp file(CheckFile());
     const std::string name = axo_file::Name(file.path);
     Upload(file.path, "/");
