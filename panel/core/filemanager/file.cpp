@@ -107,6 +107,7 @@ void CheckDeletable(const Folder& parent, const std::string& name, int depth = 0
   if (const auto info = parent.Info(name); info.IsMissed() || !info.IsDir()) return;
   if (depth > 200) throw axo_file::Fail("delete", name);
   const Folder folder = parent.GetFolder(name);
+  if (!folder) throw axo_file::Fail("delete", name);
   const bool writable = faccessat(folder.fd(), ".", W_OK | X_OK, AT_EACCESS) == 0;
   for (auto dir = folder.GetDir(); dir.Read();) {
     if (!writable) throw axo_file::Fail("delete", name);

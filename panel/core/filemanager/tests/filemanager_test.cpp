@@ -106,6 +106,8 @@ TEST_F(Files, AGroupIsDeletedWholeOrNotAtAll) {
   EXPECT_EQ(As("bob", "ls -A del; ls del/tree/deep"), "a\na, b\ntree\nf\n");
   Must("file.delete su=bob plid=/del 'elid=tree, a, , b'");
   EXPECT_EQ(As("bob", "ls -A del"), "a\n");
+  As("bob", "mkdir -m 0 del/shut");
+  EXPECT_THAT(Call("file.delete su=bob plid=/del elid=shut").text, HasSubstr("can't be deleted"));
   EXPECT_EQ(Sh("awk '/^[UG]id:/ {print $3}' /proc/$(cat var/panvera.pid)/task/*/status | sort -u"), "0\n");
 }
 
