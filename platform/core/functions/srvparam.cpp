@@ -64,7 +64,8 @@ class ActionServerParams : public tvo_api::FormAction {
     if (zone != Zone()) {
       AXO_LOG(logger, INFO, "The time zone is now %s", zone.c_str());
       new axo_job::SymLink(Zones + zone, "/etc/localtime");
-      if (axo_file::Exists("/etc/timezone")) new axo_job::CreateFile("/etc/timezone", zone + "\n");
+      const axo_file::Attrs readable(0644);
+      if (axo_file::Exists("/etc/timezone")) new axo_job::CreateFile("/etc/timezone", zone + "\n", &readable);
       tzset();
     }
     ses.Ok();
