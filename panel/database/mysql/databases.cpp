@@ -91,8 +91,8 @@ bool HasForeignKeys(const Server& server, const std::string& db) {
   const std::string is_db = ", '/', 1) = '" + str::Replace(db, {{"-", "@002d"}, {".", "@002e"}}) + "'";
   return !server
               .Query("SELECT 1 FROM information_schema.INNODB_" + std::string(server.IsMySql8() ? "" : "SYS_") +
-                     "FOREIGN WHERE SUBSTRING_INDEX(REF_NAME" + is_db + " XOR SUBSTRING_INDEX(FOR_NAME" + is_db +
-                     " LIMIT 1")
+                     "FOREIGN WHERE SUBSTRING_INDEX(BINARY REF_NAME" + is_db + " XOR SUBSTRING_INDEX(BINARY FOR_NAME" +
+                     is_db + " LIMIT 1")
               ->Eof();
 }
 

@@ -370,7 +370,7 @@ bool MySQL::IsAdministrator(const std::string& user) const {
   // Any right on the whole server shows or changes what is others'.
   return server_.IsAdministrator(user) ||
          is_there("information_schema.USER_PRIVILEGES WHERE PRIVILEGE_TYPE <> 'USAGE' AND LEFT(GRANTEE, CHAR_LENGTH(" +
-                  start + ")) = " + start) ||
+                  start + ")) = BINARY " + start) ||
          (server_.Since("10.0.5", "8.0") &&
           is_there((server_.IsMariaDb() ? "mysql.roles_mapping WHERE User = " : "mysql.role_edges WHERE TO_USER = ") +
                    server_.Quote(user)));

@@ -295,19 +295,22 @@ TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
   EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "own\np\nw3\n7\n");
 }
 
-// In a pattern the one name stands for the other too.
+// In a pattern the one name stands for the other too, and some of the server's lists take "P" for "p".
 TEST_F(Owners, LoseNoRowsToAFormerOwnerWhoseDatabaseHasNearlyTheSameName) {
-  for (const char* name : {"p_t", "pit"}) AddDatabase(name, "ann");
-  Must(User("p_t", "su=ann name=pit"));
-  EXPECT_EQ(As("pit", "",
-               "CREATE TABLE pit.p (a INT PRIMARY KEY); INSERT INTO pit.p VALUES (7);"
-               "CREATE TABLE p_t.c (a INT REFERENCES pit.p (a) ON DELETE CASCADE); INSERT INTO p_t.c VALUES (7)")
-                .text,
-            "");
-  Must("db.users.delete su=ann elid=pit plid=" + Key("p_t"));
-  Must("passdb sok=ok new_owner=bob elid=" + Key("p_t"));
-  EXPECT_EQ(As("pit", "", "DELETE FROM pit.p").text, "");
-  EXPECT_EQ(As("p_t", "", "SELECT a FROM p_t.c").text, "7\n");
+  for (const std::string passed : {"p_t", "Pit"}) {
+    for (const auto& name : {passed, std::string("pit")}) Must(NewDatabase(name, "ann") + " backup2=on");
+    Must(User(passed, "su=ann name=pit"));
+    EXPECT_EQ(As("pit", "",
+                 "CREATE TABLE pit.p (a INT PRIMARY KEY); INSERT INTO pit.p VALUES (7); CREATE TABLE " + passed +
+                     ".c (a INT REFERENCES pit.p (a) ON DELETE CASCADE); INSERT INTO " + passed + ".c VALUES (7)")
+                  .text,
+              "");
+    Must("db.users.delete su=ann elid=pit plid=" + Key(passed));
+    Must("passdb sok=ok new_owner=bob elid=" + Key(passed));
+    EXPECT_EQ(As("pit", "", "DELETE FROM pit.p").text, "");
+    EXPECT_EQ(As(passed, "", "SELECT a FROM " + passed + ".c").text, "7\n");
+    Must("db.delete elid=" + Key("pit"));
+  }
 }
 
 TEST_F(Owners, WriteNoStatementsForTheAdministrator) {
