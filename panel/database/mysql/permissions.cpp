@@ -128,9 +128,9 @@ std::string WithMask(const std::string& host) {
   return text(network) + "/" + text(mask);
 }
 
-/// The hosts from which a user is to come, as the server writes them.
-StringSet Targets(bool remote, const StringSet& hosts) {
-  StringSet targets = {MainHost};
+/// The hosts from which a user is to come, as the server writes them. `own` is ours.
+StringSet Targets(const std::string& own, bool remote, const StringSet& hosts) {
+  StringSet targets = {MainHost, own};
   if (!remote) return targets;
   for (const auto& host : hosts.empty() ? StringSet{"%"} : hosts) {
     const std::string lower = str::Lower(host);
@@ -265,7 +265,8 @@ void MySQL::SetPermissions(const std::string& db, const std::string& user, const
     if (privileges.contains(privilege.name)) keywords.insert(privilege.keywords);
   // The panel comes by the socket, and a server that checks passwords refuses further accounts, which have but a hash.
   const bool by_socket = IsTemporaryUser(user) && params_.host == "localhost";
-  const auto job = new my_job::jSetPermissions(server_, db, user, keywords, Targets(remote && !by_socket, hosts));
+  const auto job =
+      new my_job::jSetPermissions(server_, db, user, keywords, Targets(server_.OurHost(), remote && !by_socket, hosts));
   // A customer's code must never come to run with the administrator's rights.
   if (!server_.IsAdministrator(user) && !IsTemporaryUser(user)) Adopt(db, user, keywords.size(), job->leaving());
 }
@@ -303,7 +304,7 @@ void MySQL::GetPermissions(const std::string& db, const std::string& user, Strin
     if (privilege.shown && grants.begin()->second.contains(privilege.keywords)) privileges.insert(privilege.name);
   for (const auto& [key, unused] : grants) {
     const std::string host = EnabledHost(key.first);
-    if (host == MainHost) continue;
+    if (host == MainHost || host == server_.OurHost()) continue;
     remote = true;
     if (host == "%") continue;
     if (host != key.first) AXO_DEBUG(logger, "Show disabled host '%s' as not disabled", key.first.c_str());

@@ -75,6 +75,8 @@ class Server {
   std::string PasswordField() const { return dispatch_->GetPasswordField(); }
 
   bool IsAdministrator(const std::string& user) const { return user == "root" || user == params_.user; }
+  /// From where it sees us come, and with us the sites here: "localhost" by its socket.
+  std::string OurHost() const { return Query("SELECT SUBSTRING_INDEX(USER(), '@', -1)")->Str(); }
   /// In the order of their hosts, and without stand-ins.
   std::vector<Account> Accounts(const std::string& user) const;
   void DropStandIns(const std::string& user) const;
