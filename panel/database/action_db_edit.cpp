@@ -77,7 +77,8 @@ void AddFirstUser(const Session& ses, const std::string& key) {
                     {"hash", box("hash")},
                     {"remote_access", box("remote_access")},
                     {"addr_list", ses.Param("addr_list")}};
-  if (ses.Has("backup2")) user["backup2"] = "on";
+  for (const char* origin : {"backup2", "userimport_import"})
+    if (ses.Has(origin)) user[origin] = "on";
   if (ses.conn.isInternal() && ses.Has("inner_dump_restore")) user["inner_dump_restore"] = "on";
   tvo_api::Submit(ses, "db.users.edit", user);
 }
@@ -154,8 +155,7 @@ void ActionDatabase::TableFormTune(Session& ses, const DatabaseCursor& database)
 
 void ActionDatabase::TableSet(Session& ses, const DatabaseCursor& database) const {
   // One that was made by hand keeps its capitals until it gets another name.
-  if (database->Name.AsString() != database->Name.OldValue())
-    database->Name = NameInRightCase(ses, database->Name);
+  if (database->Name.AsString() != database->Name.OldValue()) database->Name = NameInRightCase(ses, database->Name);
   const auto server = database->IsNew() ? ServerByName(ses.Param("server")) : ServerOf(database);
   const auto driver = Connect(server);
   ValidateUserName(ses.Param("username"), driver->GetMaxUsernameLen());

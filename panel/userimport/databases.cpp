@@ -75,11 +75,6 @@ void Import4::ForDatabase(const std::string& name, const std::function<void()>& 
   }
 }
 
-std::string Import4::NameHere(const std::string& name) const {
-  const bool keep_case = Here("func=optionlist.edit&elid=DbAllowUpperCase").GetRoot().Text("value") == "on";
-  return keep_case ? name : str::Lower(name);
-}
-
 void Import4::ImportDatabase(Local& local, const Database& database, const Logins& logins) {
   const std::string& name = database.name;
   const std::string server = Param(database.type == "mysql" ? "mysql_server" : "pgsql_server");
@@ -118,6 +113,7 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
     // Without a server for it the panel says so.
     if (!server.empty() && !attempt("fetch dump of", "db_dump", fetch)) return;
     const StringMap params = {{"sok", "ok"},
+                              {"userimport_import", "on"},
                               {"su", username_},
                               {"server", server},
                               {"name", name},

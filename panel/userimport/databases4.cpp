@@ -47,7 +47,7 @@ void Import4::LoadRemoteDatabases() {
   std::string program = GetDBDownloadUrl(Param("url"));
   program.pop_back();  // the mark before the query
   for (const auto& row : list.GetNodes("/doc/elem")) {
-    const std::string name = NameHere(row.Text("name")), key = Encode(row.Text("dbkey"));
+    const std::string name = row.Text("name"), key = Encode(row.Text("dbkey"));
     const auto type = types.find(row.Text("dbtype"));
     if (type == types.end()) {
       TellLeft(name, "It is on a database server elsewhere, to which the other panel is only connected.");
@@ -57,8 +57,7 @@ void Import4::LoadRemoteDatabases() {
       const auto users = source_.Query(SourcePanel::User, "func=db.users&elid=" + key);
       source_.Detalize(SourcePanel::User, "db.users.edit&needhash=on&plid=" + key, "name", users.GetNodes("/doc/elem"));
       Logins logins;
-      for (const auto& user : users.GetNodes("/doc/elem"))
-        logins.emplace_back(str::Lower(user.Text("dbusername")), Login(user));
+      for (const auto& user : users.GetNodes("/doc/elem")) logins.emplace_back(user.Text("dbusername"), Login(user));
       if (logins.empty()) return TellLeft(name, "It has no login of its own on the other server.");
       ImportDatabase(local, {name, type->second, program, "elid=" + key}, logins);
     });

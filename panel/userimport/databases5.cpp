@@ -25,7 +25,7 @@ void Import5Mintu::LoadRemoteDatabases() {
     types[server.Text("name")] = server.Text("type");
 
   for (const auto& row : list.GetNodes("/doc/elem")) {
-    const std::string name = NameHere(row.Text("name")), key = Encode(row.Text("pair"));
+    const std::string name = row.Text("name"), key = Encode(row.Text("pair"));
     const auto type = types.find(row.Text("server"));
     if (type == types.end()) {
       TellLeft(name, "The other panel doesn't tell on which server it is.");

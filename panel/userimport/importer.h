@@ -100,7 +100,7 @@ class Import4 : public ImportAbstract {
   };
   /// A database of the source.
   struct Database {
-    std::string name;       // here
+    std::string name;
     std::string type;       // of its server
     std::string url, dump;  // where its dump comes from, and the query for it
     std::string charset;    // of new tables; empty when the source doesn't tell
@@ -108,7 +108,6 @@ class Import4 : public ImportAbstract {
   /// Its logins, each with the fields of this panel's form.
   using Logins = std::vector<std::pair<std::string, StringMap>>;
 
-  std::string NameHere(const std::string& name) const;
   /// Tells that a database of the source doesn't come.
   void TellLeft(const std::string& database, const std::string& why) const;
   /// Does what there is to do for one of them. One that the source has lost doesn't keep the others away.

@@ -472,10 +472,8 @@ void ImportAxo4Arc::LoadDatabases(Session& ses, const std::string& server, axo_x
     }
   }
 
-  const bool keeps_case = axo_cf::FindOption("DbAllowUpperCase");
   for (const auto& item : items) {
-    const std::string name = keeps_case ? item.Text("name") : str::Lower(item.Text("name"));
-    const std::string key = name + "->" + server, dump = item.Text("filename");
+    const std::string name = item.Text("name"), key = name + "->" + server, dump = item.Text("filename");
     files.push_back(dump);
     const auto present = here.find(key);
     const bool is_here = present != here.end();
@@ -490,7 +488,11 @@ void ImportAxo4Arc::LoadDatabases(Session& ses, const std::string& server, axo_x
       ++stat->skipped;
       continue;
     }
-    StringMap params = {{"sok", "ok"}, {"server", server}, {"name", name}, {"charset", item.Text("dbencoding")}};
+    StringMap params = {{"sok", "ok"},
+                        {"userimport_import", "on"},
+                        {"server", server},
+                        {"name", name},
+                        {"charset", item.Text("dbencoding")}};
     if (dump.empty()) {
       if (const auto user = item.FindNode("dbuser")) {
         const std::string login = user.Text("dbusername"), hash = user.Text("dbuserhash");

@@ -119,10 +119,10 @@ TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
   EXPECT_EQ(Run(source.Address() + "/manager", {{"user_disabled", "on"}}).code, 0);
 
   EXPECT_EQ(dump, "the dump");
-  EXPECT_THAT(Here("func=db.restore"), testing::MatchesRegex("[^\n]*&name=shop&[^\n]*\n")) << "what is here stays";
+  EXPECT_THAT(Here("func=db.restore"), testing::MatchesRegex("[^\n]*&name=Shop&[^\n]*\n")) << "what is here stays";
   const std::string user = Here("func=db.users.edit");
   for (const char* part :
-       {"&hash=on&", "&name=*&", "&password=*AB&", "&plid=shop->MySQL&", "&select=on&", "&drop=off&", "&username=amy"})
+       {"&hash=on&", "&name=*&", "&password=*AB&", "&plid=Shop->MySQL&", "&select=on&", "&drop=off&", "&username=Amy"})
     EXPECT_THAT(user, HasSubstr(part));
   EXPECT_THAT(user, HasSubstr("&plid=own->MySQL&")) << "it lacks this login";
   const std::string told = Here("func=problems.register");
