@@ -55,12 +55,13 @@ class Converter {
   /// The restore's report will name it. `kind` is that of the panel's list, or "file".
   void Missing(const std::string& kind, const std::string& name) const;
 
-  /// The old server's home, and its files below the work folder.
+  /// The old server's home, its files below the work folder, and the home that they get here.
   struct OldFiles {
-    std::string name, place;
+    std::string name, place, home;
   };
-  /// Protects the site's folders that a ".htaccess" has closed, with those who may enter. To be called before the files
-  /// move. `root` is the site's own folder below the home, and `roots` are those of all sites.
+  /// Protects the site's folders that a ".htaccess" has closed, with those who may enter. What else such files, and
+  /// PHP's in the same folders, say of paths is true afterwards. To be called before the files move. `root` is the
+  /// site's own folder below the home, and `roots` are those of all sites, with their new ones.
   void CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& root,
                     const StringMap& roots);
 
@@ -90,7 +91,8 @@ class Converter {
     std::vector<std::pair<std::string, Rules>> folders;  // by their paths below it
     bool whole = false;                                  // else a link in there leads elsewhere
   };
-  void FindRules(const std::string& place, const std::string& root, const StringMap& roots, Closed& found);
+  void FindRules(const OldFiles& home, const std::string& root, const StringMap& roots, Closed& found);
+  void MovePaths(const std::string& folder, const StringMap& folders) const;
   void Close(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& path, const Rules& rules);
 
   void Pack(const std::string& archive, const StringVector& options, const std::string& trouble) const;

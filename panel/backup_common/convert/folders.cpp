@@ -67,16 +67,28 @@ void Converter::Close(const axo_xml::XmlNode& site, const OldFiles& home, const 
   if (!users.FirstChild()) Missing("webdomain.diraccess.user", site.GetProp("elid") + path);
 }
 
-void Converter::FindRules(const std::string& place, const std::string& root, const StringMap& roots,
-                          Closed& found) try {
+/// One missing file that these settings have PHP load for each page closes the whole site.
+void Converter::MovePaths(const std::string& folder, const StringMap& folders) const {
+  for (const char* name : {"/.htaccess", "/.user.ini"}) {
+    std::string text;
+    for (const std::string& line : ReadLines(work_, folder + name))
+      if (line.find("session.save_path") == line.npos) text += line + "\n";  // the old server's: this one has its own
+    UpdateDocrootPath(folders, text);
+    if (text != ReadText(work_, folder + name)) work_.GetFolder(folder).GetFile(name + 1).Write(text);
+  }
+}
+
+void Converter::FindRules(const OldFiles& home, const std::string& root, const StringMap& roots, Closed& found) try {
+  const StringMap folders = MovedFolders(home.name, home.home, roots);
   StringVector waiting{root};
   while (!waiting.empty()) {
     const std::string path = waiting.back();
     waiting.pop_back();
-    const auto folder = work_.GetFolder(place + path);
+    const auto folder = work_.GetFolder(home.place + path);
     if (!folder) continue;
-    if (const Rules rules = TakeRules(place + path); rules.closed || rules.for_some_requests)
+    if (const Rules rules = TakeRules(home.place + path); rules.closed || rules.for_some_requests)
       found.folders.emplace_back(path.substr(root.size()), rules);
+    MovePaths(home.place + path, folders);
     for (auto dir = folder.GetDir(); dir.Read();)
       if (const std::string below = path + "/" + dir.name(); dir.Info().IsDir() && !roots.contains(below))
         waiting.push_back(below);
@@ -97,7 +109,7 @@ void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home,
     if (above.size() < 2) break;
   }
   const auto [found, fresh] = found_.try_emplace(home.place + root);
-  if (fresh) FindRules(home.place, root, roots, found->second);
+  if (fresh) FindRules(home, root, roots, found->second);
   for (const auto& [path, rules] : found->second.folders) {
     if (rules.for_some_requests) Missing("webdomain.diraccess", site.GetProp("elid") + path);
     if (rules.closed && !path.empty()) Close(site, home, path, rules);

@@ -109,6 +109,13 @@ void UpdateDocrootPath(const StringMap& docroots, std::string& text) {
   text = result;
 }
 
+StringMap MovedFolders(const std::string& from, const std::string& to, const StringMap& docroots) {
+  if (from.empty()) return {};
+  StringMap folders = {{from, to}};
+  for (const auto& [root, folder] : docroots) folders[from + root] = to + folder;
+  return folders;
+}
+
 std::string GenPasswd(int length) {
   const std::string letters = "1234567890abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
   std::string password;

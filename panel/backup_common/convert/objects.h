@@ -17,6 +17,8 @@ axo_xml::XmlNode AddList(const axo_xml::XmlNode& parent, const std::string& name
 
 /// Puts new folders in place of the old ones wherever a text names them. Of one inside another the inner one counts.
 void UpdateDocrootPath(const StringMap& docroots, std::string& text);
+/// The same for all of a home. The sites' folders are named below it.
+StringMap MovedFolders(const std::string& from, const std::string& to, const StringMap& docroots);
 
 /// Digits and letters.
 std::string GenPasswd(int length);

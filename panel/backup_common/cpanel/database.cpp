@@ -139,11 +139,8 @@ void CpanelConv::ConvertDB() {
 void CpanelConv::ConvertScheduler() {
   AXO_LOG(logger, INFO, "Convert cron");
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "scheduler");
-  StringMap folders = {{old_home_, new_home_}};
-  for (const auto& [root, folder] : docroots_) {
-    if (!old_home_.empty()) folders[old_home_ + root] = new_home_ + folder;
-    for (const std::string home : {"~", "$HOME", "${HOME}"}) folders[home + root] = home + folder;
-  }
+  StringMap folders = convert::MovedFolders(old_home_, new_home_, docroots_);
+  for (const char* home : {"~", "$HOME", "${HOME}"}) folders.merge(convert::MovedFolders(home, home, docroots_));
   std::string mailto;
   for (std::string line : convert::ReadLines(backup_, "cron/" + cp_user_)) {
     str::inpl::Trim(line);

@@ -129,6 +129,6 @@ void CpanelConv::ConvertWebDomain() {
     if (!made.certificate.empty()) convert::AddRenewal(List("sslcert"), made, certificates_[made.certificate]);
     const axo_xml::XmlNode elem = convert::AddSite(list, made);
     if (!home_.empty() && !site.docroot.empty())
-      CloseFolders(elem, {setting("homedir"), home_}, site.docroot, docroots_);
+      CloseFolders(elem, {setting("homedir"), home_, new_home_}, site.docroot, docroots_);
   }
 }

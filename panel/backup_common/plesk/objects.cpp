@@ -139,8 +139,7 @@ std::string PleskConv::OldHome() const {
 void PleskConv::ConvertScheduler() {
   AXO_LOG(logger, INFO, "Convert cron");
   const auto tasks = FindAll(domain_->node, "phosting/preferences/sysuser/scheduled-tasks/scheduled-task");
-  StringMap folders = {{OldHome(), home_}};
-  for (const auto& [root, folder] : docroots_) folders[OldHome() + root] = home_ + folder;
+  const StringMap folders = convert::MovedFolders(OldHome(), home_, docroots_);
   for (const XmlNode& task : tasks) {
     std::string command = task.GetProp("command");
     AXO_LOG(logger, EXTINFO, "Process: '%s'", command.c_str());

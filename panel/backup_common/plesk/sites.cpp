@@ -133,7 +133,7 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
   if (IsSuspended(site) || IsSuspended(domain_->node)) elem.SetProp("active", "off");
   ConvertClosedFolders(site, elem);
   if (const std::string files = hosted ? UserFiles() : ""; !files.empty())
-    CloseFolders(elem, {OldHome(), files}, RootOf(site), docroots_);
+    CloseFolders(elem, {OldHome(), files, home_}, RootOf(site), docroots_);
 }
 
 /// Plesk keeps them in the web server's settings: no file of the customer's tells of them.

@@ -125,6 +125,9 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "<unread name=\"file\" elid=\"email\n"},
       {"sed -i 's|/public_html$|&/shop.test/main|' userdata/main.test; mkdir homedir/public_html/shop.test/main",
        "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.test:\nindex.html\n"},
+      {R"(printf "%s\n" "auto_prepend_file = '/home/acct/public_html/wall.php'" 'session.save_path = "/var/cpanel/s"' )"
+       ">homedir/public_html/.user.ini",
+       "cat out/data/www/main.test/.user.ini", "auto_prepend_file = '/var/www/bob/data/www/main.test/wall.php'\n"},
       // What closes a folder closes the site in it too.
       {"mv homedir/public_html/secret/.htaccess homedir/public_html; printf '%s\\n' '<Files admin.php>' 'AuthType "
        "Basic' "
