@@ -80,7 +80,7 @@ class ActionUsers : public tvo_api::ListAction {
       const bool readable = !NeedsPassword(info, hash) || !decryptor.IsEncrypted(info_file);
       if (!IsShown(info_file)) continue;
       const std::string user = backup2::GetUserName(axo_file::Name(info_file));
-      if (hidden.Has(user, axo_access::User) || IsForSuper(ses, user)) continue;
+      if (IsHidden(hidden, user, info_file) || IsForSuper(ses, user)) continue;
       AddUserElem(ses, info, user, hash, false);
       if (!readable) ses.AddChildNode("enc_index", "on");
       AddKey(ses, user, user);
@@ -110,7 +110,8 @@ class ActionUsers : public tvo_api::ListAction {
       std::string latest;
       for (const std::string& info_file : info_files)
         if (const std::string made = backup2::GetDate(axo_file::Name(info_file)); made < date && made > latest)
-          if (IsShown(info_file) && IsOffered(backup2::GetInfo(info_file))) latest = made;
+          if (IsShown(info_file) && IsOffered(backup2::GetInfo(info_file)) && !IsHidden(hidden, user, info_file))
+            latest = made;
       if (latest.empty()) continue;
       if (!std::exchange(told, true)) ses.NewBanner("backup2_foreign_users", Session::Banner::Warning);
       AddUserElem(ses, backup2::GetInfo(backup2::GetInfoFile(AdminData, user, latest)), user, hash, true);
@@ -190,7 +191,7 @@ class ActionBackupSuperDelete : public tvo_api::GroupAction {
     tvo_api::HiddenUsers hidden(ses);
     std::erase_if(info_files, [&](const std::string& info_file) {
       const std::string user = backup2::GetUserName(axo_file::Name(info_file));
-      return hidden.Has(user, axo_access::User) || IsForSuper(ses, user);
+      return IsHidden(hidden, user, info_file) || IsForSuper(ses, user);
     });
     if (!DeleteUserBackups(PanelToken(), info_files)) TellUndeleted(ses, date);
   }

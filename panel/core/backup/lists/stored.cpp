@@ -70,11 +70,15 @@ bool IsForSuper(const tvo_api::Session& ses, const std::string& user) {
   return user == "root" && ses.auth.level() < axo_access::Super;
 }
 
+bool IsHidden(tvo_api::HiddenUsers& hidden, const std::string& user, const std::string& info_file) {
+  return hidden.Has(user, axo_access::User) || (hidden.Any() && !backup2::IsHis(backup2::GetInfo(info_file)));
+}
+
 Chosen::Chosen(const tvo_api::Session& ses, const std::string& elid) : user(elid), date(ses.Param("plid")) {
   if (elid.find('/') != std::string::npos) date = str::GetWord(user, '/');
   if (!backup2::IsSafeName(user)) throw axo_err::Value("elid", elid);
   if (!backup2::CheckDate(date)) throw axo_err::Value("plid", date);
-  if (tvo_api::HiddenUsers(ses).Has(user, axo_access::User)) throw axo_err::Missed("elid", elid);
+  if (tvo_api::HiddenUsers hidden(ses); IsHidden(hidden, user, InfoFile())) throw axo_err::Missed("elid", elid);
   if (IsForSuper(ses, user)) throw axo_err::Access("backup", user);
 }
 

@@ -2,6 +2,7 @@
 #include <libaxo/axotypes.h>
 #include <storage/token.h>
 #include <tvoapi/session.h>
+#include <tvoapi/userrights.h>
 
 #include <string>
 
@@ -19,6 +20,10 @@ backup2::BackupToken GetStorageToken(const tvo_api::Authen& caller);
 
 /// Whether that user's backup is closed to the caller: the server's own holds the passwords of all accounts.
 bool IsForSuper(const tvo_api::Session& ses, const std::string& user);
+
+/// Whether the backup is that of a user whom the caller doesn't see. What a deleted user has left doesn't belong to
+/// whoever has his name now: else the caller would give that name to a user of his own, and get it.
+bool IsHidden(tvo_api::HiddenUsers& hidden, const std::string& user, const std::string& info_file);
 
 /// A row of an administrator's list of users: its key is a user, or an earlier date, "/" and the user.
 struct Chosen {

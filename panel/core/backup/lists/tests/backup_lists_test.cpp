@@ -159,6 +159,15 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
   Sh("sbin/restore2 --user cid --date 2026-01-05 --report-owner root");  // as if it had waited behind others
   EXPECT_EQ(Sh("cat /var/www/cid/data/page"), "hers");
   EXPECT_EQ(Rows("backup2.list su=cid"), "");
+
+  // An administrator who is shown only some users gets no stranger's data by making one of that name.
+  Must("admin.edit sok=ok name=lea passwd=lea-secret confirm=lea-secret");
+  Must("userrights.filter sok=ok plid=lea elid=user fullname=hers active=any");
+  Must("user.edit sok=ok elid=cid fullname=hers");
+  EXPECT_EQ(Rows("backup2.superlist.users su=lea elid=2026-01-05"), "");
+  ExpectRefused(
+      "backup2.superlist.users.restoreas sok=ok su=lea plid=2026-01-05 elid=cid 'namesource=source*new' newname=kit",
+      "missed");
 }
 
 TEST_F(BackupListsTest, ABrokenOffRestoreIsTold) {
