@@ -11,6 +11,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
   AddBox("away@moved.example", "aliases=info forward=ann@moved.example dontsave=on");
   AddBox("one@moved.example");
   AddBox("both@moved.example", "forward=one@moved.example");
+  Must("user.edit sok=ok name=administrator passwd=Secret-word1");
   std::string far;  // more than Sendmail has room for
   for (int i = 0; i < 300; ++i) far += "somebody-" + std::to_string(i) + "@elsewhere.example,";
   AddBox("many@moved.example", "dontsave=on forward=" + far + "last@elsewhere.example");
@@ -38,6 +39,11 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", next));
     EXPECT_TRUE(Soon(Unknown("nobody@moved.example"))) << next;
     EXPECT_TRUE(Soon("mailq", waiting)) << "what waited in the other's queue";
+    // It proves to a certificate authority whose the server's name is.
+    const std::string proof = "proof-" + next;
+    Sh("printf 'Subject: " + proof + "\n\nText\n' | sendmail administrator@server.example");
+    EXPECT_TRUE(Soon("grep -rl " + proof + " /var/mail", "/var/mail/")) << "root's";
+    EXPECT_EQ(Sh("grep -s " + proof + " /var/mail/administrator; true"), "");
 
     if (next == "sendmail") EXPECT_TRUE(Arrives("many@moved.example", "many@moved.example", "kept"));
     else EXPECT_NE(LinesWith("last@elsewhere.example"), "");

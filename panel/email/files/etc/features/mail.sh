@@ -216,12 +216,23 @@ owners_table() {
   put_once /dev/null "$@"
 }
 
+# system_aliases: whoever reads one of these addresses at the server's name gets certificates for it, with which he could
+# pose as the panel. A customer of that name has none of their mail.
+system_aliases() {
+  put_once /dev/null /etc/aliases
+  missing=$(for name in admin administrator hostmaster postmaster webmaster; do
+    grep -qi "^$name[[:space:]]*:" /etc/aliases || echo "$name: root"
+  done)
+  [ -z "$missing" ] || { sed '$a\' /etc/aliases && echo "$missing"; } | put - /etc/aliases
+}
+
 # make_tables SYSNAME: the tables in /etc/mail, which Postfix and Sendmail have in common.
 make_tables() {
   if written_since "$1" /etc/mail; then retire_tables; fi
   # Debian's Sendmail makes it a link to /etc/aliases. That file stays the administrator's.
   [ ! -L /etc/mail/aliases ] || rm /etc/mail/aliases
-  for table in /etc/aliases /etc/mail/local-host-names; do put_once /dev/null "$table"; done
+  system_aliases
+  put_once /dev/null /etc/mail/local-host-names
   for table in virtusertable access aliases; do put_once /dev/null "/etc/mail/$table" 640; done
   owners_table /etc/mail/owners 640
 }

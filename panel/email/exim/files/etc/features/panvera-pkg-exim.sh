@@ -33,7 +33,7 @@ for table in $tables dnsbllist; do
   chgrp Debian-exim "/etc/exim4/$table"
   chmod g+r "/etc/exim4/$table"
 done
-put_once /dev/null /etc/aliases
+system_aliases
 install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
 # Debian's Exim prefers this file to the one that it generates.
 put etc/features/exim/exim4.conf /etc/exim4/exim4.conf
