@@ -221,9 +221,9 @@ owners_table() {
 system_aliases() {
   put_once /dev/null /etc/aliases
   missing=$(for name in admin administrator hostmaster postmaster webmaster; do
-    grep -qi "^$name[[:space:]]*:" /etc/aliases || echo "$name: root"
+    grep -qi "^$name *:" /etc/aliases || echo "$name: root"
   done)
-  [ -z "$missing" ] || { sed '$a\' /etc/aliases && echo "$missing"; } | put - /etc/aliases
+  [ -z "$missing" ] || { awk 1 /etc/aliases && echo "$missing"; } | put - /etc/aliases
 }
 
 # make_tables SYSNAME: the tables in /etc/mail, which Postfix and Sendmail have in common.
