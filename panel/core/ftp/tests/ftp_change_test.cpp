@@ -18,6 +18,7 @@ TEST_F(FtpChange, AccountsFollowToEachServerAndDeletedOnesDontComeBack) {
   Software("+pureftpd -proftpd");
   EXPECT_EQ(Admitted("stays:secret1"), "stays:secret1");
   Software("+vsftpd -pureftpd");
+  InPanel("apt-get -y purge proftpd-core");  // the user "ftp" goes with it
   EXPECT_EQ(Admitted("stays:secret1 goes:secret1"), "stays:secret1");
   EXPECT_THAT(Call("feature.edit sok=ok elid=ftp packagegroup_ftp=turn_off").text, testing::HasSubstr("stays"));
 }
