@@ -94,7 +94,8 @@ TEST_F(MailTest, MailThatDovecotDidNotTakeIsTriedAgainWithinAMinute) {
   EXPECT_TRUE(Soon("grep 'ann@late.example.*defer' /var/log/exim4/mainlog"));
   Sh("mv /run/dovecot/away /run/dovecot/lmtp");
   EXPECT_TRUE(Soon("exim4 -q; " + Inbox("ann@late.example"), "Subject: late"));
-  EXPECT_TRUE(Soon("ps -o args $(cat /run/exim4/exim.pid)", " -q1m"));
+  EXPECT_TRUE(Soon("ps -o args $(cat /run/exim4/exim.pid)", " -ql1m"));
+  EXPECT_TRUE(Soon("ps -o args $(cat /run/exim4/eximqr.pid)", " -q1m"));
 }
 
 // While the spam filter or Dovecot is slow, each letter holds processes.

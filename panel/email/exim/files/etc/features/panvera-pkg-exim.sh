@@ -38,10 +38,12 @@ install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
 # Debian's Exim prefers this file to the one that it generates.
 put etc/features/exim/exim4.conf /etc/exim4/exim4.conf
 exim4 -bV >/dev/null
-# Mail that Dovecot didn't take at once is not to wait for half an hour. What the administrator has set stays.
+# Mail for the boxes that waits in the queue is not to do so for half an hour, nor until some silent hosts have had their
+# five minutes each: it has a run of its own. What the administrator has set stays.
 if [ -e /etc/default/exim4 ]; then
   keep_copy /etc/default/exim4
-  sed -i "s/^QUEUEINTERVAL='30m'/QUEUEINTERVAL='1m'/" /etc/default/exim4
+  sed -i "s/^QUEUEINTERVAL='30m'/QUEUEINTERVAL='1m'/; s/^QUEUERUNNER='combined'/QUEUERUNNER='separate'/
+    s/^SMTPLISTENEROPTIONS=''/SMTPLISTENEROPTIONS='-ql1m'/" /etc/default/exim4
 fi
 
 put etc/features/exim/dovecot.conf "$socket"
