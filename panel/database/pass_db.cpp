@@ -168,6 +168,8 @@ class ActionPassDb : public tvo_api::FormAction {
     for (const auto& name : passed) KeepDatabase(server_id, name);
     KeepOwner(server_id, first);
     Survey survey(key);  // only now do their owners and accounts stay as they are
+    // What is nobody's may be what root has made for programs of his own.
+    if (survey.OwnerOf(survey.name) == "owner*none") tvo_api::RequireAllSeen(ses);
     for (const auto& name : passed)
       if (survey.OwnerOf(name) != survey.OwnerOf(survey.name)) throw axo_err::Value("dbadd", name);
     StringSet linked = passed;

@@ -130,6 +130,9 @@ TEST_F(DbUsers, OfAHiddenDatabaseAreNotToldToAnAdministrator) {
   EXPECT_THAT(Call("db.server.edit su=cid sok=ok elid=MySQL change_password=on password=cid-secret " + server).text,
               HasSubstr("may not use this page"));
 
+  InPanel("mariadb -e 'CREATE DATABASE roots'");
+  EXPECT_THAT(Call("passdb su=cid sok=ok new_owner=ann elid=" + Key("roots")).text, HasSubstr("may not use this page"));
+
   Must("userrights.filter plid=cid elid=user sok=ok name=bob");
   EXPECT_THAT(Must("-o xml db.edit su=cid"), AllOf(HasSubstr("<owner>bob</owner>"), Not(HasSubstr("ann"))));
 }
