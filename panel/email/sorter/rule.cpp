@@ -22,17 +22,34 @@ std::string Quoted(const std::string& text) {
   return quoted + '"';
 }
 
+/// A pattern as a regular expression. Dovecot's own patterns aren't safe: "?iagra*" fits every text there, so a rule
+/// that throws such mail away would take all, and with a "\" at the end no delivery to the box succeeds.
+std::string AsRegex(const std::string& pattern) {
+  std::string regex = "^";
+  for (size_t at = 0; at < pattern.size(); ++at) {
+    if (pattern[at] == '*' || pattern[at] == '?') {
+      regex += pattern[at] == '*' ? ".*" : ".";
+      continue;
+    }
+    if (pattern[at] == '\\' && at + 1 < pattern.size()) ++at;
+    if (std::string_view("\\^$.[]|()*+?{}").find(pattern[at]) != std::string_view::npos) regex += '\\';
+    regex += pattern[at];
+  }
+  return regex + "$";
+}
+
 std::string Test(const Clause& condition) {
   const std::string what = condition["what"];
   if (what == "size") return "size :" + condition["compare"] + " " + condition["size"] + "K";
   std::string match = condition["match"];
   const bool negated = match.starts_with("not_");
   if (negated) match.erase(0, 4);
+  const bool is_pattern = match == "matches";
   const std::string headers = what == "to" ? R"(["to", "cc"])" : Quoted(what == "header" ? condition["header"] : what);
   // As a whole, a sender is his address, without the name before it.
   const bool address = (what == "from" || what == "to") && match != "contains";
-  return std::string(negated ? "not " : "") + (address ? "address :" : "header :") + match + " " + headers + " " +
-         Quoted(condition["text"]);
+  return std::string(negated ? "not " : "") + (address ? "address :" : "header :") + (is_pattern ? "regex" : match) +
+         " " + headers + " " + Quoted(is_pattern ? AsRegex(condition["text"]) : condition["text"]);
 }
 
 std::string Command(const Clause& action) {
@@ -53,7 +70,7 @@ std::string Script(const Rule& rule, bool any) {
     }
   }
   return "# Written by Panvera, and anew with each change of the box's rules.\n"
-         "require [\"fileinto\", \"mailbox\"];\n" +
+         "require [\"fileinto\", \"mailbox\", \"regex\"];\n" +
          std::string(any ? "if anyof (" : "if allof (") + tests + ") {\n" + commands + (stops ? "  stop;\n" : "") +
          "}\n";
 }

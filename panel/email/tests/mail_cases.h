@@ -114,7 +114,8 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   const std::string box = "ann@sort.example", add = "addsorter sok=ok su=ann pos=pos_last plid=" + box;
   Must(add + R"( name=bills what_1=subject 'text_1=b"i\ll' deed_1=stop deed_2=fileinto folder_2=Work.Bills)");
   Must(add +
-       " name=junk allany=anyof what_1=subject match_1=matches 'text_1=*ll' what_2=size size_2=900 deed_1=discard");
+       " name=junk allany=anyof what_1=subject match_1=matches 'text_1=*ll' what_2=size size_2=900 what_3=subject"
+       " match_3=matches 'text_3=?unk*' deed_1=discard");
   Must(add + " name=boss what_1=header header_1=X-Rank match_1=is text_1=high what_2=from match_2=is text_2=" +
        Stranger + " deed_1=redirect address_1=boss@sort.example deed_2=keep");
   Must(add + " name=unfinished deed_1=discard");
