@@ -215,6 +215,7 @@ class LoadDNSZone : public tvo_api::Action {
     if (!owner.empty() && !user->Name.Lookup(owner)) throw axo_err::Missed("owner", owner);
     if (!tvo_api::StrangersDomain(ses, name, owner.empty() ? nullptr : user).empty())
       throw axo_err::Access("domain", Readable(name));
+    tvo_api::RequireAllSeen(ses);  // what the panel doesn't know yet is root's
 
     LockZones();
     auto view = OpenView();
