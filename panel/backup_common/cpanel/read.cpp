@@ -151,7 +151,9 @@ void CpanelConv::ReadSites() {
   for (const std::string& name : names) {
     if (!IsSite(name)) continue;
     const auto own = added.find(name);
-    CpanelSite site{.name = own == added.end() ? name : own->second, .settings = ReadSettings(name)};
+    // "_wildcard_.main.test" answers as "*.main.test", and no site can be called either.
+    CpanelSite site{.name = own == added.end() ? str::Replace(name, "_wildcard_", "wildcard") : own->second,
+                    .settings = ReadSettings(name)};
     site.folder = "www/" + site.name;
     if (std::ranges::any_of(Required, [&](const char* key) { return !site.settings.contains(key); })) {
       AXO_LOG(logger, WARNING, "Webdomain '%s' has not enought params.Skip", name.c_str());

@@ -52,7 +52,7 @@ void CpanelConv::ConvertFtpUser() {
       login = User() + "_" + login.substr(0, domain);
     login = Unique(login, used);
     const std::string hash = str::GetWord(line, ':');
-    if (hash.empty()) {
+    if (hash.empty() || hash == "*") {  // "ftp" and "anonymous" have that
       AXO_LOG(logger, WARNING, "Ftp user '%s' has empty password. Skip", login.c_str());
       continue;
     }
@@ -60,7 +60,8 @@ void CpanelConv::ConvertFtpUser() {
     std::string home = str::GetWord(line, ':');
     convert::UpdateDocrootPath({{old_home_, ""}}, home);
     convert::UpdateDocrootPath(docroots_, home);
-    str::inpl::Replace(home, "usr/local/apache/domlogs/" + cp_user_, "logs");
+    for (const char* logs : {"usr/local/apache/domlogs/", "etc/apache2/logs/domlogs/"})
+      str::inpl::Replace(home, logs + cp_user_, "logs");
 
     const axo_xml::XmlNode user = convert::AddElem(list, "ftp.user.edit", login);
     convert::AddParam(user, "name", login);
@@ -114,8 +115,10 @@ void CpanelConv::ConvertWebDomain() {
     for (const std::string& address : {setting("ip"), ip6})
       if (!address.empty() && addresses.insert(address).second) AddAddress(address);
 
-    StringVector aliases{name};
-    for (const std::string& alias : str::Split<StringVector>(setting("serveralias"), " ")) aliases.push_back(alias);
+    auto aliases = str::Split<StringVector>(setting("serveralias"), " ");
+    const std::string own = str::Replace(name, "_wildcard_", "*");
+    std::erase(aliases, own);
+    aliases.insert(aliases.begin(), own);
     std::erase(aliases, site.name);
     convert::Site made{.name = site.name,
                        .aliases = str::Join(aliases, " "),
