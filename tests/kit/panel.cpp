@@ -122,8 +122,10 @@ void PanelTest::Install() {
 }
 
 void PanelTest::Restart() {
-  const auto stopped =
-      InPanel("pid=$(cat var/panvera.pid 2>/dev/null) || exit 0; kill $pid; timeout 120 tail --pid=$pid -f /dev/null");
+  // One that crashes at its end leaves the file.
+  const auto stopped = InPanel(
+      "pid=$(cat var/panvera.pid 2>/dev/null) && kill $pid || exit 0;"
+      " timeout 120 tail --pid=$pid -f /dev/null && ! grep -x $pid var/panvera.pid");
   ASSERT_EQ(stopped.code, 0) << stopped.text;
   const auto started = Call("whoami");
   ASSERT_EQ(started.code, 0) << started.text << InPanel("tail -n 30 var/panvera.log").text;

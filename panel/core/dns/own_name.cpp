@@ -35,7 +35,7 @@ struct KeepOwnName : tvo_api::GlobalEvent {
   }
 
  private:
-  const CheckWays check_;
+  const CheckWays& check_ = *new CheckWays;  // the core deletes it
 };
 
 /// "ftp://box.example:2121/daily" has "box.example".
