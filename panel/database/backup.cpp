@@ -80,7 +80,7 @@ class EventBackupList : public tvo_api::Event {
                         {"edit_elid", DatabaseKey(item.name, server->Name)}});
       AddEmpty(backup, "depend", {{"type", "user"}, {"name", item.owner}, {"inside", "on"}});
       if (!driver) continue;
-      AddTexts(elem.AppendChild("data"), {{"server", server->Name}});
+      AddTexts(elem.AppendChild("data"), {{"server", server->Name}, {"charset", driver->GetCharset(item.name)}});
       // A stranger's password must not get into the owner's backup.
       const StringSet own = AccountsOf(item.owner_id, server);
       for (const auto& user : users[item.name])

@@ -47,7 +47,8 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
         "ftp.user.edit name=amy_ftp passwd=amy-secret home=/www",
         "ftp.user.edit name=amy_shut passwd=amy-secret home=/www", "ftp.user.suspend elid=amy_shut",
         "phpconf.settings plid=native elid=native memory_limit=96",
-        "scheduler.edit schedule_type=type_basic run_every=every_day time_hour=5 time_min=6 command='date, true'"})
+        "scheduler.edit schedule_type=type_basic run_every=every_day time_hour=5 time_min=6 command='date, true'",
+        "scheduler.prop mailto=master@amy.example path=/usr/bin:/srv/bin"})
     Must(call + std::string(" sok=ok su=amy"));
   Must("userrights.group.edit sok=ok name=few level=level_16");
   Must("userrights.group.users.resume plid=few elid=amy");
@@ -71,6 +72,7 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
       {"dig +short @192.0.2.1 alone.example", "192.0.2.7"},
       {"sbin/axoctl -m panvera userrights.group.users elid=few | grep amy", "on"},
       {"crontab -u amy -l", "date, true"},
+      {"crontab -u amy -l", "/srv/bin"},
       {"sbin/axoctl -m panvera whoami authinfo=amy:amy-secret", "amy"},
   };
   for (const auto& [door, behind] : doors) EXPECT_TRUE(Soon(door, behind));
@@ -209,6 +211,7 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   Sh("cp -p /etc/vsftpd.conf /srv/ours; printf 'listen_ipv6=YES\\nanonymous_enable=NO\\n' >/etc/vsftpd.conf");
   EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan all backup"), HasSubstr("<ok/>"));
   const std::string id = str::Trim(Sh("ls /srv/kept | sed -n s/^backup_//p"));
+  EXPECT_EQ(Sh("tar tzf /srv/kept/backup_*/files*.tgz | grep www/lea; true"), "") << "she could lay links there";
   Sh("cp -p /srv/ours /etc/vsftpd.conf");
 
   // The files alone bring back nothing that she has given up since.

@@ -6,12 +6,17 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
+#include <utility>
+
 namespace tvopriv_scheduler_backup {
 namespace {
 
 axo_log::Module logger("scheduler", "panvera");
 
 using tvo_api::Session;
+
+/// What holds for all of a user's jobs, as each of them is saved with it, and the fields of its form.
+constexpr std::pair<const char*, const char*> Common[] = {{"all_mailto", "mailto"}, {"all_path", "path"}};
 
 /// The owner of jobs. They run whether or not he may see their page, so that right doesn't count here.
 tvo_api::Authen Owner(const Session& ses, const std::string& name) {
@@ -53,6 +58,7 @@ class EventSchedulerBackup : public tvo_api::Event {
  private:
   static void ProcessUser(Session& ses, const std::string& user) {
     const tvo_api::Authen owner = Owner(ses, user);
+    const auto common = tvo_api::InternalCall(ses.conn, owner, "scheduler.prop", "");
     for (const auto& key : tvo_api::InternalCall(ses.conn, owner, "scheduler", "").GetNodes("/doc/elem/key")) {
       const auto elem = ses.NewElem();
       const auto backup = elem.AppendChild("backup");
@@ -64,6 +70,7 @@ class EventSchedulerBackup : public tvo_api::Event {
       const auto data = elem.AppendChild("data");
       const auto form = tvo_api::InternalCall(ses.conn, owner, "scheduler.edit", "elid=" + key.Str());
       for (const auto& field : form.GetNodes("/doc/*[count(*) = 0 and name() != 'elid']")) data.AppendChild(field);
+      for (const auto& [name, field] : Common) data.AppendChild(name, common.GetRoot().Text(field));
     }
   }
 };
@@ -78,7 +85,15 @@ class ActionRestore : public tvo_api::Action {
     const std::string key = str::url::Encode(ses.Param("elid"));
     // One that was deleted since comes back as a new one.
     if (job.Has("scheduler", key)) job.fields["elid"] = key;
+    StringMap common{{"sok", "ok"}};
+    const auto now = job.Send("scheduler.prop", {});
+    // What he has set since stays.
+    for (const auto& [name, field] : Common) {
+      if (!job.fields[name].empty() && now.GetRoot().Text(field).empty()) common[field] = job.fields[name];
+      job.fields.erase(name);
+    }
     job.Send("scheduler.edit");
+    if (common.size() > 1) job.Send("scheduler.prop", common);
   }
 };
 
