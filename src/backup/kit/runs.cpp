@@ -117,7 +117,7 @@ struct Outcome {
 };
 
 struct BackupFinish : tvo_api::Action {
-  BackupFinish() : Action("backup.finish", Admins) {}
+  BackupFinish() : Action("backup.finish", axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     const std::string id = ses.Param("backup"), owner = ses.Param("owner");
@@ -148,7 +148,7 @@ struct BackupFinish : tvo_api::Action {
 };
 
 struct RestoreFinish : tvo_api::Action {
-  RestoreFinish() : Action("restore.finish", Admins) {}
+  RestoreFinish() : Action("restore.finish", axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     const std::string folder = ses.Param("workdir"), owner = ses.Param("owner"), version = ses.Param("version");
@@ -215,7 +215,7 @@ StringSet Stored(const backup_engine::Storage& storage) {
 
 /// Deletes what a plan no longer keeps.
 struct DeleteOld : tvo_api::GroupAction {
-  DeleteOld() : GroupAction("backup.deleteold", Admins) {}
+  DeleteOld() : GroupAction("backup.deleteold", axo_access::AccessSuper) {}
 
   void ProcessOne(Session& ses, const std::string& elid) const override {
     namespace limit = backup_engine::backup_limit;
