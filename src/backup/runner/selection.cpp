@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 
 #include <algorithm>
+#include <iterator>
 #include <map>
 #include <set>
 #include <vector>
@@ -127,6 +128,56 @@ void Decide(const Offer& offer, const std::list<Filter>& rules, Item& item) {
   }
 }
 
+bool Covers(const StringSet& rules, const std::string& path) {
+  return std::ranges::any_of(rules, [&path](const std::string& rule) {
+    return backup_engine::filter::match(rule.starts_with('/') ? path : axo_file::Name(path), rule);
+  });
+}
+
+// Whether the server's files take in a folder: the rule nearest above it decides.
+bool TakesIn(const Item& files, std::string path) {
+  for (;; path = axo_file::SplitPath(path).first) {
+    if (path.empty()) path = "/";
+    if (Covers(files.exclude, path)) return false;
+    if (Covers(files.include, path)) return true;
+    if (path == "/") return false;
+  }
+}
+
+bool IsAnothers(const std::string& folder) {
+  const axo_file::Info info(folder, axo_file::IgnoreMissed);
+  return !info.IsMissed() && info.Owner() != 0;
+}
+
+// What the server's files take in of customers' homes goes with the customers: root would pack it by its paths, in
+// which they can lay a link meanwhile. The folder around a home can be its owner's too.
+void GiveHomes(std::vector<Item>& items) {
+  for (Item& files : items) {
+    if (!files.taken || files.data.typeonly() != "files") continue;
+    for (Item& item : items) {
+      if (item.data.typeonly() != "user") continue;
+      for (const auto& folder : Folders(item.data)) {
+        const std::string home = backup_engine::filter::Literal(folder);
+        const auto inside = [&home](const std::string& rule) { return rule.starts_with(helper::BackSlashed(home)); };
+        StringSet given;
+        std::ranges::copy_if(files.include, std::inserter(given, given.end()), inside);
+        std::erase_if(files.include, inside);
+        if (TakesIn(files, folder)) given.insert(home);
+        if (const std::string around = axo_file::SplitPath(folder).first; IsAnothers(around)) {
+          files.include.erase(backup_engine::filter::Literal(around));
+          files.exclude.insert(backup_engine::filter::Literal(around));
+        }
+        if (given.empty() || item.include.contains(home)) continue;
+        item.taken = true;
+        item.include.merge(given);
+        std::ranges::copy_if(files.exclude, std::inserter(item.exclude, item.exclude.end()),
+                             [&](const std::string& rule) { return !rule.starts_with('/') || inside(rule); });
+      }
+    }
+    files.taken = !files.include.empty();
+  }
+}
+
 bool IsWhole(const std::set<const Item*>& items, const std::string& folder) {
   return std::any_of(items.begin(), items.end(),
                      [&folder](const Item* item) { return item->include.contains(folder); });
@@ -157,6 +208,7 @@ std::list<Data> Select(const axo_xml::Xml& list, const backup_engine::Plan& plan
   Offer offer(list);
   for (const Filter& rule : plan.filters()) AXO_DEBUG(logger, "Filter: %s", rule.Str().c_str());
   for (Item& item : offer.items) Decide(offer, plan.filters(), item);
+  GiveHomes(offer.items);
   LeaveOutInner(offer.items);
 
   std::list<Data> chosen;

@@ -41,7 +41,10 @@ TEST(Selection, TakesWhatTheRulesNameWithAllThatLiesInIt) {
       {"+user/*/ann; -user/*/ann filename=/tmp; -user/*/ann filename=*.log", ann + " -*.log -/h/ann/tmp"},
       {"+user/*/bob filename=/docs", "bob +/h/bob/docs"},
       {"+files// filename=/etc; -files// filename=/etc/x*", " +/etc -/etc/x*"},
-      {"+user/*/ann; +user/*/bob filename=/docs; +files// filename=/", ann + "; bob +/h/bob/docs;  +/ -/h/ann"},
+      {"+user/*/ann; +user/*/bob filename=/docs; +files// filename=/", ann + "; " + home + " +/h/bob/docs;  +/ -/h/ann -/h/bob"},
+      {"+files// filename=/h; -files// filename=/h/ann; -files// filename=/h/bob/tmp",
+       home + " -/h/bob/tmp;  +/h -/h/ann -/h/bob -/h/bob/tmp"},
+      {"+files// filename=/h/bob/docs", "bob +/h/bob/docs"},
   };
   for (const auto& c : cases)
     EXPECT_EQ(selection::Show(backup_runner::Select(axo_xml::XmlString(Offer), selection::Plan(c.rules))), c.saved)
