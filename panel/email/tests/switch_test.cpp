@@ -29,6 +29,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     // As on a server that has begun with Sendmail, which makes its own; and somebody has restarted Postfix by hand.
     if (next == "sendmail") Sh("rm -f /etc/aliases /etc/aliases.db; postfix stop && postfix start");
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
+    if (next == "postfix") Sh("apt-get -y purge sendmail-base");  // somebody tidies up
     Must("email.movein");
     Sh(box + "rm .maildir; mv kept .maildir");
     EXPECT_TRUE(Holds("ann@moved.example", "Subject: held-" + next));

@@ -21,6 +21,15 @@ if [ "$1" != on ]; then
 fi
 
 default_certificate
+# Sendmail leaves a package behind, which takes two of these tables and all maps along when somebody purges it. So that is
+# done now.
+if [ -e /var/lib/dpkg/info/sendmail-base.postrm ]; then
+  for table in access local-host-names; do
+    [ ! -e "/etc/mail/$table" ] || cp -p "/etc/mail/$table" "/etc/mail/$table.kept"
+  done
+  sbin/pkgapt.sh --keep-down purge -- sendmail-base
+fi
+for table in /etc/mail/*.kept; do [ ! -e "$table" ] || mv -f "$table" "${table%.kept}"; done
 make_tables postfix
 put_once /dev/null /etc/postfix/domainips
 put_once /usr/share/postfix/main.cf.debian /etc/postfix/main.cf
