@@ -21,8 +21,8 @@ if [ "$1" != on ]; then
 fi
 
 default_certificate
-# Sendmail leaves a package behind, which takes two of these tables and all maps along when somebody purges it. So that is
-# done now.
+# Sendmail leaves a package behind, which takes two of these tables and all maps along when somebody purges it. So that
+# is done now.
 if [ -e /var/lib/dpkg/info/sendmail-base.postrm ]; then
   for table in access local-host-names; do
     [ ! -e "/etc/mail/$table" ] || cp -p "/etc/mail/$table" "/etc/mail/$table.kept"
