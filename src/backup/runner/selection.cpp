@@ -154,6 +154,7 @@ bool IsAnothers(const std::string& folder) {
 void GiveHomes(std::vector<Item>& items) {
   for (Item& files : items) {
     if (!files.taken || files.data.typeonly() != "files") continue;
+    StringSet theirs;
     for (Item& item : items) {
       if (item.data.typeonly() != "user") continue;
       for (const auto& folder : Folders(item.data)) {
@@ -165,7 +166,7 @@ void GiveHomes(std::vector<Item>& items) {
         if (TakesIn(files, folder)) given.insert(home);
         if (const std::string around = axo_file::SplitPath(folder).first; IsAnothers(around)) {
           files.include.erase(backup_engine::filter::Literal(around));
-          files.exclude.insert(backup_engine::filter::Literal(around));
+          theirs.insert(backup_engine::filter::Literal(around));
         }
         if (given.empty() || item.include.contains(home)) continue;
         item.taken = true;
@@ -174,6 +175,7 @@ void GiveHomes(std::vector<Item>& items) {
                              [&](const std::string& rule) { return !rule.starts_with('/') || inside(rule); });
       }
     }
+    files.exclude.merge(theirs);
     files.taken = !files.include.empty();
   }
 }
