@@ -251,7 +251,9 @@ TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
   for (const std::string options : {"", "--from ann@out.example"})
     EXPECT_NE(InPanel(Swaks(far, "relayed", options + rcpt)).code, 0) << options;
   EXPECT_NE(InPanel(Swaks(far, "relayed", LoggedIn("ann@out.example", "wrong") + rcpt)).code, 0);
-  EXPECT_THAT(InPanel(Swaks(far, "clear", "--quit-after EHLO")).text, Not(HasSubstr("PLAIN"))) << "only under TLS";
+  const std::string offers = InPanel(Swaks(far, "clear", "--quit-after EHLO")).text;
+  EXPECT_THAT(offers, Not(HasSubstr("PLAIN"))) << "only under TLS";
+  EXPECT_THAT(offers, Not(HasSubstr("SMTPUTF8"))) << "others would name domains as no table here does";
   EXPECT_TRUE(Soon(Refusal("nobody@out.example")));
   Must("whitelist.delete 'elid=outside.example, " + std::string(Client) + "'");
 }
