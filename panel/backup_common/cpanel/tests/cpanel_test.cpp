@@ -130,7 +130,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "cat out/data/www/main.test/.user.ini", "auto_prepend_file = '/var/www/bob/data/www/main.test/wall.php'\n"},
       {"sed 's/^serveralias.*/serveralias: \"*.main.test\"/;s/main.test$/_wildcard_.&/' userdata/main.test "
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
-       "grep -oE '>(wildcard|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml", ">*.main.test\n>wildcard.main.test\n>wildcard.main.test\n"},
+       "grep -oE '>(wildcard|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml",
+       ">*.main.test\n>wildcard.main.test\n>wildcard.main.test\n"},
       // What closes a folder closes the site in it too.
       {"mv homedir/public_html/secret/.htaccess homedir/public_html; printf '%s\\n' '<Files admin.php>' 'AuthType "
        "Basic' "
