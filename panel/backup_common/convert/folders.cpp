@@ -73,7 +73,7 @@ void Converter::MovePaths(const std::string& folder, const StringMap& folders) c
     std::string text;
     for (const std::string& line : ReadLines(work_, folder + name))
       if (line.find("session.save_path") == line.npos) text += line + "\n";  // the old server's: this one has its own
-    UpdateDocrootPath(folders, text);
+    if (!text.empty()) UpdateDocrootPath(folders, text);
     if (text != ReadText(work_, folder + name)) work_.GetFolder(folder).GetFile(name + 1).Write(text);
   }
 }
