@@ -172,6 +172,12 @@ std::size_t DefinerFilter::InCode(Text text, std::size_t at, std::string& out) {
     collating_ = false;
     if (const auto end = AtCollation(text, at, out); end != at) return end;
   }
+  // Servers with a log for others write these, and only administrators may set them.
+  for (const Text own : {"@@SESSION.SQL_LOG_BIN", "@@GLOBAL.GTID_PURGED"})
+    if (text.substr(at).starts_with(own)) {
+      out += "@unused";
+      return at + own.size();
+    }
   static const StringSet before_clause = {"CREATE", "REPLACE", "ALTER", "UNDEFINED", "MERGE", "TEMPTABLE"};
   comment_end_ = CommentEnd(text.substr(at));
   if (IsQuote(text[at])) quote_ = text[at];

@@ -28,8 +28,12 @@ TEST_F(Dumps, AreReadWithoutTheAdministratorsRights) {
 TEST_F(Dumps, OfMySql8AreLoadedWithTheNearestCollation) {
   const std::string name = "utf8mb4_0900_ai_ci";
   // Rows of a unique column, which other collations take for the same.
-  Must(Restore("eight", "CREATE TABLE t (a VARCHAR(30) COLLATE " + name + " UNIQUE) DEFAULT CHARSET=utf8mb4 COLLATE=" +
-                            name + "; INSERT INTO t VALUES ('" + name + "'), ('😀'), ('😁'), ('b'), ('b ');"));
+  Must(Restore("eight",
+               "SET @MYSQLDUMP_TEMP_LOG_BIN = @@SESSION.SQL_LOG_BIN; SET @@SESSION.SQL_LOG_BIN= 0;"
+               "SET @@GLOBAL.GTID_PURGED=/*!80000 '+'*/ '3E11FA47-71CA-11E1-9E33-C80AA9429562:1-5';"
+               "CREATE TABLE t (a VARCHAR(30) COLLATE " +
+                   name + " UNIQUE) DEFAULT CHARSET=utf8mb4 COLLATE=" + name + "; INSERT INTO t VALUES ('" + name +
+                   "'), ('😀'), ('😁'), ('b'), ('b ');"));
   EXPECT_EQ(AsRoot("SELECT a FROM eight.t WHERE a LIKE 'utf%'; CREATE TABLE eight.later (a VARCHAR(30));"
                    "SELECT COUNT(*) FROM eight.t JOIN eight.later USING (a)"),
             name + "\n0\n");
