@@ -132,7 +132,9 @@ void CpanelConv::ConvertEmail() {
         convert::AddParam(email, "passwd", "{CRYPT}" + account.hash);
       else
         convert::AddGenerated(email, "passwd", PasswordLength);
-      mail_moves_.emplace_back("data/mail/" + domain + "/" + box, "data/email/" + domain + "/" + box + "/.maildir");
+      // Boxes are called in lower case here.
+      mail_moves_.emplace_back("data/mail/" + domain + "/" + box,
+                               "data/email/" + domain + "/" + str::Lower(box) + "/.maildir");
     }
   }
 }

@@ -91,7 +91,8 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
       std::string maildir = unpacked;
       for (const std::string& inner : {name + "/Maildir", std::string("Maildir")})
         if (maildir == unpacked && work_.GetFolder(unpacked + "/" + inner)) maildir += "/" + inner;
-      mail_moves_.emplace_back(maildir, "data/email/" + domain + "/" + name + "/.maildir");
+      // Boxes are called in lower case here.
+      mail_moves_.emplace_back(maildir, "data/email/" + domain + "/" + str::Lower(name) + "/.maildir");
     }
   }
 }
