@@ -200,6 +200,14 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   EXPECT_THAT(Must("-o xml email elid=full.example"), HasSubstr("<size_used>1</size_used>"));
 }
 
+TEST_F(MailTest, ASitesPageInOneLineArrivesWhole) {
+  AddDomain("page.example");
+  AddBox("ann@page.example");
+  ASSERT_TRUE(Soon(LogsIn("ann@page.example")));
+  Sh("printf 'Subject: page\n\n%09000d\n' 7 | runuser -u bob -- sendmail -f bob@page.example ann@page.example");
+  EXPECT_TRUE(Delivered(Inbox("ann@page.example") + " | tr -d '\r' | grep -xE '0{8999}7' | wc -l", "1"));
+}
+
 // Such a program would run without the user's right to programs, with Postfix in his neighbours' homes, and while he is
 // suspended.
 TEST_F(MailTest, NoFileOfAUsersRunsAProgram) {
