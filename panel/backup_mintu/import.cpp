@@ -10,7 +10,6 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostream.h>
 
 #include <algorithm>
 #include <iostream>
@@ -182,16 +181,15 @@ void Import::FromAddress() {
   if (value && value.Str() == "on") throw axo_err::Error("fileaxo", "upload_link");
 
   const std::string url = cgi_.Param("url"), path = InPlace(FileName());
-  const std::uintmax_t room = backup2::RoomIn(place_->path());
   CheckRoom(place_->path(), SizeOf(url));
   try {
-    axo_stream::OutStream out(path, std::ios_base::trunc);
-    axo_rpc::HttpQuery().SetMaxSize(room).Get(url, out);
-    out.Close();
+    backup2::Incoming out(path);
+    axo_rpc::HttpQuery().Get(url, out);
+    if (!out.flush()) throw axo_file::Fail("write", path);
   } catch (const axo_err::Error&) {
+    CheckRoom(place_->path(), 1 << 20);
     throw axo_err::Error("fileaxo", "fetch_failed", url);
   }
-  if (static_cast<std::uintmax_t>(axo_file::Info(path).Size()) >= room) throw std::runtime_error(NoRoom);
   Take(path);
 }
 

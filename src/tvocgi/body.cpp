@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -21,8 +22,9 @@ namespace {
 
 constexpr long long kChunk = 65536;
 constexpr size_t kMaxLine = 262144;
-constexpr size_t kMaxText = 8 << 20;  // of all that isn't a file: it stays in memory
-constexpr int kSilence = 30000;       // milliseconds
+constexpr size_t kMaxText = 8 << 20;    // of all that isn't a file: it stays in memory
+constexpr long long kLarge = 16 << 20;  // of a file
+constexpr int kSilence = 30000;         // milliseconds
 
 /// The attributes of a header line, such as: form-data; name="backup"; filename="a;b.zip". The first word has no name.
 StringMap Attributes(std::string_view line) {
@@ -219,7 +221,9 @@ class Form {
 
   void Store(std::string_view content) {
     while (file_ && !content.empty()) {
-      const ssize_t written = write(file_, content.data(), content.size());
+      // Some large ones at a time can take what each would have found room for.
+      const bool full = data_.files[name_].size > kLarge && axo_file::IsFull(data_.tmpdir);
+      const ssize_t written = full ? 0 : write(file_, content.data(), content.size());
       if (written < 0 && errno == EINTR) continue;
       if (written <= 0) {
         const std::string path = data_.files[name_].path;

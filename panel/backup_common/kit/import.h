@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <fstream>
 #include <functional>
 #include <string>
 
@@ -19,6 +20,18 @@ std::string Authorize(const std::string& url, const std::string& admin, std::str
 
 /// What an import may still store in a folder. A disk that is full to its end stops more than imports.
 std::uintmax_t RoomIn(const std::string& folder);
+
+/// A file for what another server sends, perhaps without end. It fails once there is no such room left: some come at a
+/// time, and others write to the disk too.
+class Incoming : private std::filebuf, public std::ostream {
+ public:
+  explicit Incoming(const std::string& path);
+
+ private:
+  std::streamsize xsputn(const char* from, std::streamsize size) override;
+
+  const std::string path_;
+};
 
 /// Fetches the backup of whoever `log_in` gives a session of another panel. It is called twice: the first session may
 /// be too old when the other panel has put the backup together. False when there is none; a failed download throws

@@ -193,6 +193,27 @@ END
   }
 }
 
+/// Each has the whole room when it begins, and all together would fill the disk for everybody.
+TEST_F(BackupImportTest, SomeAtOnceLeaveRoomForOthers) {
+  InPanel(R"sh(cat >/tmp/endless.py <<'END'
+import http.server, time
+class Endless(http.server.BaseHTTPRequestHandler):
+    def do_HEAD(self): self.send_error(405)
+    def do_GET(self):
+        self.send_response(200); self.end_headers(); time.sleep(3)
+        for _ in range(28): self.wfile.write(bytes(1 << 20))
+        time.sleep(20)
+http.server.ThreadingHTTPServer(('127.0.0.1', 8003), Endless).serve_forever()
+END
+systemd-run -q --unit=endless python3 /tmp/endless.py)sh");
+  ASSERT_TRUE(Soon("ss -ltn", "127.0.0.1:8003"));
+  for (int i = 0; i < 3; ++i) Load("bob", "-m 0.5 -F type=type_url -F url=http://127.0.0.1:8003/");
+  InPanel("sleep 5");
+  EXPECT_EQ(InPanel("runuser -u ann -- head -c 1M /dev/zero >/var/www/ann/data/new").code, 0);
+  InPanel("systemctl stop endless; rm /var/www/ann/data/new");
+  EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2_load'"));
+}
+
 /// An archive can hold a thousand times its size.
 TEST_F(BackupImportTest, AFullDiskIsNoBrokenBackup) {
   InPanel("sh " + testkit::SourceDir() +

@@ -7,7 +7,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
-#include <libaxo/axostream.h>
 #include <storage/beside.h>
 
 #include <algorithm>
@@ -84,6 +83,14 @@ std::uintmax_t RoomIn(const std::string& folder) {
   return disk.available > kept ? disk.available - kept : 1;
 }
 
+Incoming::Incoming(const std::string& path) : std::ostream(this), path_(path) {
+  if (!open(path, std::ios_base::out | std::ios_base::binary)) setstate(failbit);
+}
+
+std::streamsize Incoming::xsputn(const char* from, std::streamsize size) {
+  return RoomIn(path_) > static_cast<std::uintmax_t>(size) ? std::filebuf::xsputn(from, size) : 0;
+}
+
 bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file) {
   std::string session = log_in();
   if (session.empty()) return false;
@@ -98,13 +105,9 @@ bool FetchBackup(const std::string& url, const std::function<std::string()>& log
   if (session.empty()) return false;
   try {
     MakeBeside(file, [&](const std::string& fresh) {
-      axo_stream::OutStream out(fresh, std::ios_base::trunc);
-      // Whoever imports names the server, which may send without end.
-      const std::uintmax_t room = RoomIn(fresh);
-      axo_rpc::HttpQuery().SetPeerKey(key).SetMaxSize(room).Get(address + "?auth=" + str::url::Encode(session), out);
-      out.Close();
-      if (!out || static_cast<std::uintmax_t>(axo_file::Info(fresh).Size()) >= room)
-        throw axo_file::Fail("write", fresh);
+      Incoming out(fresh);
+      axo_rpc::HttpQuery().SetPeerKey(key).Get(address + "?auth=" + str::url::Encode(session), out);
+      if (!out.flush()) throw axo_file::Fail("write", fresh);
       CheckArchive(fresh);
     });
   } catch (const axo_err::Error&) {
