@@ -1,3 +1,4 @@
+#include <libaxo/axofile.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
@@ -11,6 +12,7 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 namespace tvo_api {
@@ -24,24 +26,34 @@ struct Claim {
   bool is_zone, is_copy;  // of another server's zone
 };
 
+/// Where root has written sites into the web servers' own files, a site of the panel with such a name would get their
+/// visitors, and a certificate. No other bare word there looks like a domain, but for hosts that they rely on.
+StringSet WordsOfOwnSites() {
+  std::string words;
+  for (const char* folder : {"/etc/nginx/sites-enabled", "/etc/apache2/sites-enabled"})
+    for (axo_file::Dir file(folder, axo_file::IgnoreMissed); file.Read();)
+      for (const auto& line : str::Split<StringVector>(axo_file::ReadE(file.FullName()), "\n"))
+        words += line.substr(0, line.find('#')) + ' ';
+  std::ranges::replace_if(words, [](char c) { return std::strchr("\t\r:;{}\"'", c) != nullptr; }, ' ');
+  return str::Split<StringSet>(str::Lower(words), " ");
+}
+
 std::vector<Claim> ClaimsOf(const StringVector& names) {
-  StringVector queries;
+  StringVector queries, sites = names;
+  for (const std::string& name : names) {
+    sites.push_back("*." + name);
+    // Who has www.com doesn't have all that ends in ".com".
+    if (name.find('.') != std::string::npos && !IsPublicSuffix(name)) sites.push_back("www." + name);
+  }
   if (HasAction("domain"))
     queries.push_back(Sql("SELECT name, users, dtype, name FROM domain WHERE name IN (?)", names));
   if (HasAction("emaildomain"))
     queries.push_back(Sql("SELECT name, users, 'mail', name FROM emaildomain WHERE name IN (?)", names));
-  if (HasAction("webdomain")) {
-    StringVector sites = names;
-    for (const std::string& name : names) {
-      sites.push_back("*." + name);
-      // Who has www.com doesn't have all that ends in ".com".
-      if (name.find('.') != std::string::npos && !IsPublicSuffix(name)) sites.push_back("www." + name);
-    }
+  if (HasAction("webdomain"))
     queries.push_back(
         Sql("SELECT a.name, w.users, 'site', w.name FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE "
             "a.name IN (?)",
             sites));
-  }
   std::vector<Claim> claims;
   for (const std::string& query : queries)
     for (auto row = tvo_db::GetCache()->Query(query); !row->Eof(); row->Next()) {
@@ -51,6 +63,9 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
     }
   for (const std::string& server : GetServersNames())
     if (std::ranges::count(names, server)) claims.push_back({server, "", "", false, false});
+  const StringSet words = WordsOfOwnSites();
+  for (const std::string& site : sites)
+    if (site.find('.') != std::string::npos && words.contains(site)) claims.push_back({site, "", "", false, false});
   return claims;
 }
 

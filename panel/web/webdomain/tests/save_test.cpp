@@ -105,6 +105,7 @@ TEST_F(Save, WhatIsThePanelsOrTheAdministratorsComesFromNoUser) {
 
 TEST_F(Save, ANameAnswersForOneOwnerOnly) {
   AddSite("taken.example", "'aliases=also.example *.wild.example deep.down.example'");
+  Sh("echo 'server { listen 192.0.2.1:80; server_name roots.example; } # noted.example' >/etc/nginx/sites-enabled/own");
   const struct {
     const char *fields, *outcome;
   } cases[] = {{"owner=bob name=TAKEN.example", "exists/name"},
@@ -114,6 +115,8 @@ TEST_F(Save, ANameAnswersForOneOwnerOnly) {
                {"owner=eve name=e.example 'aliases=*.down.example'", "exists/aliases"},
                {"owner=eve name=wild.example", "saved"},
                {"owner=bob name=own.wild.example", "saved"},
+               {"su=eve name=roots.example", "access/domain"},
+               {"su=eve name=noted.example", "saved"},
                {"owner=nobody name=e.example", "missed/users"}};
   for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
 }
