@@ -28,6 +28,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     EXPECT_TRUE(Soon(". etc/features/mail.sh; " + before + "_queue", "one@moved.example"));
     // As on a server that has begun with Sendmail, which makes its own; and somebody has restarted Postfix by hand.
     if (next == "sendmail") Sh("rm -f /etc/aliases /etc/aliases.db; postfix stop && postfix start");
+    else Sh("sed -i '/^admin:/d; /^root:/d' /etc/aliases; echo root: admin >>/etc/aliases; useradd admin");
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     if (next == "postfix") Sh("apt-get -y purge sendmail-base");  // somebody tidies up
     Must("email.movein");
@@ -43,7 +44,8 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     // It proves to a certificate authority whose the server's name is.
     const std::string proof = "proof-" + next;
     Sh("printf 'Subject: " + proof + "\n\nText\n' | sendmail administrator@server.example");
-    EXPECT_TRUE(Soon("grep -rl " + proof + " /var/mail", "/var/mail/")) << "root's";
+    EXPECT_TRUE(Soon("grep -rl " + proof + " /var/mail", next == "postfix" ? "/var/mail/admin\n" : "/var/mail/"))
+        << "root's";
     EXPECT_EQ(Sh("grep -s " + proof + " /var/mail/administrator; true"), "");
 
     if (next == "sendmail") EXPECT_TRUE(Arrives("many@moved.example", "many@moved.example", "kept"));

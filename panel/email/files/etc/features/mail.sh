@@ -217,11 +217,12 @@ owners_table() {
 }
 
 # system_aliases: whoever reads one of these addresses at the server's name gets certificates for it, with which he could
-# pose as the panel. A customer of that name has none of their mail.
+# pose as the panel. A customer of that name has none of their mail. One that stands in the file stays as it is: with
+# "root: admin" root's mail would go in circles.
 system_aliases() {
   put_once /dev/null /etc/aliases
   missing=$(for name in admin administrator hostmaster postmaster webmaster; do
-    grep -qi "^$name *:" /etc/aliases || echo "$name: root"
+    grep -qi "^[^#]*\<$name\>" /etc/aliases || echo "$name: root"
   done)
   [ -z "$missing" ] || { awk 1 /etc/aliases && echo "$missing"; } | put - /etc/aliases
 }
