@@ -123,6 +123,8 @@ void FixEmailAndWebData() {
 
 TVO_MODULE(common_fix, "axo:services") {
   FixEmailAndWebData();
+  // A pattern in a sorting rule from before, such as "?iagra*", fits every letter.
+  if (const tvo_api::Fix fix("sorting_patterns", true); fix) RunFixTask("recache.email.filter");
 }
 
 }  // namespace
