@@ -3,6 +3,7 @@
 set -eu
 . etc/features/common.sh
 . etc/features/mail.sh
+folders=/etc/tmpfiles.d/panvera-sendmail.conf
 
 if [ "$1" != on ]; then
   service_stop sendmail
@@ -10,6 +11,7 @@ if [ "$1" != on ]; then
   timeout 60 sendmail -q >&2 || true
   keep_queue sendmail /usr/libexec/sendmail/sendmail
   service_stop saslauthd
+  rm -f $folders
   retire_tables
   # Debian gives them to Sendmail's user. Postfix would make its maps as that user, and can't even be installed then.
   rm -f /etc/aliases.db
@@ -43,6 +45,9 @@ rm -f /etc/mail/Makefile
 chmod 640 /etc/mail/aliases.db /etc/aliases.db
 # As it comes, any user can put a file where another's mail belongs, which then waits in the queue.
 chmod 3775 /var/mail
+# And write to a file in here, until no daemon has room for its own in /run, and none starts.
+printf 'd /run/sendmail 2755 root smmta\nd /run/sendmail/mta 2750 root smmta\n' | put - $folders
+! has_systemd || systemd-tmpfiles --create $folders >&2
 
 put etc/features/sendmail/saslauthd /etc/default/saslauthd
 put etc/features/sendmail/sasl.conf /etc/mail/sasl/Sendmail.conf.2 640 smmta:smmsp
