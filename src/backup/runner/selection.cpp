@@ -5,7 +5,6 @@
 #include <libaxo/axostr.h>
 
 #include <algorithm>
-#include <iterator>
 #include <map>
 #include <set>
 #include <vector>
@@ -149,6 +148,14 @@ bool IsAnothers(const std::string& folder) {
   return !info.IsMissed() && info.Owner() != 0;
 }
 
+// What a rule for the server's files says of a home: "/h/*/docs" is "/h/ann/docs" in hers. Empty when that is nothing.
+std::string InHome(const std::string& rule, const std::string& home) {
+  std::size_t end = 0;
+  for (auto left = std::ranges::count(home, '/'); left > 0 && end != rule.npos; --left) end = rule.find('/', end + 1);
+  if (end == rule.npos || !backup_engine::filter::match(home, rule.substr(0, end))) return {};
+  return backup_engine::filter::Literal(home) + rule.substr(end);
+}
+
 // What the server's files take in of customers' homes goes with the customers: root would pack it by its paths, in
 // which they can lay a link meanwhile. The folder around a home can be its owner's too.
 void GiveHomes(std::vector<Item>& items) {
@@ -159,22 +166,22 @@ void GiveHomes(std::vector<Item>& items) {
       if (item.data.typeonly() != "user") continue;
       for (const auto& folder : Folders(item.data)) {
         const std::string home = backup_engine::filter::Literal(folder);
-        const auto inside = [&home](const std::string& rule) { return rule.starts_with(helper::BackSlashed(home)); };
         StringSet given;
-        std::ranges::copy_if(files.include, std::inserter(given, given.end()), inside);
-        std::erase_if(files.include, inside);
+        for (const auto& rule : files.include)
+          if (const std::string his = InHome(rule, folder); !his.empty()) given.insert(his);
+        theirs.insert(given.begin(), given.end());
         if (TakesIn(files, folder)) given.insert(home);
-        if (const std::string around = axo_file::SplitPath(folder).first; IsAnothers(around)) {
-          files.include.erase(backup_engine::filter::Literal(around));
+        if (const std::string around = axo_file::SplitPath(folder).first; IsAnothers(around))
           theirs.insert(backup_engine::filter::Literal(around));
-        }
         if (given.empty() || item.include.contains(home)) continue;
         item.taken = true;
         item.include.merge(given);
-        std::ranges::copy_if(files.exclude, std::inserter(item.exclude, item.exclude.end()),
-                             [&](const std::string& rule) { return !rule.starts_with('/') || inside(rule); });
+        for (const auto& rule : files.exclude)
+          if (const std::string his = rule.starts_with('/') ? InHome(rule, folder) : rule; !his.empty())
+            item.exclude.insert(his);
       }
     }
+    std::erase_if(files.include, [&theirs](const std::string& rule) { return theirs.contains(rule); });
     files.exclude.merge(theirs);
     files.taken = !files.include.empty();
   }

@@ -41,10 +41,14 @@ TEST(Selection, TakesWhatTheRulesNameWithAllThatLiesInIt) {
       {"+user/*/ann; -user/*/ann filename=/tmp; -user/*/ann filename=*.log", ann + " -*.log -/h/ann/tmp"},
       {"+user/*/bob filename=/docs", "bob +/h/bob/docs"},
       {"+files// filename=/etc; -files// filename=/etc/x*", " +/etc -/etc/x*"},
-      {"+user/*/ann; +user/*/bob filename=/docs; +files// filename=/", ann + "; " + home + " +/h/bob/docs;  +/ -/h/ann -/h/bob"},
+      {"+user/*/ann; +user/*/bob filename=/docs; +files// filename=/",
+       ann + "; " + home + " +/h/bob/docs;  +/ -/h/ann -/h/bob"},
       {"+files// filename=/h; -files// filename=/h/ann; -files// filename=/h/bob/tmp",
        home + " -/h/bob/tmp;  +/h -/h/ann -/h/bob -/h/bob/tmp"},
       {"+files// filename=/h/bob/docs", "bob +/h/bob/docs"},
+      {"+files// filename=/h/*/docs; -files// filename=/h/*/docs/tmp",
+       "ann +/h/ann/docs -/h/ann/docs/tmp; bob +/h/bob/docs -/h/bob/docs/tmp;  +/h/*/docs -/h/*/docs/tmp "
+       "-/h/ann/docs -/h/bob/docs"},
   };
   for (const auto& c : cases)
     EXPECT_EQ(selection::Show(backup_runner::Select(axo_xml::XmlString(Offer), selection::Plan(c.rules))), c.saved)
