@@ -37,8 +37,6 @@ TEST_F(Rotation, AServerThatWasOffAtMidnightMakesUpForIt) {
   AddSite("off.example");
   ASSERT_TRUE(Visit("off.example", "/seen"));
   MissNights();
-  // Nor does a customer keep cron down who waits for its lock.
-  As("bob", "flock /run/crond.pid sleep 60 >/dev/null 2>&1 & sleep 0.3");
   Sh("sed -i 's/ sleep 5m;//' /etc/cron.d/panvera-logs; rm /run/crond.reboot; systemctl restart cron");
   EXPECT_TRUE(Soon("zcat " + Home("off.example.access.log.1.gz"), "/seen"));
   // Another start on that day leaves the logs alone.

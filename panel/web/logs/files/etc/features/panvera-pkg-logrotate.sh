@@ -9,8 +9,6 @@ night=/etc/cron.d/panvera-logs
 
 install -d -m 700 /etc/logrotate.d/web
 sed "s|__PANEL__|$PWD|" etc/features/logs/cron | put - $night
-# It locks this file, which all may read: who held the lock kept it from starting again, and nobody's jobs ran.
-printf '[Service]\nExecStartPre=-/bin/rm -f /run/crond.pid\n' | put - /etc/systemd/system/cron.service.d/panvera.conf
 # Without systemd it is one of cron's daily jobs.
 ! has_systemd || systemctl -q enable --now logrotate.timer
 
