@@ -23,7 +23,7 @@ constexpr std::size_t TemporaryBytes = 6;  // the name must fit the 16 character
 const std::shared_ptr<Provider> ProviderPtr = std::make_shared<Provider>();
 
 bool DbNameInvalid(const std::string& name) {
-  // Any phpMyAdmin, also a customer's own, runs queries that it finds in a database of its name as whoever is logged in.
+  // Any phpMyAdmin, also a customer's own, runs queries that it finds in a database of its name, as whoever logs in.
   static const StringSet reserved = {"test", "mysql", "postgres", "phpmyadmin"};
   const std::string lower = str::Lower(name);
   return reserved.contains(lower) || lower.starts_with("test_");

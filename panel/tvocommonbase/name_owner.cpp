@@ -34,7 +34,8 @@ StringSet WordsOfOwnSites() {
     for (axo_file::Dir file(folder, axo_file::IgnoreMissed); file.Read();)
       for (const auto& line : str::Split<StringVector>(axo_file::ReadE(file.FullName()), "\n"))
         words += line.substr(0, line.find('#')) + ' ';
-  std::ranges::replace_if(words, [](char c) { return std::strchr("\t\r:;{}\"'", c) != nullptr; }, ' ');
+  std::ranges::replace_if(
+      words, [](char c) { return std::strchr("\t\r:;{}\"'", c) != nullptr; }, ' ');
   return str::Split<StringSet>(str::Lower(words), " ");
 }
 

@@ -27,8 +27,10 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     Sh("systemctl stop dovecot; printf '" + once + "\n\nText\n' | sendmail -f bob@outside.example both@moved.example");
     EXPECT_TRUE(Soon(". etc/features/mail.sh; " + before + "_queue", "one@moved.example"));
     // As on a server that has begun with Sendmail, which makes its own; and somebody has restarted Postfix by hand.
-    if (next == "sendmail") Sh("rm -f /etc/aliases /etc/aliases.db; postfix stop && postfix start");
-    else Sh("sed -i '/^admin:/d; /^root:/d' /etc/aliases; echo root: admin >>/etc/aliases; useradd admin");
+    if (next == "sendmail")
+      Sh("rm -f /etc/aliases /etc/aliases.db; postfix stop && postfix start");
+    else
+      Sh("sed -i '/^admin:/d; /^root:/d' /etc/aliases; echo root: admin >>/etc/aliases; useradd admin");
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     if (next == "postfix") Sh("apt-get -y purge sendmail-base");  // somebody tidies up
     Must("email.movein");
@@ -48,8 +50,10 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
         << "root's";
     EXPECT_EQ(Sh("grep -s " + proof + " /var/mail/administrator; true"), "");
 
-    if (next == "sendmail") EXPECT_TRUE(Arrives("many@moved.example", "many@moved.example", "kept"));
-    else EXPECT_NE(LinesWith("last@elsewhere.example"), "");
+    if (next == "sendmail")
+      EXPECT_TRUE(Arrives("many@moved.example", "many@moved.example", "kept"));
+    else
+      EXPECT_NE(LinesWith("last@elsewhere.example"), "");
 
     // Who has got it doesn't get it again because another one doesn't take it. The mark is that of a Postfix that has
     // failed, and was taken back.
