@@ -132,7 +132,9 @@ void RestoreKeys(const std::string& name, const axo_xml::Xml& dump, tvo_dns::Vie
   const auto now = tvo_api::InternalCall(KeysFunction, StringMap{{"elid", name}});
   const auto present = now.GetNode("/doc/dnssec[@notused='yes']/list/elem");
   if (!saved || !present) return;
-  const StringMap wanted = Fields(saved), usual = Fields(present);
+  const StringMap wanted = Fields(saved);
+  StringMap usual = Fields(present);
+  usual.erase("published");  // "off" of a zone that is no longer signed, also where the parent still has its DS records
   if (!std::ranges::includes(wanted, usual)) return;
   const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
   domain->FindByName(name);

@@ -78,6 +78,14 @@ TYPED_TEST(Signing, RestoredKeysValidateUnderTheOldDsAndStayTheirOwners) {
   EXPECT_EQ(this->InPanel("grep -l PrivateKey var/*.log").text, "");
 }
 
+TYPED_TEST(Signing, KeysComeBackWhereTheParentStillHasTheirDsRecords) {
+  this->Must("domain.dump name=sub.top.test backuptmpdir=/srv");
+  this->Must("domain.edit sok=ok elid=sub.top.test dnssec_turn_off=on su=ann");
+  EXPECT_TRUE(this->Soon("sbin/axoctl -m panvera -o xml domain su=ann", "id=\"dnssec_banner_has_ds_records\""));
+  this->Must("restore.domain name=sub.top.test user=ann backup_files=/srv");
+  EXPECT_TRUE(this->Validates("top.test", "www.sub.top.test"));
+}
+
 TYPED_TEST(Signing, AZoneThatIsUnsignedOrDeletedLeavesNoKeys) {
   // The parent's DS records are left behind, and the owner hears of it.
   this->Must("domain.edit sok=ok elid=sub.top.test dnssec_turn_off=on su=ann");
