@@ -335,7 +335,7 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   const std::pair<const char*, const char*> seen[] = {
       {"curl -sS --connect-to ::192.0.2.1: http://bob.example/", "hello"},
       {"curl -sSk -m 30 -u box@bob.example:box-secret 'imaps://192.0.2.1/INBOX;MAILINDEX=1'", "Subject: kept"},
-      {"mariadb --no-defaults -u bob_shop -ppassword shop -Ne 'SELECT v FROM t'", "42"},
+      {"mariadb --no-defaults -u bob_shop -ppassword Shop -Ne 'SELECT v FROM t'", "42"},
       {"dig @127.0.0.1 +short a far.bob.example", "198.51.100.7"},
   };
   for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
