@@ -123,7 +123,7 @@ void FixEmailAndWebData() {
 
 TVO_MODULE(common_fix, "axo:services") {
   FixEmailAndWebData();
-  // A pattern in a sorting rule from before, such as "?iagra*", fits every letter.
+  // In the scripts of an earlier version, a sorting rule's pattern such as "?iagra*" fits every letter.
   if (const tvo_api::Fix fix("sorting_patterns", true); fix) RunFixTask("recache.email.filter");
 }
 

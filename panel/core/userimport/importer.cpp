@@ -1,6 +1,7 @@
 #include "importer.h"
 
 #include <backup_common/convert/objects.h>
+#include <core/backup/metadata/query.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
@@ -39,10 +40,8 @@ std::string GetUserHomeDir(const std::string& user) {
 }
 
 StringSet Choices(const axo_xml::Xml& form, const std::string& field) {
-  StringSet keys;
-  for (const auto& choice : form.GetNodes("/doc/slist[@name='" + field + "']/*"))
-    keys.insert(choice.GetProp("key").empty() ? choice.Str() : choice.GetProp("key"));
-  return keys;
+  const StringVector keys = tvopriv_action_metadata::Choices(form, field);
+  return {keys.begin(), keys.end()};
 }
 
 // ---- What every importer has

@@ -145,7 +145,7 @@ class ImportCommonTools : public AbstractImporter {
   /// Sites that are here: of this user they are skipped, or replaced where they stand, those of others are left alone.
   /// The first field names the site. Adds to `skip` those for which nothing may be made.
   void DeleteWWW(Session& ses, axo_xml::XPath& sites, const std::string& name_field, StringSet& skip);
-  /// Wherever the text names the one folder, it names the other afterwards. There may be none.
+  /// Wherever the text names the one folder, it names the other afterwards. The node may be an empty one.
   static void MovePath(const axo_xml::XmlNode& text, const std::string& from, const std::string& to);
   /// The keys of the records that the user's zones have here.
   void GetLocalDNSKeyMap(std::map<std::string, StringSet>& keys) const;
