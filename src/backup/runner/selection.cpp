@@ -143,10 +143,9 @@ bool TakesIn(const Item& files, std::string path) {
   }
 }
 
-// Others' things can lie around a home, too, when that folder isn't its owner's.
-bool HaveOneOwner(const std::string& folder, const std::string& home) {
-  const axo_file::Info outer(folder, axo_file::IgnoreMissed), inner(home, axo_file::IgnoreMissed);
-  return !outer.IsMissed() && !inner.IsMissed() && outer.Owner() != 0 && outer.Owner() == inner.Owner();
+bool IsAnothers(const std::string& folder) {
+  const axo_file::Info info(folder, axo_file::IgnoreMissed);
+  return !info.IsMissed() && info.Owner() != 0;
 }
 
 // What a rule for the server's files says of a home: "/h/*/docs" is "/h/ann/docs" in hers. Empty when that is nothing.
@@ -172,7 +171,7 @@ void GiveHomes(std::vector<Item>& items) {
           if (const std::string his = InHome(rule, folder); !his.empty()) given.insert(his);
         theirs.insert(given.begin(), given.end());
         if (TakesIn(files, folder)) given.insert(home);
-        if (const std::string around = axo_file::SplitPath(folder).first; HaveOneOwner(around, folder))
+        if (const std::string around = axo_file::SplitPath(folder).first; IsAnothers(around))
           theirs.insert(backup_engine::filter::Literal(around));
         if (given.empty() || item.include.contains(home)) continue;
         item.taken = true;
