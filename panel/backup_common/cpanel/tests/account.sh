@@ -51,8 +51,8 @@ site main.test /home/acct/public_html 'mail.main.test www.main.test'
 site shop.main.test /home/acct/public_html/shop.test 'shop.test www.shop.test www.shop.main.test'
 printf -- '---\naddon_domains:\n  shop.test: shop.main.test\nmain_domain: main.test\n' >userdata/main
 echo '{}' >userdata/main.cache
-openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=main.test -addext subjectAltName=DNS:main.test \
-  -keyout key -out certificate 2>/dev/null
+openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=main.test \
+  -addext subjectAltName=DNS:main.test,DNS:www.main.test,DNS:mail.main.test -keyout key -out certificate 2>/dev/null
 cat key certificate >apache_tls/main.test; rm key certificate
 mkdir -p domainkeys/private
 openssl genrsa 2048 >domainkeys/private/main.test 2>/dev/null

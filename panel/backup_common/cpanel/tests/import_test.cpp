@@ -37,7 +37,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'", "green tea"},
       {"curl -sSl -m 20 -u acct_designer:design ftp://192.0.2.1/", "index.html"},
-      {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old mail"},
+      {"curl" + here + "-u info@main.test:Mail-secret-17 'imaps://mail.main.test/INBOX;UID=1'", "Old mail"},
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/Sent;UID=1'", "Sent long ago"},
       {"swaks --server 192.0.2.1 --from a@far.test --to sales@main.test --quit-after RCPT", "250 Accepted"},
       {"swaks --server 192.0.2.1 --from a@far.test --to info@old.test --quit-after RCPT", "250 Accepted"},

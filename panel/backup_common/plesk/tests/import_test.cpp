@@ -39,7 +39,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"mariadb --no-defaults -N -u shop_user -pShop-secret-17 shop_1 -e 'SELECT * FROM goods'", "green tea"},
       {"curl -sSl -m 20 -u main_sys:Sys-secret-17 ftp://192.0.2.1/", "index.php"},
       {"curl -sSl -m 20 -u designer:Ftp-secret-17 ftp://192.0.2.1/", "index.php"},
-      {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old mail"},
+      {"curl" + here + "-u info@main.test:Mail-secret-17 'imaps://main.test/INBOX;UID=1'", "Old mail"},
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/Sent;UID=1'", "Sent long ago"},
       {"crontab -l -u jdoe", "/var/www/jdoe/data/www/main.test/cron.php"},
       {"cat /var/www/jdoe/data/private/notes", "mine"},

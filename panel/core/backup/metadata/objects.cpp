@@ -1,5 +1,7 @@
 #include <core/backup/metadata/kinds.h>
+#include <core/ssl/cert.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/places.h>
@@ -358,7 +360,7 @@ class VirusdieSettingsRestorer : public BaseRestorer {
   }
 };
 
-/// A mail domain whose certificate isn't here goes on without one.
+/// A mail domain whose certificate isn't here goes on without one. Another panel's doesn't name any.
 class EmailDomainRestorer : public BaseRestorer {
  public:
   using BaseRestorer::BaseRestorer;
@@ -373,7 +375,27 @@ class EmailDomainRestorer : public BaseRestorer {
       }
       if (!GetElemParam(elem, "secure_alias")) AddParam(elem, "secure_alias", "mail." + elid);
     }
-    return BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+    const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+    if (made && !exists && !secure) Secure(str::puny::TryEncode(elid).value_or(elid));
+    return made;
+  }
+
+ private:
+  /// Gives it one that covers a name by which mail programs know its server. A refusal must not cost the domain and its
+  /// boxes, so this comes after them.
+  void Secure(const std::string& domain) {
+    for (const std::string& alias : {"mail." + domain, domain}) {
+      const auto certs = query.Call("sslcert.domain.getlist", {{"slist_name", "ssl_name"}, {"domain_name", alias}});
+      for (const auto& cert : certs.GetNodes("/doc/slist/val")) {
+        const std::string name = cert.GetProp("key");
+        const auto texts = query.Call("sslcert.edit", {{"elid", name}});
+        if (!sslcert::ServersAccept(Text(texts, "/doc/crt_text") + "\n" + Text(texts, "/doc/bundle_text"))) continue;
+        const auto reply = query.Call(
+            func,
+            {{"elid", domain}, {"sok", "ok"}, {"secure", "on"}, {"secure_alias", alias}, {"ssl_name", name}});
+        if (!reply.GetNode("/doc/error")) return;
+      }
+    }
   }
 };
 
