@@ -60,8 +60,7 @@ std::list<CachedData> ItemsOf(const Session& ses, const Backup& backup) {
 
 /// Nor may anybody else delete it.
 void CheckDeletion(const Session& ses, const Backup& backup) {
-  for (const auto& item : backup.GetCachedData(backup_engine::backup_system::SuperAuth()))
-    if (IsServersOwn(item.typeonly())) RequireSuper(ses, "backup", backup.Id());
+  if (HoldsServersOwn(backup)) RequireSuper(ses, "backup", backup.Id());
 }
 
 std::string InTmp(const char* name) {

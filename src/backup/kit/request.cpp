@@ -1,3 +1,4 @@
+#include <backup/engine/backup.h>
 #include <backup/engine/relative_date.h>
 #include <backup/engine/tmpdir.h>
 #include <backup/kit/build.h>
@@ -41,6 +42,11 @@ bool SavesServersOwn(const backup_engine::Plan& plan) {
   return std::any_of(plan.filters().begin(), plan.filters().end(), [](const backup_engine::Filter& rule) {
     return rule.get("include") == "on" && IsServersOwn(rule);
   });
+}
+
+bool HoldsServersOwn(const backup_engine::backup_system::Backup& backup) {
+  return std::ranges::any_of(backup.GetCachedData(backup_engine::backup_system::SuperAuth()),
+                             [](const auto& item) { return IsServersOwn(item.typeonly()); });
 }
 
 std::string PlanIdFromAuth(const Auth& auth) {

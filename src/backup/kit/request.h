@@ -1,4 +1,5 @@
 #pragma once
+#include <backup/engine/backup.h>
 #include <backup/engine/data.h>
 #include <backup/engine/plan.h>
 #include <backup/engine/storage.h>
@@ -23,6 +24,8 @@ using backup_engine::backup_system::IsServersOwn;
 bool IsServersOwn(const backup_engine::Filter& rule);
 /// Whether a plan saves some of that. Nobody else may lead it to another storage.
 bool SavesServersOwn(const backup_engine::Plan& plan);
+/// Whether a backup has some of it. Nobody else may delete that, or lead its storage elsewhere.
+bool HoldsServersOwn(const backup_engine::backup_system::Backup& backup);
 
 // The plan by which somebody saves his own data at once: "-user-bob". Throws EBackup("no_such_level").
 std::string PlanIdFromAuth(const backup_engine::backup_system::Auth& auth);

@@ -82,6 +82,13 @@ std::list<backup_engine::Plan> PlansOn(const std::string& storage) {
   return all;
 }
 
+/// Whether the server's own goes there, or lies there: its plan may save to another storage by now.
+bool HasServersOwn(const std::string& storage) {
+  for (const Backup& backup : FileBases<Backup>())
+    if (backup.IsInStorage(storage) && HoldsServersOwn(backup)) return true;
+  return std::ranges::any_of(PlansOn(storage), SavesServersOwn);
+}
+
 /// Archives that backups have on a storage.
 StringList ArchivesOn(const Auth& auth, const std::string& storage) {
   StringList archives;
@@ -292,9 +299,8 @@ void StorageList::Edit::Set(Session& ses, const std::string& elid) const {
   Storage storage = elid.empty() ? Storage() : Storage(elid);
   const StringMap before = storage.settings();
   FillStorage(ses, storage);
-  if (ses.auth.level() < axo_access::Super && storage.settings() != before)
-    for (const auto& plan : PlansOn(storage.id()))
-      if (SavesServersOwn(plan)) RequireSuper(ses, "storage", storage.id());
+  if (ses.auth.level() < axo_access::Super && storage.settings() != before && HasServersOwn(storage.id()))
+    throw axo_err::Access("storage", storage.id());
   Try(ses, storage, "0");
   if (!elid.empty()) FindArchives(ses, storage);
   storage.Save();

@@ -20,15 +20,17 @@ using testing::Not;
 
 const std::string Full = "2026-01-04_03-05-00", Inc = "2026-01-05_03-05-00", Later = "2026-01-11_03-05-00";
 
+const StringList Bobs = {
+    "<type>user</type><name>bob</name><path>/var/www/bob/data/</path><available level='user' name='bob'/>",
+    "<type>scheduler</type><name>1, 2 * * * date</name><owner>bob</owner>"};
+
 /// A backup as the program leaves it: bob's account with these files below his home, and a cron job of his.
 void MakeBackup(const std::string& id, const std::string& type, const std::string& parent, const StringList& names,
-                const std::string& state = "done") {
+                const std::string& state = "done", const StringList& items = Bobs) {
   std::filesystem::create_directories("tmp/.panvera-backup");
   Backup backup(id, "night", "inc", type, parent);
   const std::string types = "<types/>";
-  for (const std::string elem :
-       {"<type>user</type><name>bob</name><path>/var/www/bob/data/</path><available level='user' name='bob'/>",
-        "<type>scheduler</type><name>1, 2 * * * date</name><owner>bob</owner>"}) {
+  for (const auto& elem : items) {
     DataListing<Data> listing("item.lst");
     const axo_xml::XmlString xml("<elem><backup>" + elem + "<available level='admin'/></backup></elem>");
     listing.data = Data(xml.GetRoot(), axo_xml::XmlString(types).GetRoot(), 1);
@@ -172,6 +174,14 @@ TEST_F(OldBackups, AnAdministratorHasTheCustomersDataAndNotTheServers) {
                            "plan.delete sok=ok elid=all", "dropsettings"})
     EXPECT_EQ(Call("backup." + std::string(call) + as).code, 1) << call;
   EXPECT_EQ(Call("backup.plan.edit sok=ok elid=night name=Nightly storage=2 dlimit=9 rewrite_today=on" + as).code, 0);
+
+  // Nor where they lie from before: root would put back what he has laid there.
+  MakeBackup(Full, "full", "", {}, "done", {"<type>files</type><path>/</path>"});
+  Adopt();
+  InPanel("cd etc/.panvera-backup/storages; cp st_2 /srv; sed -i 's/>local</>ftp</; s/path>/url>/g' st_2");
+  EXPECT_THAT(Call("backup.storages.edit sok=ok elid=2 url=ftp://127.0.0.1/ username=x password=x" + as).text,
+              HasSubstr("may not do this"));
+  InPanel("cd etc/.panvera-backup; mv /srv/st_2 storages; rm -r backups/*");
 
   // One who is shown some customers would reach all.
   Must("userrights.filter plid=eve elid=user sok=ok fullname= active=any name=bob");
