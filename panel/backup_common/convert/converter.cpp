@@ -1,5 +1,6 @@
 #include <backup_common/convert/converter.h>
 #include <backup_common/convert/objects.h>
+#include <backup_common/convert/unpack.h>
 #include <backup_common/kit/arrival.h>
 #include <backup_common/kit/custom.h>
 #include <backup_common/kit/run.h>
@@ -15,6 +16,8 @@
 #include <libaxo/axostr_codec.h>
 #include <storage/names.h>
 
+#include <algorithm>
+#include <sstream>
 #include <stdexcept>
 
 namespace convert {
@@ -143,6 +146,40 @@ void Converter::MoveFiles(const Moves& moves, const std::string& kind, const axo
       AXO_LOG(logger, ERROR, "Cant move %s files: '%s'", kind.c_str(), error.what());
       Missing("file", to.substr(to.find('/') + 1));  // below his home
     }
+}
+
+// There all folders lie below the inbox, and are kept without its name: ".Sent" is "INBOX.Sent".
+void Converter::MoveMail(const Moves& boxes) const {
+  for (const auto& [from, to] : boxes) try {
+      if (!axo_file::safe::Info(work_, from).IsDir()) continue;  // a link may lead to other files of his
+      const auto box = work_.GetFolder(from);
+      StringVector folders;
+      for (auto dir = box.GetDir(); dir.Read();)
+        if (dir.name().starts_with('.') && dir.Info().IsDir()) folders.push_back(dir.name());
+      // One that is called ".INBOX.Sent" makes room first.
+      std::ranges::sort(folders, std::ranges::greater(), &std::string::size);
+      for (const std::string& folder : folders)
+        if (renameat(box.fd(), folder.c_str(), box.fd(), (".INBOX" + folder).c_str()) != 0)
+          AXO_LOG(logger, WARNING, "'%s' in '%s' keeps its name", folder.c_str(), from.c_str());
+
+      // Programs show the folders that stand here. Courier's names are whole.
+      std::istringstream names(ReadText(box, "subscriptions", 1 << 20));
+      std::string subscribed, above = "INBOX.";
+      for (std::string name; std::getline(names, name);) {
+        if (name.starts_with("V\t"))
+          above = "INBOX\t";
+        else if (!name.empty() && name != "INBOX")
+          name.insert(0, above);
+        subscribed += name + "\n";
+      }
+      if (!subscribed.empty())
+        box.GetFile("subscriptions").Write(subscribed);
+      else
+        renameat(box.fd(), "courierimapsubscribed", box.fd(), "subscriptions");
+    } catch (const std::exception& error) {  // a link stands there, or more than Dovecot writes
+      AXO_LOG(logger, WARNING, "The folders of '%s' aren't all shown: %s", from.c_str(), error.what());
+    }
+  MoveFiles(boxes, "email");
 }
 
 std::string Converter::HomeOf(const std::string& user) {

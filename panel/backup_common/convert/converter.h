@@ -40,6 +40,8 @@ class Converter {
   void SafeMove(const std::string& from, const std::string& to, const axo_file::Attrs* attrs = nullptr) const;
   /// One that fails is missing in the backup, and the next one follows. `kind` is for the log.
   void MoveFiles(const Moves& moves, const std::string& kind, const axo_file::Attrs* attrs = nullptr) const;
+  /// The same for mailboxes. Mail programs find their folders by the names that they had there.
+  void MoveMail(const Moves& boxes) const;
 
  protected:
   std::string InWork(const std::string& path) const { return axo_file::ConcatPath(tmp_dir_.path, path); }

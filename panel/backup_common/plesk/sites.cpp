@@ -188,7 +188,7 @@ void PleskConv::FileOperations() {
       MoveRest(unpacked, name);
     }
   }
-  MoveFiles(mail_moves_, "email");
+  MoveMail(mail_moves_);
   mail_moves_.clear();
 }
 

@@ -83,8 +83,9 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
             ".system/metadata.xml\n"
             "data/.cpanel/email_accounts.json\n"
             "data/.htpasswds/public_html/secret/passwd\n"
-            "data/email/main.test/info/.maildir/.Sent/cur/1700000001.M1P1.old.test:2,S\n"
+            "data/email/main.test/info/.maildir/.INBOX.Sent/cur/1700000001.M1P1.old.test:2,S\n"
             "data/email/main.test/info/.maildir/cur/1700000000.M1P1.old.test:2,S\n"
+            "data/email/main.test/info/.maildir/subscriptions\n"
             "data/etc/main.test/shadow\n"
             "data/www/main.test/index.php\n"
             "data/www/main.test/secret/.htaccess\n"
@@ -132,6 +133,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
        "grep -oE '>(wildcard|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml",
        ">*.main.test\n>wildcard.main.test\n>wildcard.main.test\n"},
+      {"mkdir homedir/mail/main.test/info/.INBOX.Sent",
+       "cd out/data/email/main.test/info/.maildir; ls -d .I*; ls .INBOX.Sent", ".INBOX.INBOX.Sent\n.INBOX.Sent\ncur\n"},
       // What closes a folder closes the site in it too.
       {"mv homedir/public_html/secret/.htaccess homedir/public_html; printf '%s\\n' '<Files admin.php>' 'AuthType "
        "Basic' "
@@ -157,8 +160,8 @@ TEST_F(CpanelTest, AStrangersArchiveReachesNothingElse) {
   Run("mkdir outside; echo SECRET >outside/file; chmod 600 outside/file");
   const std::string outside = testkit::WorkDir() + "/outside";
   const std::string changes[] = {
-      "for f in quota shadow version mysql/acct_shop.sql homedir/etc/main.test/shadow apache_tls/main.test cron/acct; "
-      "do "
+      "for f in quota shadow version mysql/acct_shop.sql homedir/etc/main.test/shadow apache_tls/main.test cron/acct "
+      "homedir/mail/main.test/info/subscriptions; do "
       "ln -sf " +
           outside +
           "/file $f; done;"

@@ -28,6 +28,7 @@ mkdir -p files/info/Maildir/cur files/info/Maildir/new files/info/Maildir/tmp fi
 printf 'From: far@far.test\r\nTo: info@main.test\r\nSubject: Old mail\r\n\r\nHello\r\n' \
   >'files/info/Maildir/cur/1700000000.M1P1.old.test:2,S'
 printf 'Subject: Sent long ago\r\n\r\n' >'files/info/Maildir/.Sent/cur/1700000001.M1P1.old.test:2,S'
+printf 'INBOX\nINBOX.Sent\n' >files/info/Maildir/courierimapsubscribed
 [ "${FORM:-}" = old ] || { mv files/info/Maildir/* files/info/Maildir/.Sent files; rm -r files/info; }
 pack mailnames/info/backup_mailbox_2608071937.tgz
 

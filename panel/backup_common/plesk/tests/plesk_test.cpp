@@ -79,8 +79,9 @@ TEST_F(PleskTest, BothFormsOfADump) {
     EXPECT_EQ(Values("/doc/unread/@elid"), "stats\n");
     EXPECT_EQ(Run("cd out; find .system data -type f | sort"),
               ".system/db.mysql.shop_1\n.system/metadata.xml\n"
-              "data/email/main.test/info/.maildir/.Sent/cur/1700000001.M1P1.old.test:2,S\n"
+              "data/email/main.test/info/.maildir/.INBOX.Sent/cur/1700000001.M1P1.old.test:2,S\n"
               "data/email/main.test/info/.maildir/cur/1700000000.M1P1.old.test:2,S\n"
+              "data/email/main.test/info/.maildir/subscriptions\n"
               "data/private/notes\ndata/www/main.test/index.php\ndata/www/main.test/secret/plan.txt\ndata/www/"
               "shop.main.test/index.html\n");
   }
