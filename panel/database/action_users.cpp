@@ -247,9 +247,10 @@ void ActionDbUsers::Set(Session& ses, const std::string& elid) const {
 
   const Rights present = elid.empty() ? Rights() : RightsOf(driver, place.name, elid);
   const Rights rights = Asked(ses, elid.empty() ? nullptr : &present);
-  // Where a database has one user, that of a backup takes his place. Any other would lock out the sites that use him.
+  // Where a database has one user, that of a backup takes his place, and any that of the account which loaded a dump.
+  // Else the sites that use him would be locked out.
   const StringSet replaced = elid.empty() && !driver->HasMultiuserAccess() ? OwnUsers(driver, database) : StringSet();
-  if (!replaced.empty() && !ses.conn.isInternal() && !ses.Checked("backup2"))
+  if (!std::ranges::all_of(replaced, dbms::IsTemporaryUser) && !ses.conn.isInternal() && !ses.Checked("backup2"))
     throw axo_err::Error("dbms", "one_user", *replaced.begin());
   for (const auto& account : replaced) NoteAccountChange(driver, database, account, account);
 

@@ -287,6 +287,13 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   ExpectNoLeftovers();
 }
 
+TEST_F(Dumps, MoveInWithTheirUser) {
+  Must(Restore("moved", "CREATE TABLE t (n INT); INSERT INTO t VALUES (7);"));
+  Must(User("moved", "su=ann userimport_import=on name='*' username=mover password=mover-secret"));
+  EXPECT_EQ(As("mover", "moved", "SELECT n FROM t").text, "7\n");
+  ExpectNoLeftovers();
+}
+
 TEST_F(Dumps, BringBackNamesThatWereMadeByHand) {
   const auto make = [](const std::string& db, const std::string& user) {
     AsRoot(mysql ? "CREATE DATABASE `" + db + "`; GRANT ALL ON `" + db + "`.* TO '" + user +
