@@ -22,6 +22,7 @@ using tvo_api::Session;
 using namespace std::chrono_literals;
 
 constexpr int FirstPort = 3310;
+constexpr int ServerUser = 999;  // as in the images
 constexpr char ClientFile[] = "panvera.def";
 constexpr char ClientFileInside[] = "/etc/mysql/conf.d/panvera.def";
 constexpr char InitDone[] = "init process done. Ready for start up";  // behind "MySQL" or "MariaDB"
@@ -149,7 +150,8 @@ void DockerAddMysqlContainer::SetRootPassword(Session& ses, StringMap parameters
   const std::string name = parameters["name"], image = parameters["image"];
   const std::string client_file = axo_file::ConcatPath(parameters["conf_dir"], ClientFile);
   const std::string command_file = axo_file::ConcatPath(parameters["conf_dir"], ".command");
-  new axo_job::CreateFile(client_file, "[client]\nuser = root\npassword = \n");
+  const axo_file::Attrs open(0644), secret(0600);
+  new axo_job::CreateFile(client_file, "[client]\nuser = root\npassword = \n", &open);
   parameters.erase("port");
   new docker::SetDockerContainer(parameters, "", false);
   ses.ProgressAddSteps(1);
@@ -160,18 +162,17 @@ void DockerAddMysqlContainer::SetRootPassword(Session& ses, StringMap parameters
   const std::string further =
       "SELECT Host FROM mysql.user WHERE User = 'root' AND Host <> '%' ORDER BY Host = 'localhost'";
   std::istringstream hosts(
-      DockerOperation(Operation::exec, Escape(name) + " mysql -N -e " + Escape(further) + " 2>/dev/null"));
+      DockerOperation(Operation::exec, Escape(name) + " mysql -u root -N -e " + Escape(further) + " 2>/dev/null"));
   std::string commands = GetMySQLCommand(image, password);
   for (std::string host; hosts >> host;)
     commands +=
         host == "localhost" ? GetMySQLCommand(image, password, host) : "DROP USER 'root'@" + Literal(host) + ";";
-  const axo_file::Attrs secret(0600);
   new axo_job::CreateFile(command_file, commands, &secret);
   ses.ProgressAddSteps(1);
   ses.ProgressNextStep("server_settings");
   const auto set = [&] {
     docker::RefuseDeadContainer(name);
-    return TrySetMySQLData("-i %s mysql < %s", Escape(name).c_str(), Escape(command_file).c_str());
+    return TrySetMySQLData("-i %s mysql -u root < %s", Escape(name).c_str(), Escape(command_file).c_str());
   };
   if (!Attempts().Await(5s, set)) throw axo_err::Error("mysqlserver", "count_error");
 
@@ -206,7 +207,7 @@ void DockerAddMysqlContainer::Execute(Session& ses) const {
   if (!kept) {
     AXO_DEBUG(logger, "path %s", data_folder.c_str());
     if (recorded) NoteNewFolder(data_folder);
-    const axo_file::Attrs closed(0700);
+    const axo_file::Attrs closed(0700, ServerUser, ServerUser);
     new axo_job::CreateDir(data_folder, &closed);
     server->RootPasswd = password;
   }

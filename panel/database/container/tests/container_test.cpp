@@ -92,6 +92,7 @@ TEST_F(Container, IsNeverOpenWithoutAPassword) {
       "1048576\n");
   EXPECT_EQ(Containers(), "box 127.0.0.1:3310->3306/tcp\n");
   EXPECT_THAT(InPanel("docker inspect -f '{{.HostConfig.LogConfig.Config}}' box").text, HasSubstr("max-size:10m"));
+  EXPECT_NE(InPanel("docker exec box touch /etc/mysql/conf.d/planted").code, 0);
   EXPECT_EQ(InPanel("ls -A /etc/tvomysql/box; grep -c 'a secret' var/panvera.log").text, "custom.cnf\n0\n");
 }
 

@@ -17,17 +17,16 @@ cp -a /usr/share/mysql $root/usr/share
 ln -s dash $root/usr/bin/sh
 ln -s mariadb $root/usr/bin/mysql
 ln -s mariadbd $root/usr/sbin/mysqld
-for file in passwd group; do grep -E '^(root|mysql):' /etc/$file >$root/etc/$file; done
-printf '[mysqld]\nuser=mysql\nskip-name-resolve\ninnodb-log-file-size=4M\n!includedir /etc/mysql/conf.d/\n' \
+printf '%s\n' root:x:0:0::/: mysql:x:999:999::/: >$root/etc/passwd
+printf '[mysqld]\nskip-name-resolve\ninnodb-log-file-size=4M\n!includedir /etc/mysql/conf.d/\n' \
   >$root/etc/mysql/my.cnf
 
 cat >$root/entry <<'ENTRY'
 #!/bin/bash
 if [ ! -d /var/lib/mysql/mysql ]; then
   [ -n "$MYSQL_ALLOW_EMPTY_PASSWORD" ] || exit 1
-  chown mysql /var/lib/mysql
   printf '%s\n' "FLUSH PRIVILEGES;" "CREATE USER root@'%';" "GRANT ALL ON *.* TO root@'%' WITH GRANT OPTION;" >/tmp/root.sql
-  mariadb-install-db --user=mysql --datadir=/var/lib/mysql --auth-root-authentication-method=normal --skip-test-db \
+  mariadb-install-db --datadir=/var/lib/mysql --auth-root-authentication-method=normal --skip-test-db \
     --skip-name-resolve --extra-file=/tmp/root.sql >/dev/null
   echo "MariaDB init process done. Ready for start up."
 fi
