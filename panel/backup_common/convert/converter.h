@@ -80,9 +80,11 @@ class Converter {
   axo_xml::XmlNode meta_root_;
 
  private:
-  /// What a ".htaccess" says of log-ins.
+  /// What a ".htaccess" says of those who may enter.
   struct Rules {
-    bool closed = false;             // the whole folder
+    bool closed = false;             // the whole folder, but for a log-in
+    bool denied = false;             // the whole folder, to everybody
+    bool lets_in = false;            // others than the folder above
     bool for_some_requests = false;  // only, some of them
     std::string passwords;           // a path of the old server
     StringSet allowed;               // names, or "valid-user"

@@ -18,6 +18,7 @@ std::string Unquoted(const std::string& value) {
 /// Whether a section begins whose rules leave other files of the folder, or reading them, to everybody.
 bool IsForSomeRequests(const std::string& word, const std::string& value) {
   if (word == "<limit") return value.find("get") == std::string::npos;
+  if (word == "<files" && (value == "*>" || value == "\"*\">")) return false;
   return word == "<files" || word == "<filesmatch" || word == "<limitexcept" || word == "<if";
 }
 
@@ -28,11 +29,15 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
   if (const auto taken = rules_.find(folder); taken != rules_.end()) return taken->second;
   Rules rules;
   std::string rest, section;  // one that isn't for the whole folder
-  bool typed = false;
+  bool typed = false, denied = false;
   for (const std::string& line : ReadLines(work_, folder + "/.htaccess")) {
     std::string value = str::Trim(line);
     const std::string word = str::Lower(str::GetWord(value));
     if (section.empty() && IsForSomeRequests(word, str::Lower(value))) section = word.substr(1);
+    const std::string who = str::Lower(str::Trim(value));
+    const bool denies = (word == "deny" && who == "from all") || (word == "require" && who == "all denied");
+    denied |= denies && section.empty();
+    rules.lets_in |= !denies && (word == "allow" || word == "require");
     const bool asks = word == "require" && !str::Lower(value).starts_with("all ");
     if (!section.empty() || !(word.starts_with("auth") || word == "satisfy" || asks)) {
       rules.for_some_requests |= word.starts_with("auth");
@@ -47,6 +52,8 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
     for (const std::string& name : str::Split<StringVector>(value, " ")) rules.allowed.insert(name);
   }
   rules.closed &= typed;
+  rules.denied = denied && !rules.lets_in;
+  rules.for_some_requests |= denied && rules.lets_in && !rules.closed;
   if (!rules.closed) return rules;
   work_.GetFolder(folder).GetFile(".htaccess").Write(rest);
   return rules_[folder] = rules;
@@ -81,17 +88,29 @@ void Converter::MovePaths(const std::string& folder, const StringMap& folders) c
 void Converter::FindRules(const OldFiles& home, const std::string& root, const StringMap& roots, Closed& found) try {
   const StringMap folders = MovedFolders(home.name, home.home, roots);
   StringVector waiting{root};
+  StringSet denied, open;
   while (!waiting.empty()) {
     const std::string path = waiting.back();
     waiting.pop_back();
     const auto folder = work_.GetFolder(home.place + path);
     if (!folder) continue;
-    if (const Rules rules = TakeRules(home.place + path); rules.closed || rules.for_some_requests)
+    const Rules rules = TakeRules(home.place + path);
+    if (rules.closed || rules.for_some_requests)
       found.folders.emplace_back(path.substr(root.size()), rules);
+    if (rules.denied) denied.insert(path);
+    if (rules.lets_in) open.insert(path);
     MovePaths(home.place + path, folders);
     for (auto dir = folder.GetDir(); dir.Read();)
       if (const std::string below = path + "/" + dir.name(); dir.Info().IsDir() && !roots.contains(below))
         waiting.push_back(below);
+  }
+  // Scripts run as the owner and read on, but no web server does.
+  for (const std::string& path : denied) {
+    const auto below = open.lower_bound(path + "/");
+    if (below != open.end() && below->starts_with(path + "/"))
+      found.folders.emplace_back(path.substr(root.size()), Rules{.for_some_requests = true});
+    else
+      work_.GetFolder(home.place + path).Set(axo_file::Attrs(0700), false);
   }
   found.whole = true;
 } catch (const axo_file::Fail& error) {
@@ -101,11 +120,16 @@ void Converter::FindRules(const OldFiles& home, const std::string& root, const S
 void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& root,
                              const StringMap& roots) try {
   // What closes a folder closes those in it, also where another site's folder was.
+  bool open = false;
   for (std::string above = root;; above = axo_file::SplitPath(above).first) {
-    if (const Rules rules = TakeRules(home.place + above); rules.closed) {
-      Close(site, home, "/", rules);
-      break;
+    const Rules rules = TakeRules(home.place + above);
+    if (rules.closed) Close(site, home, "/", rules);
+    if (rules.denied && !open) {
+      site.SetProp("active", "off");
+      Missing("webdomain.diraccess", site.GetProp("elid") + "/");
     }
+    if (rules.closed || rules.denied) break;
+    open |= rules.lets_in;
     if (above.size() < 2) break;
   }
   const auto [found, fresh] = found_.try_emplace(home.place + root);

@@ -143,6 +143,14 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "<out/data/www/shop.test/.htaccess",
        "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\n"
        "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\ndiraccess\" elid=\"shop.test\n5\n"},
+      // What was closed to everybody stays so where nobody reads these files.
+      {"cd homedir/public_html; mkdir -p shut some/img; printf '%s\\n' '<Files \"*\">' 'Require all denied' '</Files>' "
+       ">shut/.htaccess; echo 'deny from all' | tee some/.htaccess >shop.test/.htaccess; echo 'Allow from all' "
+       ">some/img/.htaccess",
+       "stat -c %a out/data/www/main.test/s[ho]*; grep -oE '<unread[^>]*\"|elid=[^ ]* active=.off' "
+       "out/.system/metadata.xml",
+       "700\n755\nelid=\"shop.test\" active=\"off\n<unread name=\"webdomain.diraccess\" elid=\"main.test/some\"\n"
+       "<unread name=\"webdomain.diraccess\" elid=\"shop.test/\"\n"},
       {R"(echo "CREATE USER 'acct_new'@'localhost' IDENTIFIED WITH 'caching_sha2_password' AS )"
        R"('\$A\$005\$0123456789012345678901234567890123456789';" >>mysql.sql; )"
        "echo '@daily wget https://far.test/public_html/shop.test' >>cron/acct",

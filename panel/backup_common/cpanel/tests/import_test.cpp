@@ -26,7 +26,9 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
   const std::string report =
       Import("acct",
              "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim; mkdir va vad;"
-             "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test");
+             "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test;"
+             "cd homedir/public_html; mkdir shut; echo 'Deny from all' >shut/.htaccess; "
+             "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
   EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
@@ -35,6 +37,8 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "http://shop.test/", "The shop"},
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
+      {"curl" + here + "http://main.test/show.php", "The books"},
+      {"curl" + here + "http://main.test/shut/books.txt", "Hello from main"},  // the site's answer to what isn't there
       {"mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'", "green tea"},
       {"curl -sSl -m 20 -u acct_designer:design ftp://192.0.2.1/", "index.html"},
       {"curl" + here + "-u info@main.test:Mail-secret-17 'imaps://mail.main.test/INBOX;UID=1'", "Old mail"},
