@@ -88,6 +88,16 @@ int Compress(axo_proc::Execute gzip, const std::string& archive, const std::stri
   return done == axo_file::Info(archive).Size() ? status : -1;
 }
 
+// Whether tar only complains of files without a folder. One that became a link while it was packed stands before what
+// was in it.
+bool LacksFoldersAlone(const std::string& errors) {
+  const auto lines = str::Split<StringVector>(errors, "\n");
+  return !errors.empty() && std::ranges::all_of(lines, [](const std::string& line) {
+    return line.empty() || line.ends_with(": Not a directory") || line.ends_with(": No such file or directory") ||
+           line.ends_with(": Exiting with failure status due to previous errors");
+  });
+}
+
 axo_xml::Xml Ok() {
   axo_xml::Xml xml;
   xml.SetRoot("doc").AppendChild("ok");
@@ -210,9 +220,11 @@ axo_xml::Xml TgzArchiver::Extract(const std::string& archive, const std::string&
   const bool has_room = LeavesRoom(tar, axo_file::IsFull, directory);
   const int tar_status = tar.Result(), gzip_status = gzip.Result();
   if (!has_room) throw EBackup("no_enough_space", directory);
+  const std::string text = axo_file::ReadE(said.path);
+  const bool unpacked = tar_status == 0 || (tar_status == 2 && LacksFoldersAlone(text));
+  if (unpacked && tar_status != 0) AXO_LOG(logger, WARNING, "Some files have no folder any more: %s", text.c_str());
   // gzip ends with 2 when something follows the archive, which is whole then.
-  if (tar_status != 0 || (gzip_status != 0 && gzip_status != 2)) {
-    const std::string text = axo_file::ReadE(said.path);
+  if (!unpacked || (gzip_status != 0 && gzip_status != 2)) {
     AXO_DEBUG(logger, "Error while unarchiving '%s'", text.c_str());
     throw EBackup("extract_error", text);
   }

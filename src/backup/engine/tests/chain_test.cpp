@@ -297,6 +297,17 @@ TEST_F(Chain, UnpacksNeitherDevicesNorForeignRights) {
   EXPECT_EQ(testkit::Caught([] { Archiver("tgz").Extract("evil.tgz", "half"); }).substr(0, 20), "backup extract_error");
 }
 
+// Somebody has put a link in the place of a folder between the look at it and the packing of what was in it.
+TEST_F(Chain, UnpacksTheRestWhenAFolderBecameALinkMeanwhile) {
+  Shell(
+      "mkdir -p t/gone t/lost && cd t && echo x | tee gone/a lost/b rest && tar cf ../files.tar gone/a lost/b rest && "
+      "rm -r gone lost && ln -s /etc gone && ln -s nowhere lost && tar cf ../links.tar gone lost && cd .. && "
+      "tar Af links.tar files.tar && gzip links.tar");
+  Archiver("tgz").Extract("links.tar.gz", "out");
+  EXPECT_EQ(Shell("cd out && find . -mindepth 1 -printf '%P %y %l\\n' | sort").text,
+            "gone l /etc\nlost l nowhere\nrest f \n");
+}
+
 // The program that packs his files is his own process, and all plans wait for it.
 TEST_F(Chain, EndsAnArchiverThatACustomerHalts) {
   Host host = GetHost();
