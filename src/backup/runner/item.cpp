@@ -1,4 +1,5 @@
 #include <backup/engine/archiver.h>
+#include <backup/engine/backup.h>
 #include <backup/engine/backup_type.h>
 #include <backup/engine/helper.h>
 #include <backup/engine/listing_maker.h>
@@ -12,6 +13,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 
+#include <algorithm>
 #include <ctime>
 #include <stdexcept>
 
@@ -35,6 +37,20 @@ void SetState(Listing& listing, const char* state) {
   AXO_DEBUG(logger, "set_state '%s'", state);
   listing.data.set("state", state);
   listing.Save();
+}
+
+// What is the backups' own, wherever that lies by now. Each one would hold all earlier ones, unless somebody names
+// their folder and so wants them, and a restore would replace its own temporary folder.
+StringSet Own(const StringSet& wanted) {
+  StringSet own{filter::Literal(axo_file::RealPath(GetBackupTmpDir()))};
+  for (const Storage& storage : Storages()) {
+    if (storage.get("type") != "local") continue;
+    const std::string path = Settings::GetAbsolutePath(storage.settings()["path"]);
+    for (const std::string& folder : {filter::Literal(path), filter::Literal(axo_file::RealPath(path))})
+      if (std::ranges::none_of(wanted, [&](const auto& rule) { return (rule + "/").starts_with(folder + "/"); }))
+        own.insert(folder + "/" + backup_system::Backup::Prefix() + "20*-*-*_*-*-*");
+  }
+  return own;
 }
 
 // Lines for what a plan lets through, but for files and folders above its sizes.
@@ -154,6 +170,7 @@ std::string ItemRun::ListFiles(StringList& unread) {
     if (!is_prepared) {
       add(listing_.data.GetIncludePathList(), true);
       add(listing_.data.GetExcludePathList(), false);
+      add(Own(listing_.data.GetIncludePathList()), false);
     }
     const Sized sized(lines, is_prepared ? 0 : Limit("max_file_size"), is_prepared ? 0 : Limit("max_dir_size"));
     filter::DoFilter(base, rules, sized, [&](const std::string& path, const std::string& reason) {

@@ -283,6 +283,22 @@ TEST_F(BackupRunner, FoldersAboveWhatWasSavedStayAsTheyAre) {
   Must(deletion);
 }
 
+// Each night's archive would hold all earlier ones.
+TEST_F(BackupRunner, NoBackupHoldsThoseOfEarlierNights) {
+  Must("backup.plan.edit sok=ok id=whole name=Whole backup_type=full archiver=tgz storage=1 dlimit=9");
+  Must("backup.plan.datafilter.edit sok=ok plid=whole include=on type=files filename=/srv");
+  InPanel("mkdir /srv/disk && mv /srv/kept /srv/disk/ && ln -s disk/kept /srv/kept && echo mine >/srv/disk/kept/mine");
+  const std::string run = "sbin/backuprun -m panvera --plan whole backup";
+  const std::string names = "tar tzf $(ls -d /srv/kept/backup_* | tail -n 1)/files*.tgz | grep kept/";
+  EXPECT_THAT(InPanel(run).text, HasSubstr("<ok/>"));
+  EXPECT_THAT(InPanel(names).text, AllOf(HasSubstr("disk/kept/mine\n"), Not(HasSubstr("/backup_"))));
+  // Unless they are what somebody wants to have elsewhere, too.
+  Must("backup.plan.datafilter.edit sok=ok plid=whole include=on type=files filename=/srv/disk/kept");
+  EXPECT_THAT(InPanel(run).text, HasSubstr("<ok/>"));
+  EXPECT_THAT(InPanel(names).text, HasSubstr("/backup_"));
+  InPanel("rm /srv/kept /srv/disk/kept/mine && mv /srv/disk/kept /srv/ && rm -r /srv/disk");
+}
+
 // No customer could be restored after that, newer ones would lose their accounts, and all their databases.
 TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
   Must("backup.plan.edit sok=ok id=own name=Own backup_type=full archiver=tgz storage=1 dlimit=9");
