@@ -5,13 +5,19 @@
 #include <backup/engine/storage.h>
 #include <backup/engine/tmpdir.h>
 #include <backup/engine/unpacked.h>
+#include <fcntl.h>
+#include <glob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <functional>
 #include <unordered_set>
 #include <vector>
@@ -28,6 +34,30 @@ std::uint64_t Stored(const ListRecord& record) {
   struct stat info;
   if (size < 1 << 20 || lstat(record.name().c_str(), &info) != 0) return size;
   return std::min<std::uint64_t>(size, std::uint64_t(info.st_blocks) * 512);
+}
+
+// An administrator has moved a folder to another disk, and rules name what is in it: the links behind which that lies,
+// and where they lead.
+StringMap Moved(const StringSet& rules) {
+  StringMap moved;
+  for (const std::string& rule : rules) {
+    if (!rule.starts_with('/')) continue;
+    glob_t found{};
+    glob(rule.substr(0, rule.rfind('/')).c_str(), 0, nullptr, &found);
+    for (std::size_t i = 0; i < found.gl_pathc; ++i) {
+      std::string path = found.gl_pathv[i];
+      while (!path.empty() && !axo_file::Info(path, axo_file::NoFollow | axo_file::IgnoreMissed).IsLink())
+        path = axo_file::SplitPath(path).first;
+      if (path.empty() || moved.contains(path.substr(1) + "/")) continue;
+      try {
+        if (const auto folder = OpenAnywhere(path))
+          moved[path.substr(1) + "/"] = helper::BackSlashed(folder.RealName()).substr(1);
+      } catch (const axo_err::Access&) {  // a customer's link
+      }
+    }
+    globfree(&found);
+  }
+  return moved;
 }
 
 using Owners = std::map<std::string, StringSet, std::greater<>>;  // base paths; root, who has no name, comes last
@@ -79,7 +109,16 @@ bool RemoveIgnoredFiles(const ReadListing& listing, const std::string& basedir, 
   return true;
 }
 
-void Archiver::Archive(DataListing<backup_system::Data>& listing) const {
+ResHandle WithoutLinks() {
+  ResHandle disk = open_tree(AT_FDCWD, "/", OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
+  mount_attr follow_none{};
+  follow_none.attr_set = MOUNT_ATTR_NOSYMFOLLOW;
+  if (disk && mount_setattr(disk, "", AT_EMPTY_PATH | AT_RECURSIVE, &follow_none, sizeof follow_none) == 0) return disk;
+  AXO_LOG(logger, WARNING, "Links can't be kept from leading on: %s", strerror(errno));
+  return {};
+}
+
+void Archiver::Archive(DataListing<backup_system::Data>& listing, const ResHandle& disk) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   Owners owners;
   for (const auto& part : listing.data.parts()) {
@@ -124,7 +163,10 @@ void Archiver::Archive(DataListing<backup_system::Data>& listing) const {
   };
   for (const auto& [owner, bases] : owners) {
     const bool last = owners.size() == 1 || owner.empty();
-    const auto result = format->Archive(files.at(owner).path, "/", path, owner, last, total);
+    const bool is_apart = owner.empty() && disk;
+    const std::string top = is_apart ? "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(disk.fd()) : "/";
+    const auto result = format->Archive(files.at(owner).path, top, path, owner, last, total,
+                                        is_apart ? Moved(listing.data.GetIncludePathList()) : StringMap());
     take(result, "ignored", ignored);
     take(result, "unparsed", unparsed);
   }

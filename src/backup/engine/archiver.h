@@ -3,6 +3,7 @@
 #include <backup/engine/listing.h>
 #include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
+#include <libaxo/reshandle.h>
 
 #include <cstdint>
 #include <string>
@@ -17,9 +18,11 @@ class ArchiverBase {
   /// Adds the files that a list names, one path a line below `basedir`, to the archive, and reads them with that user's
   /// rights. The last call for an archive compresses it. Returns the paths of two files: "ignored", what couldn't be
   /// read (PATH, tab, message), and "unparsed", what else the program said. One that the user halts, or that takes far
-  /// too long for so many files of `size` bytes in all, is ended: EBackup("archive_error").
+  /// too long for so many files of `size` bytes in all, is ended: EBackup("archive_error"). What begins with a name of
+  /// `moved` is read where that one leads, and keeps its own name: "srv/" can lie in "disk/srv/".
   virtual axo_xml::Xml Archive(const std::string& list, const std::string& basedir, const std::string& archive,
-                               const std::string& user, bool compress, std::uint64_t size) const = 0;
+                               const std::string& user, bool compress, std::uint64_t size,
+                               const StringMap& moved = {}) const = 0;
   /// Unpacks into a folder. Nothing in it gets another owner than the caller, nor rights beyond "rwx". Ends before the
   /// disk is full: EBackup("no_enough_space").
   virtual axo_xml::Xml Extract(const std::string& archive, const std::string& directory) const = 0;
@@ -35,7 +38,8 @@ class TgzArchiver : public ArchiverBase {
  public:
   TgzArchiver();
   axo_xml::Xml Archive(const std::string& list, const std::string& basedir, const std::string& archive,
-                       const std::string& user, bool compress, std::uint64_t size) const override;
+                       const std::string& user, bool compress, std::uint64_t size,
+                       const StringMap& moved = {}) const override;
   axo_xml::Xml Extract(const std::string& archive, const std::string& directory) const override;
 
  private:
@@ -43,6 +47,10 @@ class TgzArchiver : public ArchiverBase {
 };
 
 }  // namespace archiver
+
+/// The server's disk as it looks to somebody for whom no link leads anywhere: root packs by paths, into which a
+/// customer could lay one meanwhile. Empty where the kernel, or a container, doesn't allow that.
+ResHandle WithoutLinks();
 
 /// Packs an item into one archive, and unpacks it.
 class Archiver {
@@ -53,8 +61,9 @@ class Archiver {
 
   /// Makes the archive in the temporary folder, and notes its name and size at the item. Files that couldn't be read
   /// leave the listing and become a warning; save it afterwards. An item without files gets no archive. Throws
-  /// EBackup("incompatible_owners") for files of two customers, EBackup("no_enough_space").
-  void Archive(DataListing<backup_system::Data>& listing) const;
+  /// EBackup("incompatible_owners") for files of two customers, EBackup("no_enough_space"). With a disk of WithoutLinks
+  /// root reads there, and only links of his own on the way to what the item includes lead on.
+  void Archive(DataListing<backup_system::Data>& listing, const ResHandle& disk = {}) const;
   /// Unpacks into a folder, over what an earlier archive has left there.
   void Extract(const std::string& archive, const std::string& directory) const;
 

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <vector>
 
 namespace backup_engine::archiver {
 
@@ -48,6 +49,32 @@ std::string Ignored(const std::string& line) {
       return line.substr(begin + 4, end - begin - 4);
   }
   return {};
+}
+
+// A name behind a link of root's, and where tar finds it, which follows none. No other name begins like a place.
+struct Way {
+  std::string name, place;
+};
+
+std::vector<Way> Ways(const StringMap& moved) {
+  std::vector<Way> ways;
+  std::string mark;
+  for (auto at = moved.rbegin(); at != moved.rend(); ++at) ways.push_back({at->first, (mark += "./") + at->second});
+  return ways;
+}
+
+// The path with another beginning, if it has that of a way; the longest comes first.
+std::string Change(const std::string& path, const std::vector<Way>& ways, std::string Way::*from,
+                   std::string Way::*to) {
+  for (const Way& way : ways)
+    if (path.starts_with(way.*from)) return way.*to + path.substr((way.*from).size());
+  return path;
+}
+
+std::string Escape(const std::string& text, const std::string& signs) {
+  std::string escaped;
+  for (const char c : text) escaped += (signs.find(c) == std::string::npos ? "" : "\\") + std::string(1, c);
+  return escaped;
 }
 
 // Whether a file has taken more of a full disk than it has left: small ones still fit there.
@@ -112,7 +139,8 @@ TgzArchiver::TgzArchiver() : tar_(GetConfigureOption("gnutar")), gzip_(GetConfig
 }
 
 axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& basedir, const std::string& archive,
-                                  const std::string& user, bool compress, std::uint64_t size) const {
+                                  const std::string& user, bool compress, std::uint64_t size,
+                                  const StringMap& moved) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const std::string ignored = (new axo_job::BTmp("ignored"))->path, unparsed = (new axo_job::BTmp("unparsed"))->path;
 
@@ -121,28 +149,32 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
   std::ifstream lines(list);
   if (!lines) throw axo_file::Fail("open_r", list);
   std::ofstream zeros(names.path);
+  const std::vector<Way> ways = Ways(moved);
   std::uint64_t count = 0;
-  for (std::string line; std::getline(lines, line); ++count) zeros << "./" << line << '\0';
+  for (std::string line; std::getline(lines, line); ++count)
+    zeros << "./" << Change(line, ways, &Way::name, &Way::place) << '\0';
   zeros.close();
   if (!zeros) throw axo_file::Fail("write", names.path);
 
   const bool append = axo_file::Exists(archive);
   axo_file::Tmp fresh(archive), said(InTmp("err_stream"));
   const ResHandle out = Open(fresh.path, O_WRONLY), errors = Open(said.path, O_WRONLY | O_APPEND);
-  const StringVector argv{tar_,
-                          append ? "-r" : "-c",
-                          "-f",
-                          append ? archive : "-",
-                          "--ignore-failed-read",
-                          "--sparse",
-                          "--quoting-style=literal",
-                          "-p",
-                          "--no-recursion",
-                          "-C",
-                          basedir,
-                          "--null",
-                          "-T",
-                          "-"};
+  StringVector argv{tar_,
+                    append ? "-r" : "-c",
+                    "-f",
+                    append ? archive : "-",
+                    "--ignore-failed-read",
+                    "--sparse",
+                    "--quoting-style=literal",
+                    "-p",
+                    "--no-recursion",
+                    "-C",
+                    basedir,
+                    "--null",
+                    "-T",
+                    "-"};
+  for (const Way& way : ways)
+    argv.push_back("--transform=s,^\\./" + Escape(way.place, "\\.*[^$,") + ",./" + Escape(way.name, "\\&,") + ",S");
   AXO_DEBUG(logger, "User '%s'", user.c_str());
   const ResHandle input = Open(names.path, O_RDONLY);
   // A slow disk needs far less. Other plans wait meanwhile, and a network disk may never answer.
@@ -187,7 +219,7 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
     if (const std::string path = Ignored(line); path.empty()) {
       others << line << '\n';
     } else {
-      skipped << path << '\t' << line << '\n';
+      skipped << Change(path, ways, &Way::place, &Way::name) << '\t' << line << '\n';
     }
   }
   if (!packed || gzip_status != 0) {

@@ -2,6 +2,7 @@
 #include <backup/engine/unpacked.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
 
 namespace backup_engine {
 
@@ -38,6 +39,40 @@ Folder FolderBelow(const Folder& top, const std::string& path) {
   } catch (const axo_file::Fail&) {  // a link that leads out of the folder
   }
   return {};
+}
+
+StringList PathNames(const std::string& path) {
+  StringList names = str::Split<StringList>(path, "/");
+  names.remove("");
+  return names;
+}
+
+Folder OpenAnywhere(const std::string& path,
+                    const std::function<Folder(const Folder& at, const std::string& name, std::size_t left)>& make) {
+  int links = 40;
+  Folder at(path.starts_with('/') ? "/" : ".");
+  for (StringList names = PathNames(path); at && !names.empty();) {
+    const std::string name = names.front();
+    names.pop_front();
+    if (name == ".") continue;
+    if (name == "..") {
+      at = at.GetParent();
+      continue;
+    }
+    const auto info = at.Info(name);
+    if (info.IsMissed()) {
+      at = make ? make(at, name, names.size()) : Folder();
+    } else if (info.IsLink()) {
+      if (info.Owner() != 0 || --links == 0) throw axo_err::Access("path", path);
+      const std::string leads = at.ReadLink(name);
+      if (leads.starts_with('/')) at = Folder("/");
+      names.splice(names.begin(), PathNames(leads));
+    } else {
+      at = FolderBelow(at, name);
+      if (!at) throw axo_err::Access("path", path);
+    }
+  }
+  return at;
 }
 
 void MoveInto(const Folder& from, const std::string& name, const Folder& to, const std::string& newname) {

@@ -2,6 +2,7 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 
+#include <functional>
 #include <string>
 
 namespace backup_engine {
@@ -17,6 +18,17 @@ void GiveLinks(const std::string& folder, const std::string& owner);
 /// A folder below such a one. Empty when it is missing, or lies behind a link: whoever made the archive chose where
 /// that leads.
 axo_file::safe::Folder FolderBelow(const axo_file::safe::Folder& top, const std::string& path);
+
+/// What stands between the slashes.
+StringList PathNames(const std::string& path);
+
+/// A folder anywhere on the server. Customers' homes are among them, so of all links on the way only root's own lead
+/// on: another one throws axo_err::Access. What is missing comes from `make`, which knows how many names follow;
+/// without it there is no such folder, and the result is empty.
+axo_file::safe::Folder OpenAnywhere(
+    const std::string& path,
+    const std::function<axo_file::safe::Folder(const axo_file::safe::Folder& at, const std::string& name,
+                                               std::size_t left)>& make = {});
 
 /// Moves a file, link or folder to where something else may stand, which goes once the new one is whole there.
 void MoveInto(const axo_file::safe::Folder& from, const std::string& name, const axo_file::safe::Folder& to,

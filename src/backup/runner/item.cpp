@@ -12,9 +12,11 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axouser.h>
 
 #include <algorithm>
 #include <ctime>
+#include <set>
 #include <stdexcept>
 
 namespace backup_runner {
@@ -39,6 +41,13 @@ void SetState(Listing& listing, const char* state) {
   listing.Save();
 }
 
+std::set<uid_t> Customers() {
+  std::set<uid_t> customers;
+  for (const auto& name : InternalCall("user").GetNodes("/doc/elem/name"))
+    if (axo_user::Exists(name.Str())) customers.insert(axo_user::Uid(name.Str()));
+  return customers;
+}
+
 // What is the backups' own, wherever that lies by now. Each one would hold all earlier ones, unless somebody names
 // their folder and so wants them, and a restore would replace its own temporary folder.
 StringSet Own(const StringSet& wanted) {
@@ -56,10 +65,14 @@ StringSet Own(const StringSet& wanted) {
 // Lines for what a plan lets through, but for files and folders above its sizes.
 class Sized : public filter::FileProcessor {
  public:
-  Sized(WriteListing& out, std::int64_t max_file, std::int64_t max_dir)
-      : maker_(out), max_file_(max_file), max_dir_(max_dir) {}
+  Sized(WriteListing& out, std::int64_t max_file, std::int64_t max_dir, const std::set<uid_t>& strangers)
+      : maker_(out), max_file_(max_file), max_dir_(max_dir), strangers_(strangers) {}
 
   bool operator()(const std::string& path, const axo_file::Info& info) const override {
+    if (strangers_.contains(info.Owner())) {
+      theirs.push_back(path);
+      return false;
+    }
     const std::int64_t limit = info.IsDir() ? max_dir_ : max_file_;
     if (limit <= 0 || info.Size() <= limit) return maker_(path, info);
     str::inpl::Append(info.IsDir() ? ignored_dirs : ignored_files,
@@ -69,10 +82,12 @@ class Sized : public filter::FileProcessor {
   }
 
   mutable std::string ignored_dirs, ignored_files;
+  mutable StringList theirs;
 
  private:
   ListingMaker maker_;
   std::int64_t max_file_, max_dir_;
+  const std::set<uid_t>& strangers_;  // whose files are passed over
 };
 
 class ItemRun {
@@ -92,7 +107,8 @@ class ItemRun {
         .Create(listing_.data.get("backuptype"))
         ->Filter(listing_, plan_.id(), listing_.data.get("parent"), unread);
     SetState(listing_, "archiving");
-    Archiver(plan_.get("archiver")).Archive(listing_);
+    if (const ResHandle now = disk_ ? WithoutLinks() : disk_) disk_ = now;  // with disks that came at the first look
+    Archiver(plan_.get("archiver")).Archive(listing_, disk_);
     if (!passed.empty()) {
       const auto& warnings = listing_.data.warnings();
       const auto said = warnings.find("tar_ignored");
@@ -115,6 +131,7 @@ class ItemRun {
   const std::string path_;
   Listing listing_;
   StringList prepared_;
+  ResHandle disk_;  // as root reads the server's files, which lie among customers' folders
 };
 
 void ItemRun::Prepare(Data& part) {
@@ -148,6 +165,11 @@ std::string ItemRun::ListFiles(StringList& unread) {
   listing_.data.set("walked", str::Str(long(time(nullptr))));
   WriteListing lines;
   std::string passed, ignored_files, ignored_dirs;
+  std::set<uid_t> strangers;
+  if (listing_.data.typeonly() == "files" && !run_.build.machines) {
+    disk_ = WithoutLinks();
+    if (!disk_) strangers = Customers();
+  }
   for (const Data& part : listing_.data.parts()) {
     const std::string base = helper::NoBackSlashed(part.get("basepath"));
     if (base.empty()) continue;
@@ -172,11 +194,15 @@ std::string ItemRun::ListFiles(StringList& unread) {
       add(listing_.data.GetExcludePathList(), false);
       add(Own(listing_.data.GetIncludePathList()), false);
     }
-    const Sized sized(lines, is_prepared ? 0 : Limit("max_file_size"), is_prepared ? 0 : Limit("max_dir_size"));
-    filter::DoFilter(base, rules, sized, [&](const std::string& path, const std::string& reason) {
+    const Sized sized(lines, is_prepared ? 0 : Limit("max_file_size"), is_prepared ? 0 : Limit("max_dir_size"),
+                      strangers);
+    const auto pass = [&](const std::string& path, const std::string& reason) {
       str::inpl::Append(passed, path + ": " + reason, "\n");
       unread.push_back(path);
-    });
+    };
+    filter::DoFilter(base, rules, sized, pass);
+    for (const auto& path : sized.theirs)
+      pass(path, "a customer's, whose links this server can't keep from leading elsewhere");
     str::inpl::Append(ignored_files, sized.ignored_files, "\n");
     str::inpl::Append(ignored_dirs, sized.ignored_dirs, "\n");
   }

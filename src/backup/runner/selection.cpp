@@ -143,11 +143,6 @@ bool TakesIn(const Item& files, std::string path) {
   }
 }
 
-bool IsAnothers(const std::string& folder) {
-  const axo_file::Info info(folder, axo_file::IgnoreMissed);
-  return !info.IsMissed() && info.Owner() != 0;
-}
-
 // What a rule for the server's files says of a home: "/h/*/docs" is "/h/ann/docs" in hers. Empty when that is nothing.
 std::string InHome(const std::string& rule, const std::string& home) {
   std::size_t end = 0;
@@ -156,8 +151,7 @@ std::string InHome(const std::string& rule, const std::string& home) {
   return backup_engine::filter::Literal(home) + rule.substr(end);
 }
 
-// What the server's files take in of customers' homes goes with the customers: root would pack it by its paths, in
-// which they can lay a link meanwhile. The folder around a home can be its owner's too.
+// What the server's files take in of customers' homes goes with the customers, and comes back as theirs.
 void GiveHomes(std::vector<Item>& items) {
   for (Item& files : items) {
     if (!files.taken || files.data.typeonly() != "files") continue;
@@ -171,8 +165,6 @@ void GiveHomes(std::vector<Item>& items) {
           if (const std::string his = InHome(rule, folder); !his.empty()) given.insert(his);
         theirs.insert(given.begin(), given.end());
         if (TakesIn(files, folder)) given.insert(home);
-        if (const std::string around = axo_file::SplitPath(folder).first; IsAnothers(around))
-          theirs.insert(backup_engine::filter::Literal(around));
         if (given.empty() || item.include.contains(home)) continue;
         item.taken = true;
         item.include.merge(given);
@@ -192,8 +184,7 @@ bool IsWhole(const std::set<const Item*>& items, const std::string& folder) {
                      [&folder](const Item* item) { return item->include.contains(folder); });
 }
 
-// Everything has its place in one archive only. The server's own files go around what others save whole: root packs
-// them by their paths, in which a customer can lay a link meanwhile.
+// Everything has its place in one archive only. The server's own files go around what others save whole.
 void LeaveOutInner(std::vector<Item>& items) {
   std::map<std::string, std::set<const Item*>> owners;
   for (const Item& item : items)

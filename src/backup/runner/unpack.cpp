@@ -62,43 +62,16 @@ axo_file::Attrs AsSaved(std::string folder, std::size_t steps, const axo_file::A
   return attrs.owner() == otherwise.owner() ? attrs : otherwise;
 }
 
-StringList Names(const std::string& path) {
-  StringList names = str::Split<StringList>(path, "/");
-  names.remove("");
-  return names;
-}
-
-// Customers' homes are among the server's folders, so of all links on the way only root's own lead on.
-Folder OpenAnywhere(const std::string& path, const std::string& unpacked) {
-  int links = 40;
-  Folder at(path.starts_with('/') ? "/" : ".");
-  for (StringList names = Names(axo_file::GoodPath(path)); !names.empty();) {
-    const std::string name = names.front();
-    names.pop_front();
-    if (name == ".") continue;
-    if (name == "..") {
-      at = at.GetParent();
-      continue;
-    }
-    const auto info = at.Info(name);
-    if (info.IsMissed()) {
-      at = at.MkFolder(name, AsSaved(unpacked, names.size(), axo_file::Attrs(0755, 0, 0)));
-    } else if (info.IsLink()) {
-      if (info.Owner() != 0 || --links == 0) throw axo_err::Access("path", path);
-      const std::string leads = at.ReadLink(name);
-      if (leads.starts_with('/')) at = Folder("/");
-      names.splice(names.begin(), Names(leads));
-    } else {
-      at = FolderBelow(at, name);
-      if (!at) throw axo_err::Access("path", path);
-    }
-  }
-  return at;
+// Anywhere on the server, made where it is missing as the unpacked one was.
+Folder MakeAnywhere(const std::string& path, const std::string& unpacked) {
+  return OpenAnywhere(path, [&unpacked](const Folder& at, const std::string& name, std::size_t left) {
+    return at.MkFolder(name, AsSaved(unpacked, left, axo_file::Attrs(0755, 0, 0)));
+  });
 }
 
 // A folder, made where it is missing as the unpacked one was. With an owner, in his home.
 Folder Open(const std::string& path, const std::string& owner, const std::string& unpacked) {
-  if (owner.empty()) return OpenAnywhere(path, unpacked);
+  if (owner.empty()) return MakeAnywhere(path, unpacked);
   if (axo_user::Uid(owner) == 0) throw axo_err::Access("owner", owner);  // no customer: only a forged listing names him
   const std::string home = axo_file::GoodPath(axo_user::GetHome(owner)), good = axo_file::GoodPath(path);
   if (home.size() < 2 || !(good + "/").starts_with(home + "/")) throw axo_err::Access("path", path);
@@ -106,7 +79,7 @@ Folder Open(const std::string& path, const std::string& owner, const std::string
   const axo_file::Attrs his(0755, axo_user::Uid(owner), axo_user::Gid(owner));
   Folder at = top;
   std::string below;
-  const StringList names = Names(good.substr(home.size()));
+  const StringList names = PathNames(good.substr(home.size()));
   for (std::size_t left = names.size(); const auto& name : names) {
     --left;
     str::inpl::Append(below, name, "/");
@@ -118,7 +91,8 @@ Folder Open(const std::string& path, const std::string& owner, const std::string
 
 // A path in his home, as his mailboxes know it.
 std::string BelowHome(const std::string& owner, const std::string& path) {
-  return str::Join(Names(axo_file::GoodPath(path).substr(axo_file::GoodPath(axo_user::GetHome(owner)).size())), "/");
+  return str::Join(PathNames(axo_file::GoodPath(path).substr(axo_file::GoodPath(axo_user::GetHome(owner)).size())),
+                   "/");
 }
 
 bool HoldsAnything(const Folder& folder, const std::string& name) {
@@ -157,7 +131,7 @@ struct Arrival {
     // In a folder of his own a customer could have given a link of root's another name.
     if (link.IsMissed() || !link.IsLink() || link.Owner() != 0 || here.Info().Owner() != 0) return;
     if (!axo_file::Info(place, axo_file::IgnoreMissed).IsDir()) return;
-    const Folder from = unpacked.GetFolder(name), behind = OpenAnywhere(place, from.RealName());
+    const Folder from = unpacked.GetFolder(name), behind = MakeAnywhere(place, from.RealName());
     Fit(from, behind, path);
     MoveOver(from, behind, unlisted, path);
     unpacked.Remove(name, true);

@@ -283,6 +283,35 @@ TEST_F(BackupRunner, FoldersAboveWhatWasSavedStayAsTheyAre) {
   Must(deletion);
 }
 
+// Root packs them by their paths, while customers can lay links into folders of theirs. An administrator's own link
+// leads to a bigger disk.
+TEST_F(BackupRunner, OfAllLinksOnTheWayToTheServersFilesOnlyRootsLeadOn) {
+  Must("backup.plan.edit sok=ok id=links name=Links backup_type=full archiver=tgz storage=1 dlimit=9");
+  for (const char* path : {"/srv/moved/own/keys", "/srv/moved/s*/conf", "/srv/again/own/other", "/var/tmp/his"})
+    Must("backup.plan.datafilter.edit sok=ok plid=links include=on type=files filename=" + std::string(path));
+  InPanel(
+      "echo 'path gnutar /srv/swap' >>etc/panvera.conf; mkdir -p /srv/b,g.disk/own/keys /srv/site /var/tmp/his/d && "
+      "cd /srv && ln -s b,g.disk moved && ln -s /srv/moved again && ln -s /srv/site moved/site && echo conf >site/conf "
+      "&& cd moved/own && echo other >other && echo key >keys/key && ln keys/key keys/same");
+  InPanel(
+      "echo his >/var/tmp/his/d/shadow; chown -R bob: /var/tmp/his; printf '#!/bin/sh\ncd /var/tmp/his && mv d e && "
+      "ln -s /etc d; cd - >/dev/null; exec tar \"$@\"' >/srv/swap; chmod 755 /srv/swap");
+  Restart();
+  EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan links backup").text, HasSubstr("<ok/>"));
+  InPanel("sed -i /gnutar/d etc/panvera.conf; cd /var/tmp/his && rm d && mv e d");
+  Restart();
+  EXPECT_THAT(InPanel("cat etc/.panvera-backup/backups/backup_" + Newest() + "/files*").text,
+              HasSubstr("his/d/shadow: Warning"));
+  const std::string places =
+      "cd /srv; cat moved/own/keys/* again/own/other moved/site/conf; cat /var/tmp/his/d/shadow; "
+      "stat -c '%F %h' moved again moved/site moved/own/keys/key";
+  const std::string before = InPanel(places).text;
+  InPanel("rm -r /srv/moved/own /srv/site/conf");
+  EXPECT_THAT(Restore("files---").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel(places).text, before) << InPanel("tail -n 60 var/backuprun.log").text;
+  InPanel("rm -r /srv/moved /srv/again /srv/b,g.disk /srv/site /var/tmp/his");
+}
+
 // Each night's archive would hold all earlier ones.
 TEST_F(BackupRunner, NoBackupHoldsThoseOfEarlierNights) {
   Must("backup.plan.edit sok=ok id=whole name=Whole backup_type=full archiver=tgz storage=1 dlimit=9");
