@@ -11,6 +11,7 @@
 
 namespace {
 
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::Not;
 using testkit::Quote;
@@ -228,7 +229,8 @@ TEST_F(Neighbour, NoDaemonFollowsHerLinks) {
   ASSERT_TRUE(Soon(Curl("imaps://eve.example/", "-u linked@eve.example:eve-secret"), "INBOX"));
   ASSERT_TRUE(Soon(Curl("ftp://eve.example/", "-u linked:eve-secret")));
   ASSERT_TRUE(Soon(Curl("http://eve.example/index.html"), "eve.example"));
-  As("eve", "ln -s " + BobsRoot + "/config.txt email/eve.example/box/.maildir/cur/1.letter:2,S");
+  As("eve", "cd email/eve.example/box/.maildir/cur && ln -s " + BobsRoot + "/config.txt 1.letter:2,S && " +
+                "ln -s /etc/dovecot/dovecot.passwd 2.letter:2,S");
   As("eve", "rm -r pub email/eve.example/linked && ln -s " + BobsRoot + " pub && " +
                 "ln -s /var/www/bob/data/email/bob.example/box email/eve.example/linked && cd www/eve.example && " +
                 "ln -s " + BobsRoot + " bob && ln -s / top && ln -s " + BobsRoot + "/config.txt file.txt && " +
@@ -239,8 +241,9 @@ TEST_F(Neighbour, NoDaemonFollowsHerLinks) {
   for (const std::string& line : {Curl("ftp://eve.example/config.txt", "-u linked:eve-secret"),
                                   Curl("ftp://eve.example/to-bob/config.txt", "-u eve_ftp:eve-secret"),
                                   Curl("imaps://eve.example/INBOX;UID=1", "-u linked@eve.example:eve-secret"),
-                                  Curl("imaps://eve.example/INBOX;UID=1", "-u box@eve.example:eve-secret")})
-    EXPECT_THAT(InPanel(line).text, Not(HasSubstr("topsecret"))) << line;
+                                  Curl("imaps://eve.example/INBOX;UID=1", "-u box@eve.example:eve-secret"),
+                                  Curl("imaps://eve.example/INBOX;UID=2", "-u box@eve.example:eve-secret")})
+    EXPECT_THAT(InPanel(line).text, Not(AnyOf(HasSubstr("topsecret"), HasSubstr("bob.example:")))) << line;
 
   // Her folder can just as well be a link further up.
   As("eve", "mkdir -p www/bob.example && chmod u+w .. && mv ../data ../away && ln -s /var/www/bob/data ../data");
