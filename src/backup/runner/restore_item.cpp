@@ -103,6 +103,8 @@ void LeaveOutLive(const std::string& files, const backup_extract::Gaps& gaps, co
   for (const std::string& folder : {own, var, std::string("/var/lib")})
     if (const auto at = FolderBelow(top, folder))
       for (const std::string& name : Databases(at)) leave(axo_file::ConcatPath(folder, name), databases);
+  // An administrator has moved them to another disk.
+  for (const char* server : {"/var/lib/mysql", "/var/lib/postgresql"}) leave(axo_file::RealPath(server), databases);
   for (const std::string& file : {std::string("/etc/machine-id"), own + "/panvera_backup2.server", var + "/run"})
     leave(file, rest);
   for (const std::string& file : backup2::PanelFiles) leave(axo_file::ConcatPath(own, file), tables);

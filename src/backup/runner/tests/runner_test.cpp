@@ -331,12 +331,13 @@ TEST_F(BackupRunner, NoBackupHoldsThoseOfEarlierNights) {
 // No customer could be restored after that, newer ones would lose their accounts, and all their databases.
 TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
   Must("backup.plan.edit sok=ok id=own name=Own backup_type=full archiver=tgz storage=1 dlimit=9");
-  for (const std::string path :
-       {"/etc/passwd", "/etc/machine-id", "/etc/saved", "/var/lib/sql", "$PWD/etc/panvera.db", "$PWD/var/run/then"})
+  for (const std::string path : {"/etc/passwd", "/etc/machine-id", "/etc/saved", "/var/lib/sql", "/srv/big",
+                                 "$PWD/etc/panvera.db", "$PWD/var/run/then"})
     Must("backup.plan.datafilter.edit sok=ok plid=own include=on type=files filename=" + path);
-  const std::string all = "/etc/machine-id /etc/saved /var/lib/sql/ibdata1";
+  const std::string all = "/etc/machine-id /etc/saved /var/lib/sql/ibdata1 /srv/big/sql/ibdata1";
   InPanel(
-      "cp -a /etc/passwd /etc/machine-id /srv; mkdir -p /var/lib/sql var/run/then; echo old | tee var/run/then/task " +
+      "cp -a /etc/passwd /etc/machine-id /srv; rm -rf /var/lib/mysql; ln -s /srv/big/sql /var/lib/mysql; mkdir -p "
+      "/var/lib/sql /srv/big/sql var/run/then; echo old | tee var/run/then/task " +
       all);
   EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan own backup").text, HasSubstr("<ok/>"));
   InPanel("rm -r var/run/then; echo later:x:4999:4999::/:/bin/false >>/etc/passwd");
@@ -344,18 +345,18 @@ TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
   const std::string run = "sbin/backuprun -m panvera --backup " + Newest() + " --data files--- ";
   const struct {
     std::string call, now;
-  } cases[] = {{"--behavior edit_existant restore", "later\nnew\nold\nnew\n"},
-               {"--file / restorefiles", "later\nnew\nold\nnew\n"},
-               {"--file /etc/ restorefiles", "later\nnew\nold\nnew\n"},
-               {"--file /var/lib/sql restorefiles", "later\nnew\nnew\nold\n"},
-               {"--file /etc/passwd restorefiles", "new\nnew\nnew\n"}};
+  } cases[] = {{"--behavior edit_existant restore", "later\nnew\nold\nnew\nnew\n"},
+               {"--file / restorefiles", "later\nnew\nold\nnew\nnew\n"},
+               {"--file /etc/ restorefiles", "later\nnew\nold\nnew\nnew\n"},
+               {"--file /var/lib/sql restorefiles", "later\nnew\nnew\nold\nnew\n"},
+               {"--file /etc/passwd restorefiles", "new\nnew\nnew\nnew\n"}};
   for (const auto& c : cases) {
     InPanel("echo new | tee " + all);
     EXPECT_THAT(InPanel(run + c.call).text, HasSubstr("<ok/>")) << c.call;
     EXPECT_EQ(InPanel("grep -o ^later /etc/passwd; cat " + all).text, c.now) << c.call;
   }
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore left something out"));
-  InPanel("mv /srv/passwd /srv/machine-id /etc; rm -r /etc/saved /var/lib/sql");
+  InPanel("mv /srv/passwd /srv/machine-id /etc; rm -r /etc/saved /var/lib/sql /var/lib/mysql /srv/big");
   Restart();
   EXPECT_THAT(Must("admin"), HasSubstr("dan"));
   EXPECT_NE(InPanel("ls var/run/then").code, 0);
