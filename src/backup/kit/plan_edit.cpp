@@ -1,4 +1,5 @@
 #include <backup/engine/archiver.h>
+#include <backup/engine/backup.h>
 #include <backup/engine/backup_type.h>
 #include <backup/engine/storage.h>
 #include <backup/kit/build.h>
@@ -15,6 +16,7 @@ namespace backup_pages {
 using backup_engine::Plan;
 using backup_engine::Singleton;
 using backup_engine::Storage;
+using backup_engine::backup_system::Backup;
 using tvo_api::Session;
 
 namespace {
@@ -200,14 +202,21 @@ void CheckPlan(const Plan& plan) {
     if (!CronStr::is_number(plan.get(number)) || plan.get(number).size() > 9) refuse(number);
 }
 
+/// Whether a plan says where the server's own goes, or how many backups with some of it stay: it may no longer save it.
+bool KeepsServersOwn(const Plan& plan) {
+  for (const Backup& backup : backup_engine::FileBases<Backup>())
+    if (backup.IsOf(plan.id()) && HoldsServersOwn(backup)) return true;
+  return SavesServersOwn(plan);
+}
+
 }  // namespace
 
 void PlanEdit::Set(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const bool create = elid.empty();
   const Plan plan = create ? Plan() : Plan(elid);
-  if (SavesServersOwn(plan)) RequireSuper(ses, "plan", plan.id());  // it says where they go, and how many stay
   fillPlan(ses, plan);
+  if (ses.auth.level() < axo_access::Super && KeepsServersOwn(plan)) throw axo_err::Access("plan", plan.id());
   CheckPlan(plan);
   plan.Save(create);
   ses.SetParam("planid", plan.id());

@@ -181,6 +181,8 @@ TEST_F(OldBackups, AnAdministratorHasTheCustomersDataAndNotTheServers) {
   InPanel("cd etc/.panvera-backup/storages; cp st_2 /srv; sed -i 's/>local</>ftp</; s/path>/url>/g' st_2");
   EXPECT_THAT(Call("backup.storages.edit sok=ok elid=2 url=ftp://127.0.0.1/ username=x password=x" + as).text,
               HasSubstr("may not do this"));
+  EXPECT_THAT(Call("backup.plan.edit sok=ok elid=night dlimit=0" + as).text, HasSubstr("may not do this"))
+      << "the next run would delete them";
   InPanel("cd etc/.panvera-backup; mv /srv/st_2 storages; rm -r backups/*");
 
   // One who is shown some customers would reach all.
