@@ -40,6 +40,7 @@ struct BackupNew : tvo_api::FormAction {
     AddRule(plan, "on", all ? "*" : Auth::NameFromLevel(who.level), all ? "*" : who.name);
     if (all && who.level < axo_access::Super)
       for (const char* type : {"files", "admin"}) AddRule(plan, "off", type, "*");
+    if (who.level >= axo_access::Super) backup_pages::CheckStorages(plan);
     plan.Save(false);
 
     StringVector initiator;

@@ -218,6 +218,7 @@ void PlanEdit::Set(Session& ses, const std::string& elid) const {
   fillPlan(ses, plan);
   if (ses.auth.level() < axo_access::Super && KeepsServersOwn(plan)) throw axo_err::Access("plan", plan.id());
   CheckPlan(plan);
+  CheckStorages(plan);
   plan.Save(create);
   ses.SetParam("planid", plan.id());
   ses.NewNode("id", plan.id());

@@ -44,6 +44,12 @@ bool SavesServersOwn(const backup_engine::Plan& plan) {
   });
 }
 
+void CheckStorages(const backup_engine::Plan& plan) {
+  if (!SavesServersOwn(plan)) return;
+  for (const Storage& storage : backup_engine::Storages(plan.get("storage")))
+    if (!storage.get("led_by").empty()) throw EBackup("storage_led", storage.get("name"));
+}
+
 bool HoldsServersOwn(const backup_engine::backup_system::Backup& backup) {
   return std::ranges::any_of(backup.GetCachedData(backup_engine::backup_system::SuperAuth()),
                              [](const auto& item) { return IsServersOwn(item.typeonly()); });

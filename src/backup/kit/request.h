@@ -24,6 +24,9 @@ using backup_engine::backup_system::IsServersOwn;
 bool IsServersOwn(const backup_engine::Filter& rule);
 /// Whether a plan saves some of that. Nobody else may lead it to another storage.
 bool SavesServersOwn(const backup_engine::Plan& plan);
+/// Throws when a plan would save some of that where somebody else has led the storage: he could read it all. A highest
+/// administrator who saves that storage's form takes it for good.
+void CheckStorages(const backup_engine::Plan& plan);
 /// Whether a backup has some of it. Nobody else may delete that, or lead its storage elsewhere.
 bool HoldsServersOwn(const backup_engine::backup_system::Backup& backup);
 

@@ -112,6 +112,7 @@ void RuleList::Add(Session& ses, const Plan& plan, const Filter& rule) {
   CheckRight(ses, rule);
   rule.CountPriority();  // a part of the id under which the list will show it
   plan.AddFilter(rule);
+  CheckStorages(plan);
   plan.Save(false);
   ses.NewNode("id", rule.id());
 }

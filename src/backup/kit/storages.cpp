@@ -299,8 +299,9 @@ void StorageList::Edit::Set(Session& ses, const std::string& elid) const {
   Storage storage = elid.empty() ? Storage() : Storage(elid);
   const StringMap before = storage.settings();
   FillStorage(ses, storage);
-  if (ses.auth.level() < axo_access::Super && storage.settings() != before && HasServersOwn(storage.id()))
-    throw axo_err::Access("storage", storage.id());
+  const bool by_super = ses.auth.level() >= axo_access::Super, moved = storage.settings() != before;
+  if (!by_super && moved && HasServersOwn(storage.id())) throw axo_err::Access("storage", storage.id());
+  if (by_super || moved) storage.set("led_by", by_super ? "" : ses.auth.name());  // see CheckStorages
   Try(ses, storage, "0");
   if (!elid.empty()) FindArchives(ses, storage);
   storage.Save();

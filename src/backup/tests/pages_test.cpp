@@ -185,6 +185,18 @@ TEST_F(OldBackups, AnAdministratorHasTheCustomersDataAndNotTheServers) {
       << "the next run would delete them";
   InPanel("cd etc/.panvera-backup; mv /srv/st_2 storages; rm -r backups/*");
 
+  // Nor does he get them where he has led a storage before, until a super administrator has looked at it.
+  InPanel("sed -i 's|<level>|<led_by>eve</led_by>&|' etc/.panvera-backup/storages/st_2");
+  const std::string rule = "backup.plan.datafilter.edit sok=ok plid=night include=on type=files filename=/etc";
+  for (const std::string& call :
+       {rule, Plan + "id=late name=Late module_files=on", std::string("backups.new sok=ok storage=2")})
+    EXPECT_THAT(Call(call).text, HasSubstr("look where it leads")) << call;
+  EXPECT_EQ(Call("backups.new sok=ok storage=2" + as).code, 0);
+  Must("backup.storages.edit sok=ok elid=2 name=there");
+  Must(rule);
+  Must("backup.plan.datafilter.delete plid=night elid=" +
+       Texts("backup.plan.datafilter elid=night", "/doc/elem[type='files']/id"));
+
   // One who is shown some customers would reach all.
   Must("userrights.filter plid=eve elid=user sok=ok fullname= active=any name=bob");
   for (const char* call : {"backup.list alldata=on", "backups", "backupdata", "backups.new sok=ok storage=1"})
