@@ -166,8 +166,9 @@ std::string sslcert::GetSelfsignedCertName(const std::string& base, const std::s
   StringSet taken;
   const auto list = tvo_api::InternalCall("sslcert", {{"su", owner}, {"out", "xml"}});
   for (const auto& name : list.GetNodes("/doc/elem/name")) taken.insert(name.Str());
-  for (long number = 1;; ++number)
-    if (const std::string name = str::Append(base, str::Str(number), "_"); !taken.contains(name)) return name;
+  std::string name = base;
+  for (long number = 1; taken.contains(name); ++number) name = str::Append(base, str::Str(number), "_");
+  return name;
 }
 
 bool sslcert::EndsSoon(const std::string& owner, const std::string& name) {

@@ -49,7 +49,7 @@ bool CheckNginxHttp2();
 
 namespace sslcert {
 
-/// The first of BASE_1, BASE_2 and so on that no certificate of that user is called.
+/// The first of BASE, BASE_1, BASE_2 and so on that no certificate of that user is called.
 std::string GetSelfsignedCertName(const std::string& base, const std::string& owner);
 
 /// Whether a user's certificate is valid for less than a month more.

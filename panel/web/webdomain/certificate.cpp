@@ -15,13 +15,11 @@ bool HasCertificate(const Session& ses, const SiteCursor& site, const std::strin
   return false;
 }
 
-// It is called like the site. One of that name that an earlier site has left behind serves again, unless it ends soon.
+// It is called like the site, if it can be. One of that name that covers the site serves again, unless it ends soon.
 std::string MakeSelfSigned(const Session& ses, const SiteCursor& site, const std::string& owner) {
   std::string name = str::puny::Decode(site->Name);
-  if (HasCertificate(ses, site, owner, name)) {
-    if (!sslcert::EndsSoon(owner, name)) return name;
-    name = sslcert::GetSelfsignedCertName(name, owner);
-  }
+  if (HasCertificate(ses, site, owner, name) && !sslcert::EndsSoon(owner, name)) return name;
+  name = sslcert::GetSelfsignedCertName(name, owner);
   StringMap params = {{"su", owner},
                       {"end_date", sslcert::SelfsignedEndDate()},
                       {"crttype", "selfsigned"},
