@@ -93,7 +93,7 @@ TEST_F(ImportTest, AKilledImportIsCompleted) {
 TEST_F(ImportTest, ABadCertificateLeavesTheSite) {
   const std::pair<std::string, const char*> keys[] = {
       {"other", "openssl genrsa 2048 >key; sed -n /BEGIN.CERT/,/END.CERT/p apache_tls/other.test >>key"},
-      {"weak", "openssl req -x509 -newkey rsa:1024 -nodes -subj /CN=www.weak.test -keyout key -out crt; cat crt >>key"}};
+      {"weak", "openssl req -x509 -newkey rsa:1024 -nodes -subj /CN=www.weak.test -keyout k -out crt; cat k crt >key"}};
   for (const auto& [user, key] : keys) {
     const std::string change =
         "sed -i 's/main.test/other.test/g;s/^serveralias:/& co.uk/' cp/acct userdata/* dnszones/*; for f in userdata "
