@@ -253,4 +253,20 @@ void Scheduler::Change(const std::function<void(std::string&)>& edit) {
   new Undo(user_, before);
 }
 
+namespace {
+
+// The shell takes the last redirection of a command, so behind "dump >file" the usual one would leave the file empty.
+const std::string Silence = " >/dev/null 2>&1", SilenceFirst = "exec >/dev/null 2>&1; ";
+
+}  // namespace
+
+std::string Silenced(const std::string& command) {
+  return command.find('>') == std::string::npos ? command + Silence : SilenceFirst + command;
+}
+
+std::string WithoutSilence(const std::string& command) {
+  if (command.starts_with(SilenceFirst)) return command.substr(SilenceFirst.size());
+  return command.ends_with(Silence) ? command.substr(0, command.size() - Silence.size()) : command;
+}
+
 }  // namespace axo_scheduler

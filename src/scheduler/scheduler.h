@@ -88,4 +88,9 @@ class Scheduler {
   bool deleted_ = false;    // the current entry is the one after the deleted
 };
 
+/// The command of a job whose output nobody gets. What it writes to files itself still gets there.
+std::string Silenced(const std::string& command);
+/// Such a command without that; any other one as it is.
+std::string WithoutSilence(const std::string& command);
+
 }  // namespace axo_scheduler

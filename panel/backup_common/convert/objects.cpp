@@ -22,8 +22,6 @@ namespace {
 
 using axo_xml::XmlNode;
 
-constexpr char Quiet[] = " >/dev/null 2>&1";
-
 void AddParams(const XmlNode& elem, std::initializer_list<std::pair<const char*, std::string>> params) {
   for (const auto& [name, value] : params) AddParam(elem, name, value);
 }
@@ -291,7 +289,7 @@ void AddJob(const XmlNode& list, const std::string& time, const std::string& giv
   AddParams(job, {{"active", "on"},
                   {"command", command},
                   {"description", ""},
-                  {"hideout", str::OnOff(str::EndsWith(command, Quiet))}});
+                  {"hideout", str::OnOff(axo_scheduler::WithoutSilence(command) != command)}});
   if (fields == "@reboot") {
     AddParams(job, {{"schedule_type", "type_basic"}, {"run_every", "key_reboot"}});
   } else {

@@ -1,6 +1,7 @@
 // FTP accounts, jobs, and the names of database users.
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <scheduler/scheduler.h>
 #include <tvoapi/stdconfig.h>
 
 #include <map>
@@ -9,18 +10,8 @@
 
 namespace tvopriv_action_userimport {
 
+using axo_scheduler::WithoutSilence;  // as a job's form has it
 using str::url::Encode;
-
-namespace {
-
-/// As a job's form has it: that nobody gets what it prints is a box there.
-std::string WithoutSilence(const std::string& command) {
-  const std::string silent = " >/dev/null 2>&1";
-  return command.size() > silent.size() && command.ends_with(silent) ? command.substr(0, command.size() - silent.size())
-                                                                     : command;
-}
-
-}  // namespace
 
 // ---- FTP
 

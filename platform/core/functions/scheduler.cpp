@@ -17,7 +17,6 @@ using tvo_api::Session;
 // Hosting users and super administrators, who have accounts on the system. Resellers and other administrators have
 // none, and commands in root's table would let them do everything.
 constexpr axo_access::AccessMask WithAccount = 0xC0010000;
-const std::string Silence = " >/dev/null 2>&1";
 
 // Super administrators care for the server's own jobs.
 Scheduler Table(const Session& ses) {
@@ -168,14 +167,12 @@ class ActionScheduler : public tvo_api::ExtListAction {
     }
     Scheduler jobs = Table(ses);
     Find(jobs, elid);
-    std::string command = jobs.GetCommand();
-    const bool silent = str::EndsWith(command, Silence);
-    if (silent) command.resize(command.size() - Silence.size());
+    const std::string command = axo_scheduler::WithoutSilence(jobs.GetCommand());
     ses.NewNode("command", command);
     ses.NewNode("description", jobs.GetDescription());
     ses.NewNode("active", str::OnOff(jobs.Enabled()));
     ses.NewNode("stays_off", str::OnOff(jobs.StaysOff()));
-    ses.NewNode("hideout", str::OnOff(silent));
+    ses.NewNode("hideout", str::OnOff(command != jobs.GetCommand()));
     const Plan plan(jobs);
     ses.NewNode("schedule_type", plan.every.empty() ? "type_expert" : "type_basic");
     ses.NewNode("run_every", plan.every.empty() ? "every_day" : plan.every);
@@ -210,11 +207,9 @@ class ActionScheduler : public tvo_api::ExtListAction {
     }
     const bool active = ses.Has("active") ? ses.Checked("active") : elid.empty() || jobs.Enabled();
     elid.empty() ? jobs.New(active) : active ? jobs.Resume() : jobs.Suspend();
-    std::string command = str::Trim(ses.Param("command"));
-    const bool silent = str::EndsWith(command, Silence);
-    if (silent && box_sent && !ses.Checked("hideout")) command.resize(command.size() - Silence.size());
-    if (!silent && ses.Checked("hideout")) command += Silence;
-    jobs.Set(ReadTime(ses), command, ses.Param("description")).Post();
+    const std::string given = str::Trim(ses.Param("command")), command = axo_scheduler::WithoutSilence(given);
+    const bool silent = ses.Checked("hideout") || (!box_sent && command != given);
+    jobs.Set(ReadTime(ses), silent ? axo_scheduler::Silenced(command) : command, ses.Param("description")).Post();
     ses.Ok();
   }
 

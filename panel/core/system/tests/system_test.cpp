@@ -171,6 +171,19 @@ TEST_F(SystemPages, CronSeesEachOfManyChangesInOneSecond) {
   InPanel("crontab -r -u alice");
 }
 
+TEST_F(SystemPages, AJobWhoseOutputIsDroppedStillWritesItsFiles) {
+  const std::string form = "scheduler.edit su=alice run_every=every_day ";
+  Must(form + "sok=ok hideout=on 'command=echo all >/tmp/dump; echo loud # nightly'");
+  const auto table = [] { return InPanel("crontab -l -u alice").text; };
+  const std::string first = table();
+  EXPECT_EQ(InPanel("crontab -l -u alice | cut -f 2- | sh 2>&1; cat /tmp/dump").text, "all\n");
+  const std::string elid = "elid=" + testkit::Quote(Text(Ask("scheduler su=alice"), "/doc/elem/key"));
+  EXPECT_THAT(Must(form + elid), testing::AllOf(HasSubstr("command: echo all >/tmp/dump;"), HasSubstr("hideout: on")));
+  Must(form + "sok=ok description= " + elid);
+  EXPECT_EQ(table(), first);
+  InPanel("crontab -r -u alice");
+}
+
 TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   ASSERT_EQ(
       Call("scheduler.edit su=alice sok=ok 'command=echo \"a & b\"' run_every=every_day time_hour=3 time_min=4").code,
