@@ -200,6 +200,33 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   EXPECT_THAT(Must("-o xml email elid=full.example"), HasSubstr("<size_used>1</size_used>"));
 }
 
+// Returned, spam would go to whomever it names as its sender.
+TEST_F(MailTest, AFullBoxRefusesLettersAtOnce) {
+  if (server.software == "sendmail") return;  // it returns them later
+  AddDomain("over.example");
+  AddBox("free@over.example");
+  AddBox("small@over.example", "maxsize=1 aliases=other");
+  AddBox("copy@over.example", "maxsize=1 forward=free@over.example");
+  ASSERT_TRUE(Settled());
+  const std::string from = "--from free@over.example ";
+  Sh("head -c 800000 /dev/urandom | base64 >/tmp/most");
+  for (const std::string box : {"small@over.example", "copy@over.example"}) {
+    ASSERT_TRUE(Soon(LogsIn(box)));
+    ASSERT_TRUE(Sent(box, "fills", from + "--body @/tmp/most"));
+    EXPECT_TRUE(Holds(box, "Subject: fills"));
+  }
+  EXPECT_TRUE(Soon(Refusal("small@over.example") + " | grep 5.2.2"));
+  if (server.software == "exim") {  // Postfix can't ask for the box behind an alias
+    Must("email.responder sok=ok elid=small@over.example arenable=on");
+    EXPECT_TRUE(Soon(Refusal("other@over.example") + " | grep 5.2.2"));
+  }
+  EXPECT_TRUE(Sent("copy@over.example", "forwarded", from));
+  EXPECT_TRUE(Holds("free@over.example", "Subject: forwarded"));
+  Must("email.edit sok=ok elid=small@over.example maxsize=9");
+  EXPECT_TRUE(Sent("small@over.example", "again", from));
+  EXPECT_TRUE(Holds("small@over.example", "Subject: again"));
+}
+
 TEST_F(MailTest, ASitesPageInOneLineArrivesWhole) {
   AddDomain("page.example");
   AddBox("ann@page.example");

@@ -54,30 +54,6 @@ for _ in range(30):
   EXPECT_LT(std::stoi(Sh("ls /proc/$(cat /run/exim4/exim.pid)/fd | wc -l")), 100);
 }
 
-// Returned, spam would go to whomever it names as its sender.
-TEST_F(MailTest, AFullBoxRefusesLettersAtOnce) {
-  AddDomain("over.example");
-  AddBox("free@over.example");
-  AddBox("small@over.example", "maxsize=1 aliases=other");
-  AddBox("copy@over.example", "maxsize=1 forward=free@over.example");
-  Must("email.responder sok=ok elid=small@over.example arenable=on");
-  ASSERT_TRUE(Settled());
-  const std::string from = "--from free@over.example ";
-  Sh("head -c 800000 /dev/urandom | base64 >/tmp/most");
-  for (const std::string box : {"small@over.example", "copy@over.example"}) {
-    ASSERT_TRUE(Soon(LogsIn(box)));
-    ASSERT_TRUE(Sent(box, "fills", from + "--body @/tmp/most"));
-    EXPECT_TRUE(Holds(box, "Subject: fills"));
-  }
-  for (const std::string name : {"small@over.example", "other@over.example"})
-    EXPECT_TRUE(Soon(Refusal(name) + " | grep 'no room'"));
-  EXPECT_TRUE(Sent("copy@over.example", "forwarded", from));
-  EXPECT_TRUE(Holds("free@over.example", "Subject: forwarded"));
-  Must("email.edit sok=ok elid=small@over.example maxsize=9");
-  EXPECT_TRUE(Sent("other@over.example", "again", from));
-  EXPECT_TRUE(Holds("small@over.example", "Subject: again"));
-}
-
 TEST_F(MailTest, MailThatIsThrownAwayLeavesTheQueue) {
   AddDomain("bin.example", "defaction=ignore");
   ASSERT_TRUE(Sent("anyone@bin.example", "lost"));
