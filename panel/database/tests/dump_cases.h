@@ -289,7 +289,8 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
 
 TEST_F(Dumps, MoveInWithTheirUser) {
   Must(Restore("moved", "CREATE TABLE t (n INT); INSERT INTO t VALUES (7);"));
-  Must(User("moved", "su=ann userimport_import=on name='*' username=mover password=mover-secret"));
+  const std::string hash = mysql ? "*D47F3DE2010C1F8C8D8ADA1DE896A99843AAD779" : "md561743550dad04e3cb3edb5b93bd39bce";
+  Must(User("moved", "su=ann userimport_import=on name='*' username=mover hash=on 'password=" + hash + "'"));
   EXPECT_EQ(As("mover", "moved", "SELECT n FROM t").text, "7\n");
   ExpectNoLeftovers();
 }

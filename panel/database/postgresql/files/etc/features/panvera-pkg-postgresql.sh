@@ -38,6 +38,9 @@ on)
     printf '%s\n' "$earlier" "$lines" | as_server sh -c 'umask 027 && cat >"$0.new" && mv "$0.new" "$0"' "$hba"
     pg_ctlcluster "$version" main reload >&2
   fi
+  # Databases from older servers bring md5 hashes of passwords, which Debian's lines refuse. These take both kinds.
+  as_server sed -Ei 's/^(host +all +all +(127\.0\.0\.1\/32|::1\/128) +)scram-sha-256$/\1md5/' "$hba"
+  pg_ctlcluster "$version" main reload >&2
   # What a customer leaves in these would keep him from being deleted. His programs begin in "postgres", to list databases.
   (cd / && runuser -u postgres -- psql -Xq postgres) >&2 <<'SQL'
 REVOKE CONNECT ON DATABASE template1 FROM PUBLIC;
