@@ -12,6 +12,7 @@ unload_php_module() { is_on myadmin || unload "php$version"; }
 restart_apache() { ! is_on httpd httpd-itk || { apachectl -t >&2 && service_restart apache2; }; }
 
 [ "$1" = on ] || {
+  is_on httpd httpd-itk || exit 0 # its tools went with it, and the next one leaves out what isn't there any more
   unload_php_module
   unload fcgid
   restart_apache
