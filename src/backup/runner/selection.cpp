@@ -1,4 +1,5 @@
 #include <backup/engine/helper.h>
+#include <backup/engine/unpacked.h>
 #include <backup/runner/selection.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -151,6 +152,15 @@ std::string InHome(const std::string& rule, const std::string& home) {
   return backup_engine::filter::Literal(home) + rule.substr(end);
 }
 
+// An administrator has moved homes to another disk. Customers' own links count for nothing.
+std::string PlaceOf(const std::string& home) {
+  try {
+    if (const auto folder = backup_engine::OpenAnywhere(home)) return folder.RealName();
+  } catch (const axo_err::Access&) {
+  }
+  return home;
+}
+
 // What the server's files take in of customers' homes goes with the customers, and comes back as theirs.
 void GiveHomes(std::vector<Item>& items) {
   for (Item& files : items) {
@@ -159,12 +169,13 @@ void GiveHomes(std::vector<Item>& items) {
     for (Item& item : items) {
       if (item.data.typeonly() != "user") continue;
       for (const auto& folder : Folders(item.data)) {
-        const std::string home = backup_engine::filter::Literal(folder);
+        const std::string home = backup_engine::filter::Literal(folder), place = PlaceOf(folder);
         StringSet given;
         for (const auto& rule : files.include)
           if (const std::string his = InHome(rule, folder); !his.empty()) given.insert(his);
         theirs.insert(given.begin(), given.end());
-        if (TakesIn(files, folder)) given.insert(home);
+        if (place != folder) theirs.insert(backup_engine::filter::Literal(place));
+        if (TakesIn(files, folder) || TakesIn(files, place)) given.insert(home);
         if (given.empty() || item.include.contains(home)) continue;
         item.taken = true;
         item.include.merge(given);

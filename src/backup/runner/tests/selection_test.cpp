@@ -3,6 +3,9 @@
 #include <backup/engine/host.h>
 #include <backup/runner/selection.h>
 #include <gmock/gmock.h>
+#include <kit/testkit.h>
+
+#include <filesystem>
 
 namespace {
 
@@ -53,6 +56,16 @@ TEST(Selection, TakesWhatTheRulesNameWithAllThatLiesInIt) {
   for (const auto& c : cases)
     EXPECT_EQ(selection::Show(backup_runner::Select(axo_xml::XmlString(Offer), selection::Plan(c.rules))), c.saved)
         << c.rules;
+}
+
+// Else a restore of the server's files would bring old ones over theirs.
+TEST(Selection, KnowsHomesThatWereMovedToAnotherDisk) {
+  const std::string top = testkit::WorkDir(), home = top + "/h/ann", place = top + "/disk/ann";
+  std::filesystem::create_directories(place);
+  std::filesystem::create_directory_symlink("disk", top + "/h");
+  const axo_xml::XmlString offer(str::Replace(Offer, "<path>/h", "<path>" + top + "/h"));
+  EXPECT_EQ(selection::Show(backup_runner::Select(offer, selection::Plan("+files// filename=" + top + "/disk"))),
+            "ann +" + home + ";  +" + top + "/disk -" + place + " -" + home);
 }
 
 TEST(Selection, ShowsCustomersWhatIsTheirs) {
