@@ -167,9 +167,11 @@ Scheduler& Scheduler::Set(const std::string& time, const std::string& command, c
 
 void Scheduler::Post() {
   Change([this](std::string& table) {
+    // A new one that is there already, as when it is restored twice, would run twice.
+    const std::string key = posted_key_.empty() ? Key(draft_) : posted_key_;
     CronCommand line(table);
     bool found = false;
-    while (!found && line.Next()) found = KeyOf(line) == posted_key_;
+    while (!found && line.Next()) found = KeyOf(line) == key;
     if (!found && !posted_key_.empty()) throw axo_err::Missed("elid", posted_key_);
     line.SetTime(draft_.time);
     line.command = draft_.command;

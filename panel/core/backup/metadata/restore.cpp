@@ -8,6 +8,7 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
+#include <scheduler/scheduler.h>
 #include <tvoapi/action.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userconf_file.h>
@@ -94,10 +95,12 @@ bool MakeUser(const Xml& document, const std::string& user, const std::string& c
 
 /// Whether the user has that object of a list, also under another server's name or at another time.
 bool IsPresent(const Xml& present, const std::string& list, const XmlNode& elem) {
-  const std::string key = elem.GetProp("elid"), command = ParamText(elem, "command");
+  using axo_scheduler::WithoutSilence;
+  const std::string key = elem.GetProp("elid"), command = WithoutSilence(ParamText(elem, "command"));
   if (list == "db") return Has(present, str::CGetWord(key, "->"));
-  if (list == "scheduler" && present.GetNode("/doc/elem[command=" + axo_xml::EscapePropValue(command) + "]"))
-    return true;
+  if (list == "scheduler")
+    for (const auto& job : present.GetNodes("/doc/elem/command"))
+      if (WithoutSilence(job.Str()) == command) return true;
   return BaseRestorer::RestoreObjectExist(present, key);
 }
 

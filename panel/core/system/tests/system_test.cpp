@@ -180,7 +180,8 @@ TEST_F(SystemPages, AJobWhoseOutputIsDroppedStillWritesItsFiles) {
   const std::string elid = "elid=" + testkit::Quote(Text(Ask("scheduler su=alice"), "/doc/elem/key"));
   EXPECT_THAT(Must(form + elid), testing::AllOf(HasSubstr("command: echo all >/tmp/dump;"), HasSubstr("hideout: on")));
   Must(form + "sok=ok description= " + elid);
-  EXPECT_EQ(table(), first);
+  Must(form + "sok=ok hideout=on 'command=echo all >/tmp/dump; echo loud # nightly'");
+  EXPECT_EQ(table(), first) << "the same job a second time is no other one";
   InPanel("crontab -r -u alice");
 }
 
