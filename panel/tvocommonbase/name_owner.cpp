@@ -83,10 +83,26 @@ bool MayGiveAny(const Session& ses, const std::string& name) {
 }  // namespace
 
 std::string StrangersDomain(const Session& ses, const std::string& name, const tvo_limit::UserCursor& user) {
-  return MayGiveAny(ses, name) ? "" : StrangersDomain(name, user);
+  // What an administrator moves in comes in any order.
+  return MayGiveAny(ses, name) ? "" : StrangersDomain(name, user, !AnswersForAdmin(ses));
 }
 
-std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor& user) {
+StringSet StrangersBelow(const std::string& domain, const std::string& user_id) {
+  const std::pair<const char*, const char*> queries[] = {
+      {"domain", "SELECT name FROM domain WHERE users<>? AND name LIKE ?"},
+      {"emaildomain", "SELECT name FROM emaildomain WHERE users<>? AND name LIKE ?"},
+      {"webdomain",
+       "SELECT a.name FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE w.users<>? AND a.name LIKE ?"}};
+  StringSet names;
+  for (const auto& [list, query] : queries) {
+    if (!HasAction(list)) continue;
+    for (auto row = tvo_db::GetCache()->Query(query, user_id, "%." + domain); !row->Eof(); row->Next())
+      names.insert(row->AsString(0));
+  }
+  return names;
+}
+
+std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor& user, bool with_below) {
   AssertLoaded({"webdomain", "emaildomain"});  // else their names would seem free
   StringVector names = {name};
   for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
@@ -130,7 +146,8 @@ std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor
     const std::string below = Sql(" WHERE name LIKE ? AND (users IS NULL OR users<>?)", '%' + name.substr(1), id);
     if (auto row = tvo_db::GetCache()->Query("SELECT name FROM " + list + below); !row->Eof()) return row->AsString(0);
   }
-  return {};
+  const StringSet below = with_below && !name.starts_with("*.") ? StrangersBelow(name, id) : StringSet();
+  return below.empty() ? "" : *below.begin();
 }
 
 }  // namespace tvo_api

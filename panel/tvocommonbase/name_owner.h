@@ -18,7 +18,11 @@ namespace tvo_api {
 /// Returns the domain by which the request may not give the name to that user, or nothing. `name` is in lower-case
 /// ASCII form, and can begin with "*."; a null user stands for the administrators.
 std::string StrangersDomain(const Session& ses, const std::string& name, const tvo_limit::UserCursor& user);
-/// The same for a request that may give nothing away: what the user couldn't take himself.
-std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor& user);
+/// The same for a request that may give nothing away: what the user couldn't take himself. `with_below` also refuses a
+/// free domain below which somebody else has names.
+std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor& user, bool with_below = false);
+/// Names below a domain that other customers have. They stay theirs when the domain comes here later: whoever has taken
+/// "mail" below it would get its mail.
+StringSet StrangersBelow(const std::string& domain, const std::string& user_id);
 
 }  // namespace tvo_api

@@ -58,7 +58,8 @@ void CheckName(const Session& ses, const std::string& name, const tvo_limit::Use
   const bool given = tvo_api::MayGiveNames(ses);
   if (!given) CheckParents(ses, name);
   // With his zone, somebody else would keep a site's or a mail domain's owner from all names below it.
-  if (!tvo_api::StrangersDomain(ses, name, owner).empty()) throw axo_err::Access("domain", Readable(name));
+  if (const std::string domain = tvo_api::StrangersDomain(ses, name, owner); !domain.empty())
+    throw axo_err::Access("domain", Readable(domain));
   if (!given && tvo_api::IsPublicSuffix(name)) throw Fail("public_suffix", Readable(name));
 }
 

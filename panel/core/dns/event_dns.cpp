@@ -1,9 +1,12 @@
 // What sites, mail domains and users do to zones.
 #include "event_dns.h"
 
+#include <libaxo/axostr.h>
 #include <tvoapi/action.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
+#include <tvocommonbase/name_owner.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -121,7 +124,21 @@ struct EventDomainEdit : Event {
     // A restore brings the records too.
     if (!ses.IsSubmitted() || !ses.Param("elid").empty() || ses.Checked("backup2")) return;
     const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
-    if (zone->FindByName(ses.Param("name")) && !zone->IsSlave()) FindRecordsAgain(zone->Name, ses);
+    if (!zone->FindByName(ses.Param("name"))) return;
+    TellOfStrangers(zone->Name, zone->Owner.AsString());
+    if (!zone->IsSlave()) FindRecordsAgain(zone->Name, ses);
+  }
+
+ private:
+  /// An administrator may not know of them.
+  static void TellOfStrangers(const std::string& zone, const std::string& owner) {
+    StringSet names = tvo_api::StrangersBelow(zone, owner);
+    if (names.empty()) return;
+    while (names.size() > 20) names.erase(std::prev(names.end()));
+    tvo_api::RegisterProblem("dns_names_below", zone, tvo_api::ProblemWarning, 0)
+        .add_param("domain", zone)
+        .add_param("names", str::Join(names, ", "))
+        .Post();
   }
 };
 

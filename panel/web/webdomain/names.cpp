@@ -49,7 +49,8 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
       throw axo_err::Error("web", test::Const<test::Ip>(name) ? "address_name" : "servers_name", name);
     if (!tvo_api::MayGiveNames(ses) && tvo_api::IsPublicSuffix(name))
       throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
-    if (!tvo_api::StrangersDomain(ses, name, owner).empty()) throw axo_err::Access("domain", str::puny::Decode(name));
+    if (const std::string domain = tvo_api::StrangersDomain(ses, name, owner); !domain.empty())
+      throw axo_err::Access("domain", str::puny::Decode(domain));
   }
 }
 

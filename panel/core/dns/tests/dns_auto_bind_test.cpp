@@ -251,7 +251,7 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
     Must(zone + fields);
   for (const char* fields :
        {"owner=bob name=given.anns-own.example", "owner=ann name=both-have.example", "su=bob name=www.firm.example",
-        "su=bob name=www.com", "su=ann name=main.example aliases=*.wild.example"})
+        "su=bob name=www.com", "su=ann name=main.example aliases=*.wild.example", "su=ann name=mail.later.example"})
     Must(site + fields);
   // The DNS of these is elsewhere.
   Must("domain.delete su=ann elid=wild.example");
@@ -271,6 +271,7 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
                {"wild.example", "ann"},
                {"firm.example", "bob"},
                {"x.firm.example", "bob"},
+               {"later.example", "ann"},  // or she would get its mail
                {"x.sueco.example", "sue"},
                {"x.hoster.example", ""},
                {"ns1.server.example", ""}};
@@ -289,6 +290,10 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
       Must("webdomain.delete elid=" + name);
     }
   }
+
+  Must("domain.delete su=ann elid=later.example");
+  Must(zone + "owner=bob name=later.example");
+  EXPECT_THAT(Must("problems"), HasSubstr("keep them: mail.later.example"));
 
   Must(site + "su=sue name=shop.sueco.example");
   EXPECT_TRUE(Answers("shop.sueco.example A", "192.0.2.1"));
