@@ -140,7 +140,13 @@ TEST_F(Rotation, HugeLogsDontWaitForTheNightWhenTheDiskIsNearlyFull) {
               "' >/srv/df; chmod +x /srv/df; PATH=/srv:$PATH sbin/weblogs.sh --full; stat -c %s " + huge + " " + log +
               "; rm " + huge + " " + log + " /srv/df");
   };
+  Sh("cd /var/lib/nginx/body; runuser -u www-data -- bash -c 'exec 9>sent; fallocate -l 200M sent; rm sent;"
+     " exec -a \"nginx: worker process\" sleep 99' >/dev/null 2>&1 & sleep 1");
   for (const char* enough : {"96% 19G", "97% 120G"}) EXPECT_EQ(sizes_at(enough), "2147483648\n9\n") << enough;
+  EXPECT_EQ(sizes_at("97% 3G"),
+            huge +
+                " was emptied: the disk is nearly full.\n"
+                "Unfinished requests of more than 128 MB were dropped: the disk is nearly full.\n0\n9\n");
   EXPECT_EQ(sizes_at("97% 3G"), huge + " was emptied: the disk is nearly full.\n0\n9\n");
 }
 

@@ -1,6 +1,7 @@
 #!/bin/sh
 # weblogs.sh FOLDER: rotates the sites' logs by logrotate's files in that folder.
-# weblogs.sh --full: empties live logs of more than a gigabyte, also Exim's and ProFTPD's, when the disk is nearly full.
+# weblogs.sh --full: empties live logs of more than a gigabyte, also Exim's and ProFTPD's, when the disk is nearly full, and
+#                    drops what nginx keeps of unfinished requests.
 #
 # A customer can halt what runs as him, and make a log endless. So each has a logrotate of his own: eight of them run
 # side by side, and none longer than six hours. The system's own would wait for him with all other logs.
@@ -8,14 +9,24 @@ set -eu
 state=$(realpath "$(dirname "$0")/..")/var/weblogs # of each customer: his files, and when his logs were last rotated
 customer=${2-}
 
+has_room() { df -BG --output=pcent,avail "$1" | awk '$1 ~ /%$/ && $1 + 0 >= 97 && $2 + 0 < 20 { exit 1 }'; }
+
 # By HTTP/2 a few bytes of a stranger become a line of 16 KB. Before the night comes he could fill the disk, and the databases
 # and all mail would stand still.
 if [ "$1" = --full ]; then
   for folder in /var/www/httpd-logs /var/log/nginx /var/log/apache2 /var/log/exim4 /var/log/proftpd; do
     [ -d "$folder" ] || continue
-    df -BG --output=pcent,avail "$folder" | awk '$1 ~ /%$/ && $1 + 0 >= 97 && $2 + 0 < 20 { exit 1 }' ||
+    has_room "$folder" ||
       find "$folder" -type f -name '*log' -size +1G -printf '%p was emptied: the disk is nearly full.\n' \
         -execdir dd status=none if=/dev/null of={} oflag=nofollow ';' # Exim's folder isn't root's
+  done
+  # By HTTP/2 nobody has to tell how much he will send, or whether he sends anything, so nginx can't bound what waits on the
+  # disk for a stranger who never ends. It goes with the process that keeps it, and nginx starts another.
+  [ ! -d /var/lib/nginx ] || has_room /var/lib/nginx || for process in $(pgrep -u www-data -f '^nginx: worker'); do
+    find "/proc/$process/fd" -lname '/var/lib/nginx/*' -exec stat -Lc %b {} + 2>/dev/null |
+      awk '{ blocks += $1 } END { exit blocks < 2 ^ 18 }' || continue
+    kill "$process" || continue
+    echo "Unfinished requests of more than 128 MB were dropped: the disk is nearly full."
   done
   exit
 fi
