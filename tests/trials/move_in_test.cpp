@@ -16,13 +16,14 @@ class MoveIn : public trials::CustomerTest {
     CustomerTest::SetUpTestSuite();
     if (!testkit::System::Obstacle().empty()) return;
     MakeCustomer();
-    new_ = std::make_unique<testkit::System>(testkit::Packages{.installed = Debs});
+    const std::string debs = Debs + std::string(" postgresql php8.2-pgsql");
+    new_ = std::make_unique<testkit::System>(testkit::Packages{.installed = debs});
     const std::string enter = "nsenter -n -t " + std::to_string(new_->Pid()) + " ip link ";
     testkit::Must(enter + "add eth0 type veth peer name line0 && " + enter + "set line0 netns " +
                   std::to_string(system().Pid()));
     Sh("ip addr add 198.51.100.1/24 dev line0 && ip link set line0 up && ln -sfn $PWD /usr/local/axo5 && "
        "sbin/webgated 198.51.100.1 1500 && mkdir -p /run/sshd && /usr/sbin/sshd");
-    std::string software = AllSoftware;
+    const std::string software = AllSoftware + std::string(" +postgresql");
     New("ip addr add 198.51.100.2/24 dev eth0 && ip link set eth0 up && echo nameserver 127.0.0.1 >/etc/resolv.conf && "
         "mkdir -p /etc/network && "
         "printf 'auto eth0\\niface eth0 inet static\\n\\taddress 198.51.100.2/24\\n' >/etc/network/interfaces && "
@@ -94,6 +95,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
   // What she has made herself. She has no shell, so the old panel has to give her one for the while.
   Call("user.edit", "elid=amy&name=amy&preset=Small&limit_shell=off&" + std::string(Limits));
   Sh("mariadb -u amy_my -pamy-secret amy_my -e 'CREATE TABLE t (a TEXT); INSERT INTO t VALUES (\"my row\")' && "
+     "psql -q postgresql://amy_pg:amy-secret@localhost/amy_pg -c \"CREATE TABLE t AS SELECT 'her row'\" && "
      "printf 'Subject: letter\\n\\nfrom home\\n' >/tmp/letter && "
      "curl -sSk -T /tmp/letter -u box@amy.example:amy-secret imaps://192.0.2.1/INBOX && "
      "su -s /bin/sh amy -c 'cd && echo my page >www/elsewhere/own.txt'");
@@ -104,9 +106,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
   for (const char* line : {"Users: made: 1,", "Domains: made: 4,", "Certificates: made: 2,", "Sites: made: 2,",
                            "Mailboxes: made: 2,", "FTP accounts: made: 2,", "Jobs: made: 3,"})
     EXPECT_THAT(made, testing::HasSubstr(line));
-  // There is no PostgreSQL here. All else came.
-  EXPECT_THAT(New("sbin/axoctl -m panvera problems | grep -i import"),
-              testing::AllOf(testing::HasSubstr("amy_pg"), testing::Not(testing::ContainsRegex("\n.*\n"))));
+  EXPECT_EQ(New("sbin/axoctl -m panvera problems | grep -i import || true"), "");
   EXPECT_EQ(New("ls /var/www/amy/data/userimport_dump* 2>/dev/null || true"), "");
   EXPECT_EQ(Must("-o xml user.edit elid=amy"), before) << "the old server is as it was";
   EXPECT_NE(Sh("dig @192.0.2.1 +short alone.example soa"), "");
@@ -122,6 +122,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
       {"curl -sSk --connect-to ::198.51.100.2: https://amy.example/own.txt", "my page"},
       {"mariadb --no-defaults -u amy_reader -pamy-secret amy_my -e 'SELECT * FROM t'", "my row"},
       {"mariadb -e 'SHOW CREATE DATABASE amy_my'", "CHARACTER SET latin1"},
+      {"psql postgresql://amy_pg:amy-secret@localhost/amy_pg -c 'SELECT * FROM t'", "her row"},
       {"sbin/axoctl -m panvera -o xml email.edit elid=locked@amy.example", "<active>off"},
       {"sbin/axoctl -m panvera -o xml ftp.user.edit elid=amy_locked", "<active>off"},
       {"sbin/axoctl -m panvera email.responder elid=box@amy.example", "Back soon"},
