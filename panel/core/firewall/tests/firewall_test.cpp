@@ -50,6 +50,20 @@ TEST_F(FirewallTest, TheFirstRuleThatFitsDecidesAlsoAfterABoot) {
   EXPECT_TRUE(Soon("grep drop etc/panvera_firewall.nft"));
 }
 
+TEST_F(FirewallTest, TheServerKeepsItsIPv6AddressWhenAllIsDenied) {
+  Must("firewall.edit sok=ok action=deny proto=any");
+  // Where nothing listens, a client hears so as soon as it is let in.
+  const auto refused = [](const std::string& port) {
+    return InPanel(
+               "ip netns exec outside bash -c 'exec 3>/dev/udp/'$(ip -6 addr show dev eth0 scope link | "
+               "grep -o 'fe80[^/]*')%eth0/" +
+               port + "'; echo >&3; sleep 0.3; echo >&3'")
+               .code != 0;
+  };
+  EXPECT_TRUE(refused("546")) << "answers of DHCP";
+  EXPECT_FALSE(refused("547"));
+}
+
 TEST_F(FirewallTest, NoProgramFillsTheTableOfConnectionsByThoseToItself) {
   Must("firewall.edit sok=ok action=deny proto=tcp port=70");
   ASSERT_TRUE(Soon("nft list table inet panvera", "drop"));
