@@ -4,12 +4,18 @@
 #include <web/php/php.h>
 #include <web/php/user_forms.h>
 
+#include <algorithm>
+
 namespace {
 
 using tvo_api::Session;
 
 const std::string Limit = "limit_", ModeField = "limit_php_mode", NoPhp = "php_mode_none";
 const std::string Choices = "/doc/slist[@name='limit_php_mode']";
+
+bool IsHere(const std::string& mode) {
+  return tvo_api::HasFeature(str::Replace(mode, "mode_", ""));
+}
 
 bool IsShownOn(const Session& ses, const std::string& limit) {
   return static_cast<bool>(ses.xml.GetNode("/doc[" + limit + "='on']"));
@@ -24,7 +30,7 @@ void Show(Session& ses, const std::string& field, const std::string& value) {
 void ChooseForNewUser(Session& ses) {
   bool chosen = false;
   for (const auto& mode : php::GetPhpLimits()) {
-    if (chosen || !tvo_api::HasFeature(str::Replace(mode, "mode_", "")) || ses.Checked(Limit + mode)) {
+    if (chosen || !IsHere(mode) || ses.Checked(Limit + mode)) {
       ses.xml.RemoveNodes(Choices + "/msg[text()=" + axo_xml::EscapePropValue(mode) + "]");
       continue;
     }
@@ -96,6 +102,18 @@ void PhpFormEvent::OnChange(Session& ses) const {
     Show(ses, "php_enable", any ? "on" : "");
     if (!any) Show(ses, ModeField, NoPhp);
   }
+}
+
+void PhpFormEvent::BeforeExecute(Session& ses) const {
+  if (!user_form_ || !ses.IsSubmitted()) return;
+  const auto& modes = php::GetPhpLimits();
+  const auto allowed = [&ses](const std::string& mode) { return ses.Checked(Limit + mode); };
+  const auto first = std::ranges::find_if(modes, IsHere);
+  if (first == modes.end() || std::ranges::none_of(modes, allowed) ||
+      std::ranges::any_of(modes, [&](const auto& mode) { return allowed(mode) && IsHere(mode); }))
+    return;
+  ses.SetParam(Limit + *first, "on");
+  ses.SetParam(ModeField, *first);
 }
 
 void PhpFormEvent::AfterExecute(Session& ses) const {

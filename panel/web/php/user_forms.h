@@ -7,10 +7,12 @@
 // PHP on the pages of users and presets.
 namespace tvopriv_action_php {
 
-/// Offers as the mode of new sites what the form's boxes allow, and gives a new user the server's first mode.
+/// Offers as the mode of new sites what the form's boxes allow, and gives a new user the server's first mode. Whoever
+/// moves in gets it too if he has only modes that this server lacks: else his sites would be down.
 class PhpFormEvent : public tvo_api::Event {
  public:
   explicit PhpFormEvent(const std::string& func);
+  void BeforeExecute(tvo_api::Session& ses) const override;
   void AfterExecute(tvo_api::Session& ses) const override;
 
  private:

@@ -48,6 +48,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"swaks --server 192.0.2.1 --from a@far.test --to sales@main.test --quit-after RCPT", "250 Accepted"},
       {"swaks --server 192.0.2.1 --from a@far.test --to info@old.test --quit-after RCPT", "250 Accepted"},
       {"crontab -l -u acct", "/var/www/acct/data/www/shop.test/cron.php"},
+      {"sbin/axoctl -m panvera webdomain.edit su=acct", "php: on"},  // as for anybody who is made here
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short default._domainkey.main.test TXT @192.0.2.1 | tr -d '\" ' | grep -F "
        "$(openssl rsa -in /root/dkim -pubout 2>/dev/null | sed -n 2p)",

@@ -39,12 +39,14 @@ bool IsSuper(const std::string& name) {
   return name == "root" || (user->Name.Lookup(name) && user->Level == axo_access::Super);
 }
 
-/// The panel itself makes him, and a customer may have written the record: nothing counts but the fields of the form.
+/// The panel itself makes him, and a customer may have written the record: nothing counts but the fields of the form,
+/// and the modes of PHP that he had on a server with other ones.
 void KeepFields(const XmlNode& record, const Xml& form, const std::string& user) {
   const StringMap fields = FormValues(form);
   for (auto child = record.FirstChild(); child;) {
     const auto next = child.Next();
-    if (child.Name() != "param" || !fields.contains(child.GetProp("name"))) child.Unlink();
+    const std::string name = child.GetProp("name");
+    if (child.Name() != "param" || !(fields.contains(name) || name.starts_with("limit_php_mode_"))) child.Unlink();
     child = next;
   }
   DropParam(record, "name");
@@ -64,6 +66,9 @@ void FitUser(const XmlNode& record, const Xml& form, const std::string& user, ba
     DropParam(record, limit);
     AddError(report, user, "user", "backup2_" + field, {{"version", value}});
   }
+  // Another panel's doesn't tell whether new sites run PHP. His do, as those of anybody who is made here.
+  if (!GetElemParam(record, "limit_php_mode"))
+    AddParam(record, "limit_php_mode", Text(form, "/doc/limit_php_mode"));
 }
 
 /// A customer may have written the record, and a password's hash that takes days to check.

@@ -137,6 +137,10 @@ TEST_F(Pools, TheFormsOfUsersOfferWhatIsAllowed) {
   // A script sends none of the form's hidden fields.
   AddUser("ann", "limit_php_mode_fcgi_nginxfpm=on limit_php_mode=php_mode_fcgi_nginxfpm");
   EXPECT_THAT(Must("user.edit elid=ann"), HasSubstr("limit_php_mode: php_mode_fcgi_nginxfpm"));
+  // And a server with Apache has other modes for whoever moves in from there.
+  AddUser("ian", "limit_php_mode_mod=on limit_php_mode=php_mode_mod");
+  EXPECT_THAT(Must("user.edit elid=ian"), AllOf(HasSubstr("limit_php_mode: php_mode_fcgi_nginxfpm"),
+                                                HasSubstr("limit_php_mode_fcgi_nginxfpm: on")));
 }
 
 TEST_F(Pools, PhpStaysWhileASiteRunsItAndAPoolGoesWithItsUser) {
