@@ -51,6 +51,8 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
   if (Find(site, "mailsystem/preferences/domain-keys")) policies.dkim.insert(domain);
   const std::string ip = TextOf(site, "mailsystem/properties/ip/ip-address");
   const XmlNode boxes = convert::AddMailDomain(List("emaildomain"), domain, ip, policies, catch_all);
+  // Plesk tells mail programs this name, and a wildcard's renewal here covers no "mail." before it.
+  convert::AddParam(boxes.Parent(), "secure_alias", zone);
   if (IsSuspended(Find(site, "mailsystem"))) boxes.Parent().SetProp("active", "off");
   for (const XmlNode& alias : Aliases(site))
     if (alias.GetProp("mail") != "false")

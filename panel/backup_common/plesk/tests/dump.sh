@@ -32,7 +32,7 @@ printf 'INBOX\nINBOX.Sent\n' >files/info/Maildir/courierimapsubscribed
 [ "${FORM:-}" = old ] || { mv files/info/Maildir/* files/info/Maildir/.Sent files; rm -r files/info; }
 pack mailnames/info/backup_mailbox_2608071937.tgz
 
-openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=main.test -addext subjectAltName=DNS:main.test \
+openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=main.test -addext subjectAltName=DNS:main.test,DNS:*.main.test \
   -keyout key -out certificate 2>/dev/null
 cat >domain.xml <<END
 <domain name="main.test" owner-name="jdoe">

@@ -376,15 +376,16 @@ class EmailDomainRestorer : public BaseRestorer {
       if (!GetElemParam(elem, "secure_alias")) AddParam(elem, "secure_alias", "mail." + elid);
     }
     const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
-    if (made && !exists && !secure) Secure(str::puny::TryEncode(elid).value_or(elid));
+    if (made && !exists && !secure)
+      Secure(str::puny::TryEncode(elid).value_or(elid), ParamText(elem, "secure_alias"));
     return made;
   }
 
  private:
-  /// Gives it one that covers a name by which mail programs know its server. A refusal must not cost the domain and its
-  /// boxes, so this comes after them.
-  void Secure(const std::string& domain) {
-    for (const std::string& alias : {"mail." + domain, domain}) {
+  /// Gives it one that covers a name by which mail programs know its server, `known` if that is given. A refusal must
+  /// not cost the domain and its boxes, so this comes after them.
+  void Secure(const std::string& domain, const std::string& known) {
+    for (const std::string& alias : {known.empty() ? "mail." + domain : known, domain}) {
       const auto certs = query.Call("sslcert.domain.getlist", {{"slist_name", "ssl_name"}, {"domain_name", alias}});
       for (const auto& cert : certs.GetNodes("/doc/slist/val")) {
         const std::string name = cert.GetProp("key");
