@@ -143,10 +143,9 @@ TEST_F(Rotation, HugeLogsDontWaitForTheNightWhenTheDiskIsNearlyFull) {
   Sh("cd /var/lib/nginx/body; runuser -u www-data -- bash -c 'exec 9>sent; fallocate -l 200M sent; rm sent;"
      " exec -a \"nginx: worker process\" sleep 99' >/dev/null 2>&1 & sleep 1");
   for (const char* enough : {"96% 19G", "97% 120G"}) EXPECT_EQ(sizes_at(enough), "2147483648\n9\n") << enough;
-  EXPECT_EQ(sizes_at("97% 3G"),
-            huge +
-                " was emptied: the disk is nearly full.\n"
-                "Unfinished requests of more than 128 MB were dropped: the disk is nearly full.\n0\n9\n");
+  EXPECT_EQ(sizes_at("97% 3G"), huge +
+                                    " was emptied: the disk is nearly full.\n"
+                                    "Unfinished requests were dropped: they had filled the disk.\n0\n9\n");
   EXPECT_EQ(sizes_at("97% 3G"), huge + " was emptied: the disk is nearly full.\n0\n9\n");
 }
 

@@ -1,7 +1,7 @@
 #!/bin/sh
 # weblogs.sh FOLDER: rotates the sites' logs by logrotate's files in that folder.
 # weblogs.sh --full: empties live logs of more than a gigabyte, also Exim's and ProFTPD's, when the disk is nearly full, and
-#                    drops what nginx keeps of unfinished requests.
+#                    ends unfinished requests that have filled it.
 #
 # A customer can halt what runs as him, and make a log endless. So each has a logrotate of his own: eight of them run
 # side by side, and none longer than six hours. The system's own would wait for him with all other logs.
@@ -20,13 +20,21 @@ if [ "$1" = --full ]; then
       find "$folder" -type f -name '*log' -size +1G -printf '%p was emptied: the disk is nearly full.\n' \
         -execdir dd status=none if=/dev/null of={} oflag=nofollow ';' # Exim's folder isn't root's
   done
-  # By HTTP/2 nobody has to tell how much he will send, or whether he sends anything, so nginx can't bound what waits on the
-  # disk for a stranger who never ends. It goes with the process that keeps it, and nginx starts another.
-  [ ! -d /var/lib/nginx ] || has_room /var/lib/nginx || for process in $(pgrep -u www-data -f '^nginx: worker'); do
-    find "/proc/$process/fd" -lname '/var/lib/nginx/*' -exec stat -Lc %b {} + 2>/dev/null |
-      awk '{ blocks += $1 } END { exit blocks < 2 ^ 18 }' || continue
-    kill "$process" || continue
-    echo "Unfinished requests of more than 128 MB were dropped: the disk is nearly full."
+  # What a stranger sends, and never ends, waits there too, and by HTTP/2 he doesn't even tell how much it will be. Once it is
+  # more than what is left of the disk, it goes with the processes that keep it, and the web server starts others.
+  for waiting in '/var/lib/nginx/*' '/tmp/fcgid.tmp.*'; do
+    folder=${waiting%/*}
+    if [ ! -d "$folder" ] || has_room "$folder"; then continue; fi
+    # shellcheck disable=SC2046 # numbers
+    find /proc/self/fd $(pgrep -f '^(nginx: worker|/usr/sbin/apache2 )' | sed 's|.*|/proc/&/fd|') \
+      -lname "$waiting" -exec stat -Lc '%b %n' {} + 2>/dev/null |
+      awk -F '[ /]' -v free="$(df --output=avail "$folder" | tail -n 1)" '
+        { blocks += $1; keeps[$4] }
+        END { if (blocks / 2 > free + 0) for (process in keeps) print process }' |
+      while read -r process; do
+        kill "$process" || continue
+        echo "Unfinished requests were dropped: they had filled the disk."
+      done
   done
   exit
 fi
