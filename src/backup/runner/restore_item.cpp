@@ -9,6 +9,7 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <storage/doubt.h>
 #include <storage/own_files.h>
@@ -67,15 +68,24 @@ void RemoveLinks(const std::string& files, const backup_system::Data& part) {
     throw EBackup("wrong_archive", part.Id());
 }
 
-// The databases of a running server in that folder, the panel's own ones too.
-StringVector Databases(const axo_file::safe::Folder& folder) {
+// The folders in which database servers keep their data, wherever their settings or a link have moved that.
+StringSet Databases(const std::string& files) {
+  axo_proc::Execute find(
+      {"find", files, "-name", "ibdata1", "-o", "-name", "aria_log_control", "-o", "-name", "PG_VERSION"},
+      axo_proc::Execute::OutPipe);
+  StringSet folders;
+  for (const auto& path : str::Split<StringList>(find.Str(), "\n"))
+    folders.insert(axo_file::SplitPath(path.substr(files.size())).first);
+  if (find.Result() != 0) throw EBackup("extract_error", files);
+  return folders;
+}
+
+// The files of SQLite in a folder, the panel's own too.
+StringVector SmallDatabases(const axo_file::safe::Folder& folder) {
   StringVector names;
-  for (auto dir = folder.GetDir(); dir.Read();) {
-    const std::string name = dir.name();
-    const auto inner = folder.Info(name).IsDir() ? folder.GetFolder(name) : axo_file::safe::Folder();
-    if (inner ? name == "postgresql" || !inner.Info("ibdata1").IsMissed() : name.find(".db") != std::string::npos)
+  for (auto dir = folder.GetDir(); dir.Read();)
+    if (const std::string name = dir.name(); name.find(".db") != std::string::npos && !folder.Info(name).IsDir())
       names.push_back(name);
-  }
   return names;
 }
 
@@ -100,11 +110,10 @@ void LeaveOutLive(const std::string& files, const backup_extract::Gaps& gaps, co
   for (const std::string& file : backup2::AccountFiles) leave("/" + file, accounts);
   for (const std::string& file : backup2::ServiceTables)
     if (axo_file::Exists("/" + file)) leave("/" + file, tables);
+  for (const std::string& folder : Databases(files)) leave(folder, databases);
   for (const std::string& folder : {own, var, std::string("/var/lib")})
     if (const auto at = FolderBelow(top, folder))
-      for (const std::string& name : Databases(at)) leave(axo_file::ConcatPath(folder, name), databases);
-  // An administrator has moved them to another disk.
-  for (const char* server : {"/var/lib/mysql", "/var/lib/postgresql"}) leave(axo_file::RealPath(server), databases);
+      for (const std::string& name : SmallDatabases(at)) leave(axo_file::ConcatPath(folder, name), databases);
   for (const std::string& file : {std::string("/etc/machine-id"), own + "/panvera_backup2.server", var + "/run"})
     leave(file, rest);
   for (const std::string& file : backup2::PanelFiles) leave(axo_file::ConcatPath(own, file), tables);

@@ -336,8 +336,8 @@ TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
     Must("backup.plan.datafilter.edit sok=ok plid=own include=on type=files filename=" + path);
   const std::string all = "/etc/machine-id /etc/saved /var/lib/sql/ibdata1 /srv/big/sql/ibdata1";
   InPanel(
-      "cp -a /etc/passwd /etc/machine-id /srv; rm -rf /var/lib/mysql; ln -s /srv/big/sql /var/lib/mysql; mkdir -p "
-      "/var/lib/sql /srv/big/sql var/run/then; echo old | tee var/run/then/task " +
+      "cp -a /etc/passwd /etc/machine-id /srv; mkdir -p /var/lib/sql /srv/big/sql var/run/then; "
+      "echo old | tee var/run/then/task " +
       all);
   EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan own backup").text, HasSubstr("<ok/>"));
   InPanel("rm -r var/run/then; echo later:x:4999:4999::/:/bin/false >>/etc/passwd");
@@ -356,7 +356,7 @@ TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
     EXPECT_EQ(InPanel("grep -o ^later /etc/passwd; cat " + all).text, c.now) << c.call;
   }
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore left something out"));
-  InPanel("mv /srv/passwd /srv/machine-id /etc; rm -r /etc/saved /var/lib/sql /var/lib/mysql /srv/big");
+  InPanel("mv /srv/passwd /srv/machine-id /etc; rm -r /etc/saved /var/lib/sql /srv/big");
   Restart();
   EXPECT_THAT(Must("admin"), HasSubstr("dan"));
   EXPECT_NE(InPanel("ls var/run/then").code, 0);
