@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <map>
 #include <set>
 #include <stdexcept>
 
@@ -65,10 +66,12 @@ StringSet Own(const StringSet& wanted) {
 // Lines for what a plan lets through, but for files and folders above its sizes.
 class Sized : public filter::FileProcessor {
  public:
-  Sized(WriteListing& out, std::int64_t max_file, std::int64_t max_dir, const std::set<uid_t>& strangers)
-      : maker_(out), max_file_(max_file), max_dir_(max_dir), strangers_(strangers) {}
+  Sized(WriteListing& out, std::int64_t max_file, std::int64_t max_dir, const std::set<uid_t>& strangers,
+        const StringSet& left_out)
+      : maker_(out), max_file_(max_file), max_dir_(max_dir), strangers_(strangers), left_out_(left_out) {}
 
   bool operator()(const std::string& path, const axo_file::Info& info) const override {
+    if (info.IsDir() && info.Owner() != 0 && GoesWithOwner(info)) return false;
     if (strangers_.contains(info.Owner())) {
       theirs.push_back(path);
       return false;
@@ -85,9 +88,22 @@ class Sized : public filter::FileProcessor {
   mutable StringList theirs;
 
  private:
+  // A link or a mount can show a customer's home under a second name. A restore would bring old files over his.
+  bool GoesWithOwner(const axo_file::Info& folder) const {
+    const auto [known, is_new] = homes_.try_emplace(folder.Owner(), "", axo_file::IgnoreMissed);
+    if (const std::string owner = is_new ? axo_user::NameByUid(folder.Owner()) : ""; !owner.empty()) {
+      const std::string home = axo_user::GetHome(owner);
+      if (left_out_.contains(filter::Literal(home)))
+        known->second = axo_file::Info(home, axo_file::NoFollow | axo_file::IgnoreMissed);
+    }
+    return known->second.IsSame(folder);
+  }
+
   ListingMaker maker_;
   std::int64_t max_file_, max_dir_;
   const std::set<uid_t>& strangers_;  // whose files are passed over
+  const StringSet& left_out_;
+  mutable std::map<uid_t, axo_file::Info> homes_;
 };
 
 class ItemRun {
@@ -195,7 +211,7 @@ std::string ItemRun::ListFiles(StringList& unread) {
       add(Own(listing_.data.GetIncludePathList()), false);
     }
     const Sized sized(lines, is_prepared ? 0 : Limit("max_file_size"), is_prepared ? 0 : Limit("max_dir_size"),
-                      strangers);
+                      strangers, listing_.data.GetExcludePathList());
     const auto pass = [&](const std::string& path, const std::string& reason) {
       str::inpl::Append(passed, path + ": " + reason, "\n");
       unread.push_back(path);

@@ -169,13 +169,12 @@ void GiveHomes(std::vector<Item>& items) {
     for (Item& item : items) {
       if (item.data.typeonly() != "user") continue;
       for (const auto& folder : Folders(item.data)) {
-        const std::string home = backup_engine::filter::Literal(folder), place = PlaceOf(folder);
+        const std::string home = backup_engine::filter::Literal(folder);
         StringSet given;
         for (const auto& rule : files.include)
           if (const std::string his = InHome(rule, folder); !his.empty()) given.insert(his);
         theirs.insert(given.begin(), given.end());
-        if (place != folder) theirs.insert(backup_engine::filter::Literal(place));
-        if (TakesIn(files, folder) || TakesIn(files, place)) given.insert(home);
+        if (TakesIn(files, folder) || TakesIn(files, PlaceOf(folder))) given.insert(home);
         if (given.empty() || item.include.contains(home)) continue;
         item.taken = true;
         item.include.merge(given);

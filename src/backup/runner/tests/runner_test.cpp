@@ -312,6 +312,17 @@ TEST_F(BackupRunner, OfAllLinksOnTheWayToTheServersFilesOnlyRootsLeadOn) {
   InPanel("rm -r /srv/moved /srv/again /srv/b,g.disk /srv/site /var/tmp/his");
 }
 
+// With the server's files old ones would come back over theirs.
+TEST_F(BackupRunner, HomesGoWithTheirCustomersUnderWhateverName) {
+  Must("backup.plan.edit sok=ok id=homes name=Homes module_user=on backup_type=full archiver=tgz storage=1 dlimit=9");
+  Must("backup.plan.datafilter.edit sok=ok plid=homes include=on type=files filename=/srv/disk");
+  InPanel("mkdir -p /srv/disk/mounted && mount --bind /var/www /srv/disk/mounted && mv /var/www/cid /srv/disk/");
+  InPanel("ln -s /srv/disk/cid /var/www/cid");
+  EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan homes backup").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("tar tzf /srv/kept/backup_" + Newest() + "/files*.tgz | grep /data").text, "");
+  InPanel("rm /var/www/cid; mv /srv/disk/cid /var/www/; umount /srv/disk/mounted && rm -r /srv/disk");
+}
+
 // Each night's archive would hold all earlier ones.
 TEST_F(BackupRunner, NoBackupHoldsThoseOfEarlierNights) {
   Must("backup.plan.edit sok=ok id=whole name=Whole backup_type=full archiver=tgz storage=1 dlimit=9");

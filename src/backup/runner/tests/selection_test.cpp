@@ -58,14 +58,13 @@ TEST(Selection, TakesWhatTheRulesNameWithAllThatLiesInIt) {
         << c.rules;
 }
 
-// Else a restore of the server's files would bring old ones over theirs.
 TEST(Selection, KnowsHomesThatWereMovedToAnotherDisk) {
-  const std::string top = testkit::WorkDir(), home = top + "/h/ann", place = top + "/disk/ann";
-  std::filesystem::create_directories(place);
+  const std::string top = testkit::WorkDir(), home = top + "/h/ann";
+  std::filesystem::create_directories(top + "/disk/ann");
   std::filesystem::create_directory_symlink("disk", top + "/h");
   const axo_xml::XmlString offer(str::Replace(Offer, "<path>/h", "<path>" + top + "/h"));
   EXPECT_EQ(selection::Show(backup_runner::Select(offer, selection::Plan("+files// filename=" + top + "/disk"))),
-            "ann +" + home + ";  +" + top + "/disk -" + place + " -" + home);
+            "ann +" + home + ";  +" + top + "/disk -" + home);
 }
 
 TEST(Selection, ShowsCustomersWhatIsTheirs) {
