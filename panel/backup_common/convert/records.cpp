@@ -40,8 +40,11 @@ std::string Absolute(const std::string& name, const std::string& zone) {
 /// The mail domain makes these by itself. Other selectors are those of senders elsewhere, whose keys nobody here has.
 bool IsMailPolicy(const Record& record, const std::string& zone, MailPolicies& policies) {
   if (record.type != "TXT") return false;
+  const auto has = [&record](const char* word) { return record.target.find(word) != std::string::npos; };
+  // The panel's policy only watches. An owner's that refuses forged letters, or has them reported, is his own record.
+  if (has("v=DMARC1") && (has("=reject") || has("=quarantine") || has("mailto:"))) return false;
   for (const auto& [mark, zones] : {std::pair("v=DMARC1", &policies.dmarc), std::pair("v=DKIM1", &policies.dkim)})
-    if (record.target.find(mark) != std::string::npos) {
+    if (has(mark)) {
       zones->insert(zone);
       return record.name.find("._domainkey.") == std::string::npos || record.name.starts_with("default.");
     }

@@ -27,6 +27,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       Import("acct",
              "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim; mkdir va vad;"
              "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test;"
+             "echo '_dmarc IN TXT \"v=DMARC1; p=reject\"' >>dnszones/main.test.db;"
              "cd homedir/public_html; mkdir shut; echo 'Deny from all' >shut/.htaccess; "
              "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
   EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
@@ -53,6 +54,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"dig +short default._domainkey.main.test TXT @192.0.2.1 | tr -d '\" ' | grep -F "
        "$(openssl rsa -in /root/dkim -pubout 2>/dev/null | sed -n 2p)",
        "v=DKIM1"},
+      {"dig +short _dmarc.main.test TXT @192.0.2.1", "p=reject"},
       {"dig +short ftp.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short mail.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short main.test NS @192.0.2.1 | sort | tr '\\n' ' '", "ns1.server.example. ns2.server.example."},
