@@ -66,15 +66,19 @@ std::string ReadTo(std::string_view end, std::istream& in) {
   return text;
 }
 
-/// Most dumps name owners, rights and settings that are refused or don't exist here, and drop what a new database
-/// doesn't have. What needs an extension that was refused fails by itself. Copying data to other servers and event
-/// triggers are an administrator's matter.
-bool TakesNothingAway(const std::string& statement) {
+/// Most dumps name owners, rights and settings that are refused or don't exist here. Many first drop what a new
+/// database doesn't have, or create the schema and the language that it has. What needs an extension that was refused
+/// fails by itself. Copying data to other servers and event triggers are an administrator's matter.
+bool TakesNothingAway(const std::string& code, const std::string& statement) {
+  // Refused; there is no such object, table, function or schema; there is one already.
+  static const StringSet codes = {"42501", "42704", "42P01", "42883", "3F000", "42710", "42P06"};
   static const std::regex harmless(
-      "^(GRANT|REVOKE|COMMENT|SET|DROP|CREATE\\s+EXTENSION|ALTER\\s+DEFAULT\\s+PRIVILEGES)\\s"
-      "|^(CREATE|ALTER)\\s+(PUBLICATION|SUBSCRIPTION|EVENT\\s+TRIGGER)\\s|^ALTER\\s[^]*\\sOWNER\\s+TO\\s",
+      "^(GRANT|REVOKE|COMMENT|SET|DROP|ALTER\\s+DEFAULT\\s+PRIVILEGES)\\s"
+      "|^CREATE\\s+(EXTENSION|SCHEMA|PROCEDURAL\\s+LANGUAGE)\\s"
+      "|^(CREATE|ALTER)\\s+(PUBLICATION|SUBSCRIPTION|EVENT\\s+TRIGGER)\\s"
+      "|^ALTER\\s[^]*\\s(OWNER\\s+TO|DROP\\s+(CONSTRAINT|DEFAULT))\\b|^SELECT\\s+pg_catalog\\.lo_unlink\\b",
       std::regex::icase);
-  return std::regex_search(statement, harmless);
+  return codes.contains(code) && std::regex_search(statement, harmless);
 }
 
 /// psql goes on after an error and ends with 0, so its lines have to be read: "ERROR:  42601", and "STATEMENT:  " with
@@ -86,8 +90,7 @@ std::string FirstComplaint(std::istream& errors) {
     if (!line.starts_with(error)) return line;
     const std::string code = str::Trim(line.substr(error.size())), said = ReadTo(";\n", errors);
     const std::string statement = said.starts_with(echo) ? said.substr(echo.size()) : said;
-    const bool refused_or_unknown = code == "42501" || code == "42704";
-    if (!refused_or_unknown || !TakesNothingAway(statement))
+    if (!TakesNothingAway(code, statement))
       return code + ": " + statement.substr(0, statement.find_first_of("('$\n"));
   }
   return "";

@@ -20,3 +20,16 @@ TEST_F(Dumps, WhatOnlyAnAdministratorMayCreateRefusesNoDump) {
                "AS 'BEGIN END'; CREATE EVENT TRIGGER e ON ddl_command_end EXECUTE FUNCTION f();"));
   EXPECT_EQ(Number("published"), "8\n");
 }
+
+TEST_F(Dumps, MayBeginByDroppingWhatANewDatabaseLacks) {
+  AddFilled("cleaned");
+  ASSERT_EQ(As("cleaned", "cleaned",
+               "CREATE SCHEMA s; CREATE TABLE s.k (id SERIAL PRIMARY KEY, t INT UNIQUE); SELECT lo_create(7);"
+               " CREATE FUNCTION f() RETURNS INT RETURN 1; CREATE VIEW v AS SELECT f()")
+                .code,
+            0);
+  const auto dump = InPanel("env PGPASSWORD=cleaned-secret pg_dump --clean -h localhost -U cleaned cleaned");
+  // As older servers write it.
+  Must(Restore("cleaned", dump.text + "CREATE SCHEMA public;\nCREATE PROCEDURAL LANGUAGE plpgsql;\n"));
+  EXPECT_EQ(Number("cleaned"), "7\n");
+}
