@@ -26,6 +26,7 @@
 #include <cstring>
 #include <ctime>
 #include <map>
+#include <memory>
 #include <set>
 #include <stdexcept>
 
@@ -407,7 +408,17 @@ class Way {
     }
   }
 
+  /// One of a database, in a place where its loader, which runs as the customer, can read it.
+  struct Dump {
+    ~Dump() { folder.Remove(name, false); }
+    const std::string item;
+    const axo_file::safe::Folder folder;
+    const std::string name;
+  };
+
+  /// With `make` those that have gone are made anew.
   void Databases(bool make) {
+    std::vector<std::unique_ptr<Dump>> failed;
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) {
       if (!dir.Info(axo_file::NoFollow).IsFile()) continue;
       if (dir.HasPrefix(backup2::Unsaved))
@@ -415,8 +426,17 @@ class Way {
             [&] { throw std::runtime_error("The backup doesn't have it. " + Reason(dir)); });
       if (!dir.HasPrefix("db.")) continue;
       const std::string item = dir.name().substr(3);
-      Try("Database " + item, [&] { RestoreDatabase(item, make); });
+      Try("Database " + item, [&] {
+        auto dump = HandOver(item);
+        try {
+          Load(*dump, make);
+        } catch (const std::exception&) {
+          failed.push_back(std::move(dump));
+        }
+      });
     }
+    // A view can lead into a database that came after its own.
+    for (const auto& dump : failed) Try("Database " + dump->item, [&] { Load(*dump, make); });
   }
 
   /// The item is "TYPE.NAME" or "TYPE.NAME->SERVER".
@@ -426,14 +446,12 @@ class Way {
     return file.Info(axo_file::NoFollow).Size() > LargestReason ? "" : axo_file::Read(file.FullName());
   }
 
-  /// With `make` one that has gone is made anew.
-  void RestoreDatabase(const std::string& item, bool make) const {
+  std::unique_ptr<Dump> HandOver(const std::string& item) const {
     if (standing_.contains(NameOf(item)))
       throw std::runtime_error("It stays as it is, for the archive of " + date_ + " is damaged");
     const std::string dump = "db." + item;
     const gid_t group = axo_user::Gid(job_.name);
     axo_file::Attrs(0600, axo_user::Uid(job_.name), group).Set(InSystem(dump));
-    // Where the loader, which runs as he, can read it.
     const auto folder = axo_file::safe::Folder(place_).MkFolder(".dumpfiles");
     StringVector left;  // by a killed restore
     for (auto dir = folder.GetDir(); dir.Read();)
@@ -441,22 +459,21 @@ class Way {
     for (const std::string& file : left) folder.Remove(file, false);
     const std::string name = axo_file::Name(folder.MkTmpFile("restore").name());
     axo_file::safe::Folder(InSystem("")).Move(dump, folder, name);
-    const struct Removal {
-      ~Removal() { folder.Remove(name, false); }
-      const axo_file::safe::Folder& folder;
-      const std::string& name;
-    } removal{folder, name};
+    return std::make_unique<Dump>(item, folder, name);
+  }
+
+  void Load(const Dump& dump, bool make) const {
     const auto load = [&] {
       Ask("func=backup2.db&command=restore", {{"user", job_.name},
-                                              {"elid", item},
+                                              {"elid", dump.item},
                                               {"keep", str::OnOff(keeps_)},
-                                              {"filename", axo_file::ConcatPath(folder.name(), name)}});
+                                              {"filename", axo_file::ConcatPath(dump.folder.name(), dump.name)}});
     };
     try {
       load();
     } catch (const axo_err::Error& error) {
       if (!make || error.type() != "missed" || !axo_file::Exists(InSystem(Metadata))) throw;
-      RestoreMetadata({{"type", "db"}, {"name", KeyOf(item)}});
+      RestoreMetadata({{"type", "db"}, {"name", KeyOf(dump.item)}});
       load();
     }
   }
