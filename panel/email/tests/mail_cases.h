@@ -198,6 +198,9 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   EXPECT_TRUE(Delivered(Inbox("sender@full.example") + " | grep -iE 'quota|is full'"));
   Must("recache.email.used");
   EXPECT_THAT(Must("-o xml email elid=full.example"), HasSubstr("<size_used>1</size_used>"));
+  // So many mail programs delete it.
+  const std::string imap = Curl("small@full.example", "imap://198.51.100.1/INBOX -X ");
+  EXPECT_TRUE(Soon(imap + "'CREATE Trash' && " + imap + "'COPY 1 Trash'"));
 }
 
 // Returned, spam would go to whomever it names as its sender.
