@@ -3,6 +3,7 @@
   dns                  says on 127.0.0.1 where far.example takes its mail, and that nothing else exists
   smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer;
                        /tmp/far.letters gets a line with the subject for each recipient
+  smtp old             the same, but fails when TLS begins
   verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name
 """
 import re
@@ -31,6 +32,11 @@ class Smtp(socketserver.StreamRequestHandler):
     def handle(self):
         self.wfile.write(b"220 far.example\r\n")
         for line in self.rfile:
+            if line.startswith(b"EHLO") and sys.argv[2:]:
+                self.wfile.write(b"250-STARTTLS\r\n")
+            if line.startswith(b"STARTTLS"):
+                self.wfile.write(b"220 go on\r\n")
+                return
             if line.startswith(b"MAIL"):
                 recipients = []
             if line.startswith(b"RCPT"):

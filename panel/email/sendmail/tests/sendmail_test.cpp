@@ -16,6 +16,12 @@ TEST_F(MailTest, ALetterWhoseDeliveryCrashesWaits) {
   EXPECT_TRUE(Holds(box, "Subject: kept"));
 }
 
+TEST_F(MailTest, AHostWhoseTlsFailsGetsItsMailWithoutIt) {
+  Sh("systemd-run -q ip netns exec outside /usr/bin/python3 " + testkit::SourceDir() +
+     "/panel/email/tests/far_host.py smtp old && echo 'Subject: plain' | sendmail 'x@[198.51.100.2]'");
+  EXPECT_TRUE(Delivered("cat /tmp/far.plain"));
+}
+
 TEST_F(MailTest, NoHostRelaysBecauseItsAddressIsNamedAfterAMailDomain) {
   AddDomain("moved.example");
   EXPECT_TRUE(
