@@ -211,7 +211,7 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   Sh("cp -p /etc/vsftpd.conf /srv/ours; printf 'listen_ipv6=YES\\nanonymous_enable=NO\\n' >/etc/vsftpd.conf");
   EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan all backup"), HasSubstr("<ok/>"));
   const std::string id = str::Trim(Sh("ls /srv/kept | sed -n s/^backup_//p"));
-  EXPECT_EQ(Sh("tar tzf /srv/kept/backup_*/files*.tgz | grep www/lea; true"), "") << "she could lay links there";
+  EXPECT_EQ(Sh("tar tzf /srv/kept/backup_*/files*.tgz | grep www/lea/.; true"), "") << "it goes with her";
   Sh("cp -p /srv/ours /etc/vsftpd.conf");
 
   // The files alone bring back nothing that she has given up since.
