@@ -145,7 +145,10 @@ void Import4::CopyRemoteFiles() {
 
 void Import4::FixDirAccess() {
   Here("func=webdomain.diraccess.repair",
-       {{"user", username_}, {"remotehomedir", Param("remotehomedir")}, {"overwrite", Param("overwrite")}});
+       {{"user", username_},
+        {"remotehomedir", Param("remotehomedir")},
+        {"overwrite", Param("overwrite")},
+        {"unread", str::OnOff(Param("remote_type") != "panvera4")}});  // there the passwords lay elsewhere
 }
 
 void Import4::ConvertMail() {

@@ -84,7 +84,7 @@ class Import4 : public ImportAbstract {
   virtual void LoadRemoteDatabases();
   virtual void CopyRemoteFiles();
   /// Files that protect folders name their password files by the source's paths.
-  virtual void FixDirAccess();
+  void FixDirAccess();
   /// Boxes have accounts of their own there, and the user can't read them.
   virtual void FixRemoteEmailFileAccess(std::shared_ptr<axo_rpc::SSH> ssh);
   /// It may keep letters in files that no mail server here reads.
@@ -126,7 +126,6 @@ class Import5Mintu : public Import4 {
 
  protected:
   void LoadRemoteDatabases() override;
-  void FixDirAccess() override {}
   void ConvertMail() override {}
   void LetsencryptImport() override;
 

@@ -193,7 +193,7 @@ TEST_F(UserImport, BringsMailThatTheUserCannotRead) {
   EXPECT_EQ(testkit::Shell("cat \"new/email/it's/cur/1\"; stat -c '%a %u' \"new/email/it's/cur/1\"; ls new/www").text,
             "letter\n640 61001\n");
   EXPECT_THAT(Here("func=problems.register"), AllOf(HasSubstr("msg_object=files"), HasSubstr("www/page")));
-  EXPECT_THAT(Here("func=webdomain.diraccess.repair"), HasSubstr("&remotehomedir=/home&user=amy"));
+  EXPECT_THAT(Here("func=webdomain.diraccess.repair"), HasSubstr("&remotehomedir=/home&unread=off&user=amy"));
 }
 
 TEST_F(UserImport, WakesTheUserWhateverHappens) {

@@ -20,6 +20,8 @@ constexpr long long LargestFile = 1 << 20;  // a customer can pack a page of lin
 
 struct Htaccess {
   bool basic = false;
+  bool denied = false;   // the whole folder, to everybody
+  bool lets_in = false;  // others than the folder above
   std::string password_file;
   std::string kept;
 };
@@ -41,7 +43,10 @@ Htaccess ParseHtaccess(const std::string& text) {
     std::string value = str::Trim(line);
     const std::string word = str::Lower(str::GetWord(value));
     if (word.starts_with('<') && word.find("ifmodule") == std::string::npos) sections += word[1] == '/' ? -1 : 1;
-    str::inpl::Trim(value);
+    const std::string who = str::Lower(str::inpl::Trim(value));
+    const bool denies = (word == "deny" && who == "from all") || (word == "require" && who == "all denied");
+    found.denied |= denies && !sections;
+    found.lets_in |= !denies && (word == "allow" || word == "require");
     if (sections || !(word.starts_with("auth") || word == "require") || line.starts_with("require valid-user")) {
       found.kept += line + "\n";
     } else if (word == "authtype") {
@@ -120,6 +125,8 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
   for (const auto& row : sites.GetNodes("/doc/elem")) {
     const std::string site = row.Text("name"), docroot = row.Text("docroot");
     const std::string path = ConcatPath(owner->Home, docroot);
+    const char* const on_apache = "SELECT 1 FROM webdomain WHERE name_idn=? AND apache_used='on'";
+    if (ses.Checked("unread") && !tvo_db::GetCache()->Query(on_apache, site)->Eof()) continue;
     if (docroot.empty()) {
       AXO_LOG(logger, WARNING, "missed docroot for webdomain '%s'", site.c_str());
     } else if (const Folder root = OpenRoot(owner, path)) {
@@ -130,19 +137,23 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
   }
 }
 
-void ActionDirAccessRepair::ScanDir(Session& ses, const Folder& folder, const std::string& site,
+bool ActionDirAccessRepair::ScanDir(Session& ses, const Folder& folder, const std::string& site,
                                     const std::string& path) const {
   // No web server finds what lies deeper, and each level keeps files open that the whole panel needs.
-  if (path.size() > PATH_MAX) return;
+  if (path.size() > PATH_MAX) return false;
+  bool denied = false, lets_in = false;
   AXO_DEBUG(logger, "scan '%s'", folder.name().c_str());
   for (auto dir = folder.GetDir(); dir.Read();) {
     const std::string name = dir.name();
     const auto entry = folder.Info(name);
     if (entry.IsMissed()) continue;
     if (entry.IsDir()) {
-      if (const Folder below = folder.GetFolder(name)) ScanDir(ses, below, site, ConcatPath(path, name));
+      if (const Folder below = folder.GetFolder(name)) lets_in |= ScanDir(ses, below, site, ConcatPath(path, name));
     } else if (entry.IsFile() && name == ".htaccess") {
       try {
+        const Htaccess rules = ParseHtaccess(ReadFile(folder, name));
+        denied = rules.denied;
+        lets_in |= rules.lets_in;
         Analyze(ses, site, path, folder, name);
       } catch (const axo_err::Error& error) {
         if (LeftHalfDone(error)) throw;
@@ -150,6 +161,9 @@ void ActionDirAccessRepair::ScanDir(Session& ses, const Folder& folder, const st
       }
     }
   }
+  // Scripts run as the owner and read on, but no web server does.
+  if (denied && !lets_in) folder.Set(axo_file::Attrs(0700), false);
+  return lets_in;
 }
 
 bool ActionDirAccessRepair::Analyze(Session& ses, const std::string& site, const std::string& path,

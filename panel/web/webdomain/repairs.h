@@ -17,8 +17,9 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 
 /// "webdomain.diraccess.repair", after an import: each ".htaccess" in the sites of `user` that asks for a password
 /// becomes a protected folder with the users of its password file. The file keeps its other rules, and its old text
-/// stays beside it. `remotehomedir` is where the homes lay on the other server; with `overwrite` users who exist get
-/// the file's passwords.
+/// stays beside it. What a file closes to everybody is closed to web servers that don't read it, too. `remotehomedir`
+/// is where the homes lay on the other server; with `overwrite` users who exist get the file's passwords, and with
+/// `unread` sites on Apache stay as they are.
 class ActionDirAccessRepair : public tvo_api::Action {
  public:
   ActionDirAccessRepair() : Action("webdomain.diraccess.repair", axo_access::AccessSuper) {}
@@ -27,7 +28,8 @@ class ActionDirAccessRepair : public tvo_api::Action {
  private:
   using Folder = axo_file::safe::Folder;
 
-  void ScanDir(Session& ses, const Folder& folder, const std::string& site, const std::string& path) const;
+  /// Whether something in there is open to others than the folder itself.
+  bool ScanDir(Session& ses, const Folder& folder, const std::string& site, const std::string& path) const;
   /// Whether the file was turned into a protected folder.
   bool Analyze(Session& ses, const std::string& site, const std::string& path, const Folder& folder,
                const std::string& file) const;

@@ -150,12 +150,16 @@ TEST_F(SiteLists, AnImportedHtaccessBecomesAProtectedFolder) {
   Put(site, "part/.htaccess", "<Files login.php>\n" + good + "</Files>\n");
   Put(site, "large/.htaccess", good);
   Sh("truncate -s 2M " + root + "/large/.htaccess");
+  Put(site, "shut/.htaccess", "<IfModule authz_core_module>\nRequire all denied\n</IfModule>\n");
+  Put(site, "some/.htaccess", "Deny from all\n");
+  Put(site, "some/img/.htaccess", "Allow from all\n");
   for (int times = 0; times < 2; ++times) Must("webdomain.diraccess.repair user=bob remotehomedir=/home");
 
   EXPECT_THAT(Must("webdomain.diraccess elid=" + site),
               AllOf(HasSubstr("/closed"), Not(testing::ContainsRegex("thief|large|part"))));
   EXPECT_EQ(Sh("cd " + root + "/closed && cat .htaccess* && stat -c %U .htaccess* | uniq"),
             "require valid-user\nOptions -Indexes\nearlier" + good + "bob\n");
+  EXPECT_EQ(Sh("cd " + root + "; stat -c '%a %n' s[ho]*"), "700 shut\n755 some\n");
   EXPECT_THAT(Complaints(), Not(HasSubstr("lost-hash")));
   EXPECT_TRUE(Answers("http://import.example/closed/a.png", " 401 "));
   EXPECT_TRUE(Answers("http://import.example/closed/", "For members", Ann));
