@@ -195,8 +195,10 @@ void MySQL::Restore(RestoreParams& params) const {
   axo_file::Attrs(0600, axo_user::Uid(params.owner), axo_user::Gid(params.owner)).SafeSet(options.path);
 
   StringVector command = Client("mysql", "restore_error", options.path, params_);
-  // In binary mode the client obeys no "\!", "source" or "tee" in the dump.
-  command.insert(command.end(), {"--local-infile=0", "--binary-mode", AnyRowFits, "--", params.dbname});
+  // In binary mode the client obeys no "\!", "source" or "tee" in the dump. It would tell whole statements with the
+  // customer's data, and then nobody sees the error.
+  command.insert(command.end(), {"--local-infile=0", "--binary-mode", "--loose-skip-print-query-on-error", AnyRowFits,
+                                 "--", params.dbname});
   Execute client(command, Execute::InPipe);
   tvopriv_dbms::RunAs(client, params.owner, {});
   const auto nearest = CollationsOf(server_);
