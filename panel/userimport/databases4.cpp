@@ -13,16 +13,9 @@ namespace {
 
 axo_log::Module logger("userimport", "panvera");
 
-/// A login's form there has an element for each right that he has.
 StringMap Login(const axo_xml::XmlNode& user) {
-  StringMap params = {{"hash", "on"}, {"password", user.Text("dbuserhash")}, {"confirm", user.Text("dbuserhash")}};
-  for (const char* right :
-       {"select", "insert", "update", "delete", "create", "drop", "alter", "index", "grant", "references", "lock"})
-    params[right] = str::OnOff(static_cast<bool>(user.FindNode(std::string(right) + "_priv")));
-  if (user.FindNode("dbuserhost")) {
-    params["remote_access"] = "on";
-    params["addr_list"] = user.Text("dbuserhostfrom");
-  }
+  StringMap params = userimport::OldLoginRights(user);
+  params.insert({{"hash", "on"}, {"password", user.Text("dbuserhash")}, {"confirm", user.Text("dbuserhash")}});
   return params;
 }
 

@@ -14,6 +14,7 @@
 #include <tvodb/tvodb.h>
 #include <unistd.h>
 #include <userimport/transport/letters.h>
+#include <userimport/transport/source.h>
 
 #include <algorithm>
 #include <ctime>
@@ -523,10 +524,9 @@ void ImportAxo4Arc::LoadDatabases(Session& ses, const std::string& server, axo_x
 
 void ImportAxo4Arc::PlanDatabaseUser(Session& ses, const XmlNode& user, const std::string& database,
                                      const std::string& server, const StringSet& here, StringSet& known) {
-  static const char* const privileges[] = {"select", "insert", "update", "delete",     "create", "drop",
-                                           "alter",  "index",  "grant",  "references", "lock"};
   const std::string login = user.Text("dbusername"), hash = user.Text("dbuserhash");
-  StringMap params = {{"sok", "ok"}, {"userimport_import", "on"}, {"plid", database + "->" + server}};
+  StringMap params = userimport::OldLoginRights(user);
+  params.insert({{"sok", "ok"}, {"userimport_import", "on"}, {"plid", database + "->" + server}});
   const bool is_new = known.insert(login).second;
   if (here.contains(login))
     params["elid"] = login;
@@ -536,9 +536,6 @@ void ImportAxo4Arc::PlanDatabaseUser(Session& ses, const XmlNode& user, const st
     params.insert({{"hash", "on"}, {"password", hash}, {"confirm", hash}});
     if (!here.contains(login)) params["username"] = login;
   }
-  if (user.FindNode("dbuserhost")) params.insert({{"remote_access", "on"}, {"addr_list", user.Text("dbuserhostfrom")}});
-  for (const std::string privilege : privileges)
-    params[privilege] = str::OnOff(bool(user.FindNode(privilege + "_priv")));
   Call(ses, nullptr, "db.users.edit", params, "dbuser_create", database + "->" + login);
 }
 

@@ -230,6 +230,21 @@ void FillParamsMap(const axo_xml::XmlNode& element, StringMap& params, const std
   }
 }
 
+StringMap OldLoginRights(const axo_xml::XmlNode& login) {
+  StringMap params;
+  for (const std::string right :
+       {"select", "insert", "update", "delete", "create", "drop", "alter", "index", "grant", "references", "lock"})
+    params[right] = str::OnOff(static_cast<bool>(login.FindNode(right + "_priv")));
+  // These had no names there. Without them the triggers of a site refuse its rows, and its views fail.
+  if (params["create"] == "on")
+    for (const char* right :
+         {"trigger", "create_view", "show_view", "create_routine", "alter_routine", "execute", "event"})
+      params[right] = "on";
+  if (login.FindNode("dbuserhost"))
+    params.insert({{"remote_access", "on"}, {"addr_list", login.Text("dbuserhostfrom")}});
+  return params;
+}
+
 std::string NewPassword() {
   return str::hex::Encode(str::Random(6));
 }

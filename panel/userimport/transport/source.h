@@ -67,6 +67,9 @@ std::string KeyOf(const axo_xml::XmlNode& elem, const std::string& key_field);
 /// by commas.
 void FillParamsMap(const axo_xml::XmlNode& element, StringMap& params, const std::string& excluded, bool append);
 
+/// A database login's rights and addresses, from a form or an archive of the previous version.
+StringMap OldLoginRights(const axo_xml::XmlNode& login);
+
 /// Twelve hexadecimal digits, for accounts whose password doesn't come along.
 std::string NewPassword();
 
