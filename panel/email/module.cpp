@@ -15,7 +15,7 @@ void LoadBackEnds(const std::string& param) {
 }
 
 // Without its two servers mail has only its tables.
-TVO_MODULE(email, "email_interface") {
+TVO_MODULE(email, "email_interface srvparam") {
   LoadBackEnds("MTA");
   LoadBackEnds("POP3");
   const std::string mta = axo_cf::GetParam("MTA"), pop3 = axo_cf::GetParam("POP3");
@@ -28,6 +28,7 @@ TVO_MODULE(email, "email_interface") {
   LoadBackEnds("Greylisting");
 
   tvo_api::AddFeature("email");
+  axo_cf::AddParam("SMTPServer", "127.0.0.1");  // for the panel's own mails, unless its administrator names another one
   tvo_api::AddFeature("emailipbind");  // each domain has an address, to which DNS leads its mail
   MakeRepairs();
   MakeDomains();

@@ -80,15 +80,16 @@ void Service::SendHttpEnv(MHD_Connection* connection, const std::string& method,
   std::string query;
   MHD_get_connection_values(connection, MHD_GET_ARGUMENT_KIND, GetQueryString, &query);
   const axo_net::SockAddr client(ClientAddress(connection));
+  const std::string own = OwnAddress(connection).ip();
   SendEnv("QUERY_STRING=" + query);
   SendEnv("REMOTE_ADDR=" + client.ip());
   SendEnv("REMOTE_PORT=" + std::to_string(client.port()));
   // HEAD asks for what GET would answer, and back ends know only that. The answer's body stays here.
   SendEnv("REQUEST_METHOD=" + (method == "HEAD" ? "GET" : method));
-  SendEnv("SERVER_ADDR=" + binding_.ip);
+  SendEnv("SERVER_ADDR=" + own);
   SendEnv("SERVER_PORT=" + std::to_string(binding_.port));
   SendEnv("SERVER_NAME=" +
-          (HasHeader(connection, "Host") ? axo_net::SplitBindClear(Header(connection, "Host")).first : binding_.ip));
+          (HasHeader(connection, "Host") ? axo_net::SplitBindClear(Header(connection, "Host")).first : own));
   SendEnv("SCRIPT_NAME=/" + url);
   SendEnv("REQUEST_URI=/" + url);
   MHD_get_connection_values(connection, MHD_HEADER_KIND, KeyValueIterator, this);

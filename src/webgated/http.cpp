@@ -2,9 +2,9 @@
 
 #include <libaxo/axolog.h>
 #include <libaxo/axonet.h>
-#include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <stdexcept>
@@ -95,6 +95,14 @@ std::string Host(MHD_Connection* connection, const Binding& binding) {
 const sockaddr* ClientAddress(MHD_Connection* connection) {
   const auto* info = MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CLIENT_ADDRESS);
   return info ? info->client_addr : nullptr;
+}
+
+axo_net::SockAddr OwnAddress(MHD_Connection* connection) {
+  sockaddr_storage own{};
+  socklen_t size = sizeof(own);
+  const int socket = MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd;
+  getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size);
+  return axo_net::SockAddr(reinterpret_cast<sockaddr*>(&own));
 }
 
 std::string EscapePath(const std::string& path) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axonet_host.h>
 #include <microhttpd.h>
 
 #include <atomic>
@@ -26,6 +27,8 @@ bool WantsJson(MHD_Connection* connection);
 /// Address and port as the client knows them.
 std::string Host(MHD_Connection* connection, const Binding& binding);
 const sockaddr* ClientAddress(MHD_Connection* connection);
+/// The one that the client has called, also where we listen on all.
+axo_net::SockAddr OwnAddress(MHD_Connection* connection);
 
 /// Writes a path so that it arrives as it is, and can't break out of its header line.
 std::string EscapePath(const std::string& path);

@@ -158,6 +158,19 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
     browser->Open("about:blank");
   }
 
+  /// The panel sends its mails through the server that "Software" has set up.
+  void GetNotices() {
+    LogIn(*browser, First);
+    Menu("usrparam");
+    Fill({{"email", Box}});
+    browser->Press("form.sheet button.main");
+    Until(Imap + "INBOX;UID=2;SECTION=TEXT' | base64 -di >/root/mail", "");
+    browser->Open(str::Trim(Sh("grep -o 'https://[^ ]*' /root/mail")));
+    EXPECT_EQ(browser->Text("h1"), "Password and notices");
+    EXPECT_EQ(browser->Text(".notice"), "") << "the address is confirmed";
+    browser->Open("about:blank");
+  }
+
   static void ExpectSigned(const std::string& subject) {
     // Each time anew, for the restart of the system ends it.
     Sh("systemd-run -q -p Restart=on-failure -p RestartSec=3 ip netns exec outside /usr/bin/python3 " +
@@ -271,6 +284,7 @@ TEST_F(FirstDay, FromAnEmptyServerToACustomerWhoLeaves) {
   MakeCustomer();
   OrderAsCustomer();
   ASSERT_NO_FATAL_FAILURE(InstallWordPress());
+  GetNotices();
   ExpectAllWorks();
   ExpectSigned("first");
   for (const char* round : {"periodic", "problems.autosolve"}) Must(round);

@@ -86,8 +86,9 @@ class ActionServerParams : public tvo_api::FormAction {
 TVO_MODULE(srvparam, "") {
   // The mail server for the panel's own mails, their sender, and the names by which people reach the panel. What nobody
   // has made known isn't read from the file.
-  for (const char* name : {"SMTPServer", "SMTPPort", "SMTPUser", "SMTPPass", "SenderName", "ServerNameParam"})
+  for (const char* name : {"SMTPServer", "SMTPUser", "SMTPPass", "SenderName", "ServerNameParam"})
     axo_cf::AddParam(name, "");
+  axo_cf::AddParam("SMTPPort", "25");
   new ActionServerParams;
 }
 

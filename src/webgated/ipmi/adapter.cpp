@@ -4,7 +4,6 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
-#include <sys/socket.h>
 
 #include "../http.h"
 #include "forwarder.h"
@@ -18,14 +17,6 @@ constexpr size_t kLongestPage = 8 << 20;
 // A compressed page couldn't be rewritten.
 const StringSet kNotForBoards = {"authorization", "accept-encoding"};
 const StringSet kNotForLogins = {"authorization", "accept-encoding", "cookie", "content-length"};
-
-axo_net::SockAddr OwnAddress(MHD_Connection* connection) {
-  sockaddr_storage own{};
-  socklen_t size = sizeof(own);
-  const int socket = MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd;
-  getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size);
-  return axo_net::SockAddr(reinterpret_cast<sockaddr*>(&own));
-}
 
 MHD_Result GetQueryString(void* text, MHD_ValueKind, const char* name, const char* value) {
   const std::string escaped = str::Replace(EscapePath(name), {{"&", "%26"}, {"=", "%3D"}, {"+", "%2B"}});
