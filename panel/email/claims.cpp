@@ -64,9 +64,9 @@ bool IsCopied(std::string domain) {
   return false;
 }
 
-/// The servers to which the world sends a domain's mail. None when one of them is this one, or when the domain's own
-/// address or its name servers lead here: then its owner is just moving.
-StringSet ServersElsewhere(const std::string& domain) {
+/// The servers to which the world sends a domain's mail. None when one of them is this one, nor, while its owner may be
+/// `moving`, when the domain's own address or its name servers lead here.
+StringSet ServersElsewhere(const std::string& domain, bool moving) {
   tvo_api::PublicDns dns;
   const auto mail = dns.Find({domain, "MX"});
   if (!mail) throw axo_err::Error("emaildomain", "silence", str::puny::Decode(domain));
@@ -82,8 +82,10 @@ StringSet ServersElsewhere(const std::string& domain) {
     return std::ranges::any_of(Addresses(records), [&here](const auto& address) { return here.contains(address); });
   };
 
+  if (lead_here(dns.Dig(AddressesOf(servers)))) return {};
+  if (!moving) return servers;
   const std::string records = dns.Dig({{domain, "A"}, {domain, "AAAA"}, {domain, "NS"}});
-  if (lead_here(records) || lead_here(dns.Dig(AddressesOf(servers)))) return {};
+  if (lead_here(records)) return {};
   if (!IsCopied(domain) && lead_here(dns.Dig(AddressesOf(Data(records, "NS"))))) return {};
   return servers;
 }
@@ -117,7 +119,7 @@ constexpr char Problem[] = "emaildomain.elsewhere", Period[] = "ImportedMailChec
 /// Nothing while no resolver answers: that says nothing of the domain.
 std::optional<bool> ComesHere(const std::string& name) {
   try {
-    return Column("SELECT id FROM emaildomain WHERE name=?", name).empty() || ServersElsewhere(name).empty();
+    return Column("SELECT id FROM emaildomain WHERE name=?", name).empty() || ServersElsewhere(name, false).empty();
   } catch (const axo_err::Error&) {
     return {};
   }
@@ -183,7 +185,7 @@ void RefuseMailOfOthers(const Session& ses, const std::string& name) {
   if (str::EndsWith("." + str::Lower(axo_net::GetHostName()), "." + name))
     throw axo_err::Error("emaildomain", "above_hostname", name);
   if (passed.Has(name)) return;
-  StringSet servers = ServersElsewhere(name);
+  StringSet servers = ServersElsewhere(name, true);
   if (servers.empty()) return passed.Add(name);
   throw axo_err::Error("emaildomain", "elsewhere", str::puny::Decode(name))
       .add_param("servers", str::Join(StringVector(servers.begin(), servers.end()), ", "));
