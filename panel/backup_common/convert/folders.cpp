@@ -5,6 +5,8 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 
+#include <utility>
+
 namespace convert {
 namespace {
 
@@ -57,6 +59,24 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
   if (!rules.closed) return rules;
   work_.GetFolder(folder).GetFile(".htaccess").Write(rest);
   return rules_[folder] = rules;
+}
+
+std::string Converter::ShownFolder(const std::string& folder) const {
+  const StringSet all = {"^(.*)$", "^(.*)", "(.*)$", "(.*)"};
+  bool only_some = false;
+  for (const std::string& line : ReadLines(work_, folder + "/.htaccess")) {
+    const auto words = str::Split<StringVector>(str::Replace(line, "\t", " "), " ");
+    const std::string word = words.empty() ? "" : str::Lower(words[0]);
+    if (word == "rewritecond") only_some |= words.size() < 3 || words[1] != "%{REQUEST_URI}" || words[2][0] != '!';
+    if (word != "rewriterule") continue;
+    if (!std::exchange(only_some, false) && words.size() > 2 && all.contains(words[1]) && words[2].ends_with("/$1")) {
+      const std::string shown = axo_file::GoodPath("/" + words[2].substr(0, words[2].size() - 3));
+      // Without rules of its own it would follow these once more.
+      const bool is_below = shown.size() > 1 && shown.find("..") == shown.npos;
+      if (is_below && !ReadText(work_, folder + shown + "/.htaccess").empty()) return shown;
+    }
+  }
+  return {};
 }
 
 void Converter::Close(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& path, const Rules& rules) {

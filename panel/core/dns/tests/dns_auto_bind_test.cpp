@@ -322,8 +322,8 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   EXPECT_TRUE(Refused(Mail("su=max name=copied.example ipsrc=192.0.2.1"), "goes to other servers"));
   EXPECT_TRUE(Refused(Mail("su=max name=large-provider.example ipsrc=192.0.2.1"), "No name server answers"));
 
-  // An administrator's import brings it all the same. "Problems" names it after a week, until its mail has moved, and not
-  // only its DNS, or it is gone.
+  // An administrator's import brings it all the same. "Problems" names it after a week, until its mail has moved, and
+  // not only its DNS, or it is gone.
   Must(Mail("su=max for_admin=on name=copied.example ipsrc=192.0.2.1"));
   Sql("UPDATE domain SET dtype='master' WHERE name='copied.example'");
   Must("emaildomain.imported");
