@@ -257,13 +257,13 @@ void Scheduler::Change(const std::function<void(std::string&)>& edit) {
 
 namespace {
 
-// The shell takes the last redirection of a command, so behind "dump >file" the usual one would leave the file empty.
+// Behind several commands the usual one silences only the last, and behind "dump >file" it leaves the file empty.
 const std::string Silence = " >/dev/null 2>&1", SilenceFirst = "exec >/dev/null 2>&1; ";
 
 }  // namespace
 
 std::string Silenced(const std::string& command) {
-  return command.find('>') == std::string::npos ? command + Silence : SilenceFirst + command;
+  return command.find_first_of(">;&|#") == std::string::npos ? command + Silence : SilenceFirst + command;
 }
 
 std::string WithoutSilence(const std::string& command) {

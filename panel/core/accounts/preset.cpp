@@ -67,6 +67,7 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
     for (const char* limit : {"limit_db", "limit_webdomains", "limit_emaildomains"})
       ses.NewNode(std::string(limit) + "_enabled", "on");
     ses.NewNode("level", str::Str(account::User));
+    ses.NewNode("limit_ssl", "on");  // as in the form of a user
   }
 
   void TableSet(Session& ses, const Record& preset) const override {

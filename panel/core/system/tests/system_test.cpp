@@ -174,6 +174,7 @@ TEST_F(SystemPages, CronSeesEachOfManyChangesInOneSecond) {
 TEST_F(SystemPages, AJobWhoseOutputIsDroppedStillWritesItsFiles) {
   const std::string form = "scheduler.edit su=alice run_every=every_day ";
   Must(form + "sok=ok hideout=on 'command=echo all >/tmp/dump; echo loud # nightly'");
+  Must(form + "sok=ok hideout=on 'command=echo loud && true'");
   const auto table = [] { return InPanel("crontab -l -u alice").text; };
   const std::string first = table();
   EXPECT_EQ(InPanel("crontab -l -u alice | cut -f 2- | sh 2>&1; cat /tmp/dump").text, "all\n");
