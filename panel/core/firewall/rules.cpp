@@ -35,6 +35,13 @@ std::string CheckedSource(const std::string& given) {
   return network.first.Str() + "/" + str::Str(network.prefix);
 }
 
+/// FTP moves files over ports of their own; the set-ups of its servers name them.
+std::string PortsOf(const Rule& rule) {
+  const auto [first, last] = PortRange(rule.port);
+  const bool ftp = rule.action == "allow" && rule.proto != "udp" && first <= 21 && 21 <= last && last < 49152;
+  return ftp ? "{ " + rule.port + ", 49152-65534 }" : rule.port;
+}
+
 std::string Line(const Rule& rule, const std::string& port_field) {
   std::string line = "    ";
   if (!rule.src_ip.empty())
@@ -46,7 +53,7 @@ std::string Line(const Rule& rule, const std::string& port_field) {
   } else if (!rule.port.empty()) {
     line += "meta l4proto { tcp, udp } ";
   }
-  if (!rule.port.empty()) line += port_field + " " + rule.port + " ";
+  if (!rule.port.empty()) line += port_field + " " + PortsOf(rule) + " ";
   return line + (rule.action == "allow" ? "accept\n" : "drop\n");
 }
 

@@ -48,6 +48,8 @@ TEST_F(FtpServer, NoAccountsAreLookedUpInHisFolder) {
 TEST_F(FtpServer, NoProgramHereComesBeforeAnotherHostThatFetchesAFile) {
   Add("fetched", "home=/fetched");
   InPanel("echo private >~bob/fetched/file");
+  Must("firewall.edit sok=ok action=allow proto=tcp port=21");
+  Must("firewall.edit sok=ok action=deny proto=any");
   for (const std::string server : {"192.0.2.1", "2001:db8::1"}) {
     const std::string seen = InPanel("server=" + server + R"sh(; ip netns exec outside timeout 20 python3 -c "
 import ftplib, socket, sys, time
@@ -65,6 +67,7 @@ for try in 1 2 3 4; do timeout 2 cat </dev/tcp/$server/$port & done 2>/dev/null
 wait) 2>&1)sh").text;
     EXPECT_EQ(seen, "fetched private\n") << server;
   }
+  Must("firewall.delete elid=2");
 }
 
 TEST_F(FtpServer, OneHostLeavesPlacesForOthers) {

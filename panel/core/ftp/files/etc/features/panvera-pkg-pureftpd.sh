@@ -21,6 +21,8 @@ first=$(awk '$1 == "MinUID" { uid = $2 } END { print uid ? uid : 500 }' etc/panv
 # One host can't take all places.
 echo 200 | put_once - $etc/conf/MaxClientsNumber
 echo 20 | put_once - $etc/conf/MaxClientsPerIP
+# The firewall lets these in with port 21.
+echo 49152 65534 | put_once - $etc/conf/PassivePortRange
 # Who asks for TLS gets it, and others may go on without.
 put_certificate
 [ -e /etc/ssl/private/pure-ftpd.pem ] || ln -sfn panvera-ftp.pem /etc/ssl/private/pure-ftpd.pem
