@@ -35,11 +35,10 @@ std::string CheckedSource(const std::string& given) {
   return network.first.Str() + "/" + str::Str(network.prefix);
 }
 
-/// FTP moves files over ports of their own; the set-ups of its servers name them.
-std::string PortsOf(const Rule& rule) {
+/// FTP moves files over ports of its own, which the set-ups of its servers name.
+bool LetsFtpIn(const Rule& rule) {
   const auto [first, last] = PortRange(rule.port);
-  const bool ftp = rule.action == "allow" && rule.proto != "udp" && first <= 21 && 21 <= last && last < 49152;
-  return ftp ? "{ " + rule.port + ", 49152-65534 }" : rule.port;
+  return rule.action == "allow" && rule.proto != "udp" && first <= 21 && 21 <= last;
 }
 
 std::string Line(const Rule& rule, const std::string& port_field) {
@@ -53,7 +52,7 @@ std::string Line(const Rule& rule, const std::string& port_field) {
   } else if (!rule.port.empty()) {
     line += "meta l4proto { tcp, udp } ";
   }
-  if (!rule.port.empty()) line += port_field + " " + PortsOf(rule) + " ";
+  if (!rule.port.empty()) line += port_field + " " + rule.port + " ";
   return line + (rule.action == "allow" ? "accept\n" : "drop\n");
 }
 
@@ -65,6 +64,7 @@ std::string Script(const Rules& rules) {
   std::string own, published;
   for (const auto& rule : rules) {
     own += Line(rule, "th dport");
+    if (LetsFtpIn(rule)) own += Line({"allow", "tcp", "49152-65534", rule.src_ip}, "th dport");
     published += Line(rule, "ct original proto-dst");
   }
   return FromTemplate("rules.nft", {{"@RULES@\n", own}, {"@PUBLISHED@\n", published}});

@@ -74,21 +74,23 @@ TEST_F(FirewallTest, NoProgramFillsTheTableOfConnectionsByThoseToItself) {
 }
 
 TEST_F(FirewallTest, GuardsThePortsOfContainers) {
-  // As Docker does it: 8080 and 8081 of the server lead to a port behind docker0.
+  // As Docker does it: some ports of the server lead to a port behind docker0.
   const auto made = InPanel(R"(set -e
     ip netns add box; ip link add docker0 type veth peer name eth0 netns box
     ip addr add 172.17.0.1/16 dev docker0; ip link set docker0 up
     ip -n box addr add 172.17.0.2/16 dev eth0; ip -n box link set eth0 up; ip -n box route add default via 172.17.0.1
     echo 1 >/proc/sys/net/ipv4/ip_forward
     nft 'table ip engine { chain in { type nat hook prerouting priority dstnat;
-                                      tcp dport 8080-8081 dnat to 172.17.0.2:80; }; }'
+                                      tcp dport { 8080-8081, 50000 } dnat to 172.17.0.2:80; }; }'
     echo 'pid /run/box.pid; events {} http { server { return 200; } }' >/root/box.conf
     ip netns exec box nginx -c /root/box.conf >/dev/null 2>&1)");
   ASSERT_EQ(made.code, 0) << made.text;
   Must("firewall.edit sok=ok action=deny proto=any port=8080");
   Must("firewall.edit sok=ok action=deny proto=tcp port=70-90");
+  Must("firewall.edit sok=ok action=allow proto=any port=21");  // with files' ports of this server's own FTP only
+  Must("firewall.edit sok=ok action=deny proto=any port=50000");
   EXPECT_TRUE(Soon(Fetch("192.0.2.1:8081"), "200"));
-  EXPECT_TRUE(Blocked("192.0.2.1:8080"));
+  for (const char* port : {"8080", "50000"}) EXPECT_TRUE(Blocked("192.0.2.1:" + std::string(port))) << port;
 }
 
 TEST_F(FirewallTest, NoChangeShutsTheCallerOut) {
