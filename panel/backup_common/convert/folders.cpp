@@ -61,22 +61,27 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
   return rules_[folder] = rules;
 }
 
-std::string Converter::ShownFolder(const std::string& folder) const {
+std::string ShownFolder(const std::string& rules) {
   const StringSet all = {"^(.*)$", "^(.*)", "(.*)$", "(.*)"};
   bool only_some = false;
-  for (const std::string& line : ReadLines(work_, folder + "/.htaccess")) {
+  for (const std::string& line : str::Split<StringVector>(rules, "\n")) {
     const auto words = str::Split<StringVector>(str::Replace(line, "\t", " "), " ");
     const std::string word = words.empty() ? "" : str::Lower(words[0]);
     if (word == "rewritecond") only_some |= words.size() < 3 || words[1] != "%{REQUEST_URI}" || words[2][0] != '!';
     if (word != "rewriterule") continue;
     if (!std::exchange(only_some, false) && words.size() > 2 && all.contains(words[1]) && words[2].ends_with("/$1")) {
       const std::string shown = axo_file::GoodPath("/" + words[2].substr(0, words[2].size() - 3));
-      // Without rules of its own it would follow these once more.
-      const bool is_below = shown.size() > 1 && shown.find("..") == shown.npos;
-      if (is_below && !ReadText(work_, folder + shown + "/.htaccess").empty()) return shown;
+      return shown.size() > 1 && shown.find("..") == shown.npos ? shown : "";
     }
   }
   return {};
+}
+
+std::string Converter::ShownFolder(const std::string& folder) const {
+  const auto rules = [&](const std::string& below) { return ReadText(work_, folder + below + "/.htaccess"); };
+  const std::string shown = convert::ShownFolder(rules(""));
+  // Without rules of its own it would follow these once more.
+  return shown.empty() || rules(shown).empty() ? "" : shown;
 }
 
 void Converter::Close(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& path, const Rules& rules) {
