@@ -103,7 +103,7 @@ TYPED_TEST(Signing, AZoneThatIsUnsignedOrDeletedLeavesNoKeys) {
 
   // Who makes a zone of that name later gets no keys with it.
   this->Must("domain.delete elid=top.test");
-  this->AddZone("top.test", "bob");
+  this->Must("domain.edit sok=ok name=top.test owner=bob ip_existing=192.0.2.1");
   EXPECT_TRUE(this->Answers("top.test A", "192.0.2.1"));
   EXPECT_TRUE(this->Answers("top.test DNSKEY", ""));
 }
