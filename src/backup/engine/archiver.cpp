@@ -189,7 +189,8 @@ void Archiver::Extract(const std::string& archive, const std::string& directory)
     axo_file::Remove(axo_file::ConcatPath(fresh.path, listing::AddExtension(name)));
   }
   KeepPlain(fresh.path, true);
-  MoveOver(axo_file::safe::Folder(fresh.path), axo_file::safe::Folder(directory));
+  StringList standing;  // nothing: nobody else has been in there
+  MoveOver(axo_file::safe::Folder(fresh.path), axo_file::safe::Folder(directory), standing);
 }
 
 }  // namespace backup_engine

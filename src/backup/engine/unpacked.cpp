@@ -3,6 +3,7 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <unistd.h>
 
 namespace backup_engine {
 
@@ -75,27 +76,39 @@ Folder OpenAnywhere(const std::string& path,
   return at;
 }
 
-void MoveInto(const Folder& from, const std::string& name, const Folder& to, const std::string& newname) {
-  if (to.Info(newname).IsMissed()) return from.Move(name, to, newname);
+bool MoveInto(const Folder& from, const std::string& name, const Folder& to, const std::string& newname) {
+  const auto old = to.Info(newname);
+  if (old.IsMissed()) {
+    from.Move(name, to, newname);
+    return true;
+  }
   // From another file system it is a copy, which a full disk ends: the old one stays until that is whole.
   const Folder beside = to.MkTmpFolder("restored", axo_file::Attrs(0700));
   from.Move(name, beside, newname);
   beside.Keep(true);  // as long as nothing else has the data
-  if (to.Info(newname).IsDir() || beside.Info(newname).IsDir()) to.Remove(newname, true);
-  beside.Move(newname, to, newname);  // a file takes a file's place at once
+  try {
+    if (old.IsDir() || beside.Info(newname).IsDir()) to.Remove(newname, true);
+    beside.Move(newname, to, newname);  // a file takes a file's place at once
+  } catch (const axo_file::Fail&) {
+    if (!to.Info(newname).IsSame(old)) throw;
+    beside.Keep(false);
+    return false;
+  }
   beside.Keep(false);
+  return true;
 }
 
-void MoveOver(const Folder& from, const Folder& to, const StringSet& unlisted, const std::string& path) {
+void MoveOver(const Folder& from, const Folder& to, StringList& standing, const StringSet& unlisted,
+              const std::string& path) {
+  if (faccessat(to.fd(), ".", W_OK, 0) != 0) return standing.push_back(to.RealName());
   StringVector names;  // first, since they go on the way
   for (auto dir = from.GetDir(); dir.Read();) names.push_back(dir.name());
   for (const auto& name : names) {
     const auto there = to.Info(name);
-    if (!there.IsMissed() && there.IsDir() && from.Info(name).IsDir()) {
-      MoveOver(from.GetFolder(name), to.GetFolder(name), unlisted, path.empty() ? name : path + "/" + name);
-      continue;
-    }
-    MoveInto(from, name, to, name);
+    if (!there.IsMissed() && there.IsDir() && from.Info(name).IsDir())
+      MoveOver(from.GetFolder(name), to.GetFolder(name), standing, unlisted, path.empty() ? name : path + "/" + name);
+    else if (!MoveInto(from, name, to, name))
+      standing.push_back(axo_file::ConcatPath(to.RealName(), name));
   }
   if (!unlisted.contains(path)) from.Info().GetAttrs().Set(to.fd());
 }

@@ -30,14 +30,16 @@ axo_file::safe::Folder OpenAnywhere(
     const std::function<axo_file::safe::Folder(const axo_file::safe::Folder& at, const std::string& name,
                                                std::size_t left)>& make = {});
 
-/// Moves a file, link or folder to where something else may stand, which goes once the new one is whole there.
-void MoveInto(const axo_file::safe::Folder& from, const std::string& name, const axo_file::safe::Folder& to,
+/// Moves a file, link or folder to where something else may stand, which goes once the new one is whole there. False
+/// when nobody can replace that: an administrator has locked it against changes, the server swaps to it, or something
+/// is mounted there.
+bool MoveInto(const axo_file::safe::Folder& from, const std::string& name, const axo_file::safe::Folder& to,
               const std::string& newname);
 
 /// Moves all that is in a folder into another one. Folders fill up those that are there and give them their rights,
 /// anything else replaces what is in the way; no link is followed. `path` is where the folder lay in the archive: those
-/// in `unlisted` give no rights.
-void MoveOver(const axo_file::safe::Folder& from, const axo_file::safe::Folder& to, const StringSet& unlisted = {},
-              const std::string& path = {});
+/// in `unlisted` give no rights. What nobody can replace joins `standing`.
+void MoveOver(const axo_file::safe::Folder& from, const axo_file::safe::Folder& to, StringList& standing,
+              const StringSet& unlisted = {}, const std::string& path = {});
 
 }  // namespace backup_engine

@@ -54,7 +54,7 @@ std::string KeyOf(const Archive& archive);
 /// saved. The archives may hold links, which lead nowhere here. Whatever belongs to a customer gets no further than his
 /// home, where he may have laid links too; on the way to the server's own files only root's links are followed.
 /// Folders that stand keep their rights when the backup has none for them. Those that would have to make way for a file
-/// or a link stay, and join `standing`.
+/// or a link stay, and so does what nobody can replace. They join `standing`.
 bool PutBack(const std::string& unpacked, const backup_engine::backup_extract::Gaps& gaps, const std::string& path,
              const std::string& target, const std::string& owner, StringList& standing);
 

@@ -133,7 +133,7 @@ struct Arrival {
     if (!axo_file::Info(place, axo_file::IgnoreMissed).IsDir()) return;
     const Folder from = unpacked.GetFolder(name), behind = MakeAnywhere(place, from.RealName());
     Fit(from, behind, path);
-    MoveOver(from, behind, unlisted, path);
+    MoveOver(from, behind, standing, unlisted, path);
     unpacked.Remove(name, true);
   }
 };
@@ -214,13 +214,13 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
     const std::string above = axo_file::GoodPath("/" + path).substr(1);
     if (owner.empty()) {
       Arrival{gaps.unlisted, standing, nullptr}.Fit(all, place, above);
-      MoveOver(all, place, gaps.unlisted, above);
+      MoveOver(all, place, standing, gaps.unlisted, above);
       return true;
     }
     backup2::Letters letters(axo_user::GetHome(owner));
     Arrival{gaps.unlisted, standing, &letters}.Fit(all, place, BelowHome(owner, target));
     const StringSet lists = backup2::LetterLists("root", all.RealName());
-    MoveOver(all, place, gaps.unlisted, above);
+    MoveOver(all, place, standing, gaps.unlisted, above);
     backup2::SkipNumbers(owner, place.RealName(), lists);
     return true;
   }
@@ -230,7 +230,7 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
   const auto [to, name] = axo_file::SplitPath(target);
   const Folder place = Open(to, owner, axo_file::SplitPath(source).first);
   if (!owner.empty() && backup2::Letters(axo_user::GetHome(owner)).Refuse(BelowHome(owner, target))) return true;
-  MoveInto(from, saved_name, place, name);
+  if (!MoveInto(from, saved_name, place, name)) standing.push_back(target);
   if (!owner.empty() && name == "dovecot-uidlist") backup2::SkipNumbers(owner, place.RealName(), {name});
   return true;
 }

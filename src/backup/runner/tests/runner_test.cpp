@@ -376,6 +376,24 @@ TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
 TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
   ASSERT_THAT(Save().text, HasSubstr("<ok/>"));
   const std::string good = Newest();
+// An administrator has locked a page against intruders. Without his account's files a customer got nothing else back.
+TEST_F(BackupRunner, WhatIsLockedStaysAlone) {
+  const std::string show = "cd /var/www/bob/data && cat first locked/page zlast; ls -A . locked | grep tmp$; true";
+  const auto write = [](const std::string& text) {
+    return "cd /var/www/bob/data && mkdir -p locked && echo " + text +
+           " | tee first locked/page zlast; chown -R bob: *";
+  };
+  InPanel(write("old"));
+  ASSERT_THAT(Save().text, HasSubstr("<ok/>"));
+  for (const std::string what : {"locked/page", "locked"}) {
+    InPanel(write("new") + "; chattr +i " + what);
+    EXPECT_THAT(Restore("user-bob--").text, HasSubstr("<ok/>"));
+    InPanel("cd /var/www/bob/data && chattr -i " + what);
+    EXPECT_EQ(InPanel(show).text, "old\nnew\nold\n") << InPanel("grep WARN var/backuprun.log").text;
+    EXPECT_EQ(InPanel("cat etc/panvera_problems.db* | grep -qa /bob/data/" + what).code, 0) << "nobody is told";
+  }
+}
+
   // A program that never ends stands in for tar.
   InPanel(
       "printf '#!/bin/sh\nsleep 100\n' >/srv/slow; chmod 755 /srv/slow; echo 'path gnutar /srv/slow' "
