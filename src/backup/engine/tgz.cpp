@@ -116,11 +116,13 @@ int Compress(axo_proc::Execute gzip, const std::string& archive, const std::stri
 }
 
 // Whether tar only complains of files without a folder. One that became a link while it was packed stands before what
-// was in it.
+// was in it. Or of folders with another number than they had when they were made, as in containers, where the disk is
+// an overlay: all is in them, and they get their rights later.
 bool LacksFoldersAlone(const std::string& errors) {
   const auto lines = str::Split<StringVector>(errors, "\n");
   return !errors.empty() && std::ranges::all_of(lines, [](const std::string& line) {
     return line.empty() || line.ends_with(": Not a directory") || line.ends_with(": No such file or directory") ||
+           line.ends_with(": Directory renamed before its status could be extracted") ||
            line.ends_with(": Exiting with failure status due to previous errors");
   });
 }

@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <fstream>
 #include <map>
 #include <set>
 #include <stdexcept>
@@ -50,9 +51,13 @@ std::set<uid_t> Customers() {
 }
 
 // What is the backups' own, wherever that lies by now. Each one would hold all earlier ones, unless somebody names
-// their folder and so wants them, and a restore would replace its own temporary folder.
+// their folder and so wants them, and a restore would replace its own temporary folder. And files to which the server
+// swaps: gigabytes of others' memory.
 StringSet Own(const StringSet& wanted) {
   StringSet own{filter::Literal(axo_file::RealPath(GetBackupTmpDir()))};
+  std::ifstream swaps("/proc/swaps");
+  for (std::string line; std::getline(swaps, line);)
+    if (line.starts_with('/')) own.insert(filter::Literal(str::GetWord(line)));
   for (const Storage& storage : Storages()) {
     if (storage.get("type") != "local") continue;
     const std::string path = Settings::GetAbsolutePath(storage.settings()["path"]);
