@@ -40,7 +40,9 @@ inline const OwnFiles PanelFiles = {".panvera-backup",
 /// another one has other disks and addresses, and wouldn't start again. Nor would programs of an older system run with
 /// a newer one's, nor PHP-FPM as an earlier panel started it, and apt has to know which packages are here. With an
 /// earlier panel's settings Apache would send the text of the present sites' scripts, and Postfix tell customers where
-/// the others' mail is forwarded. What is missing here comes back.
+/// the others' mail is forwarded. What programs keep below /var they go on with: an earlier state costs letters and log
+/// lines, PowerDNS its newer keys, and lets in whom a customer has shut out. What is missing here comes back. A "*"
+/// stands for each name that is here.
 inline const OwnFiles ServiceTables = {"bin",
                                        "boot",
                                        "etc/NetworkManager/system-connections",
@@ -124,8 +126,14 @@ inline const OwnFiles ServiceTables = {"bin",
                                        "usr/libx32",
                                        "usr/sbin",
                                        "usr/share",
-                                       "var/lib/apt",
-                                       "var/lib/dpkg",
-                                       "var/spool"};
+                                       "var/cache",
+                                       "var/lib/*",
+                                       "var/log",
+                                       "var/mail",
+                                       "var/spool",
+                                       "var/www/httpd-logs",
+                                       "var/www/passwd.dav",
+                                       "var/www/php-bin*",
+                                       "var/www/php-fpm"};
 
 }  // namespace backup2

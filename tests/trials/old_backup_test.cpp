@@ -188,9 +188,9 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   Sh("touch /srv/before");
   add("lea");
   // What comes and goes with customers is a table of a service's.
-  for (const auto& path :
-       str::Split<StringList>(str::Trim(Sh("find /etc -newer /srv/before -type f -printf 'etc/%P\\n'")), "\n")) {
-    const auto covers = [&](const std::string& file) { return path.starts_with(file); };
+  const std::string made = Sh("find /etc /var -newer /srv/before -type f | grep -v /www/lea/ | cut -c2-");
+  for (const auto& path : str::Split<StringList>(str::Trim(made), "\n")) {
+    const auto covers = [&](const std::string& file) { return path.starts_with(file.substr(0, file.find('*'))); };
     EXPECT_TRUE(std::ranges::any_of(backup2::AccountFiles, covers) ||
                 std::ranges::any_of(backup2::ServiceTables, covers))
         << path << " has to join storage/own_files.h";

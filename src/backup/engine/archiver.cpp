@@ -6,7 +6,6 @@
 #include <backup/engine/tmpdir.h>
 #include <backup/engine/unpacked.h>
 #include <fcntl.h>
-#include <glob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
@@ -42,10 +41,7 @@ StringMap Moved(const StringSet& rules) {
   StringMap moved;
   for (const std::string& rule : rules) {
     if (!rule.starts_with('/')) continue;
-    glob_t found{};
-    glob(rule.substr(0, rule.rfind('/')).c_str(), 0, nullptr, &found);
-    for (std::size_t i = 0; i < found.gl_pathc; ++i) {
-      std::string path = found.gl_pathv[i];
+    for (std::string path : filter::Here(rule.substr(0, rule.rfind('/')))) {
       while (!path.empty() && !axo_file::Info(path, axo_file::NoFollow | axo_file::IgnoreMissed).IsLink())
         path = axo_file::SplitPath(path).first;
       if (path.empty() || moved.contains(path.substr(1) + "/")) continue;
@@ -55,7 +51,6 @@ StringMap Moved(const StringSet& rules) {
       } catch (const axo_err::Access&) {  // a customer's link
       }
     }
-    globfree(&found);
   }
   return moved;
 }

@@ -219,6 +219,14 @@ std::string Literal(const std::string& path) {
   return rule;
 }
 
+StringVector Here(const std::string& pattern) {
+  glob_t found{};
+  glob(pattern.c_str(), 0, nullptr, &found);
+  const StringVector paths(found.gl_pathv, found.gl_pathv + found.gl_pathc);
+  globfree(&found);
+  return paths;
+}
+
 bool match(const std::string& text, const std::string& pattern) {
   return fnmatch(pattern.c_str(), text.c_str(), 0) == 0;
 }
@@ -251,10 +259,7 @@ void FillTrees(const std::list<Filter>& rules, Node& paths, Node& names, Node& p
   // Patterns first: a rule for the path itself overrides what they say of it.
   for (const Filter& rule : rules) {
     if (!rule.path.starts_with('/') || !contains_glob(rule.path)) continue;
-    glob_t found{};
-    glob(rule.path.c_str(), GLOB_TILDE, nullptr, &found);
-    for (std::size_t i = 0; i < found.gl_pathc; ++i) paths.Insert({found.gl_pathv[i], rule.include});
-    globfree(&found);
+    for (const auto& path : Here(rule.path)) paths.Insert({path, rule.include});
   }
   for (const Filter& rule : rules) {
     const bool pattern = contains_glob(rule.path);

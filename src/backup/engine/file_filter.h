@@ -74,6 +74,8 @@ const Node* FindInclude(const Node* tree);
 
 /// A rule's path for exactly this file, whatever its name holds.
 std::string Literal(const std::string& path);
+/// The paths on this server that a pattern stands for, as in a shell.
+StringVector Here(const std::string& pattern);
 /// "*" and "?" stand for slashes too.
 bool match(const std::string& text, const std::string& pattern);
 bool contains_glob(const std::string& text);

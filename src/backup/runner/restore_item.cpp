@@ -80,7 +80,7 @@ StringSet Databases(const std::string& files) {
   return folders;
 }
 
-// The files of SQLite in a folder, the panel's own too.
+// The panel's own databases in a folder.
 StringVector SmallDatabases(const axo_file::safe::Folder& folder) {
   StringVector names;
   for (auto dir = folder.GetDir(); dir.Read();)
@@ -108,10 +108,10 @@ void LeaveOutLive(const std::string& files, const backup_extract::Gaps& gaps, co
   std::string accounts, tables, databases, panel, rest;
   leave(axo_file::SplitPath(own).first, panel);
   for (const std::string& file : backup2::AccountFiles) leave("/" + file, accounts);
-  for (const std::string& file : backup2::ServiceTables)
-    if (axo_file::Exists("/" + file)) leave("/" + file, tables);
   for (const std::string& folder : Databases(files)) leave(folder, databases);
-  for (const std::string& folder : {own, var, std::string("/var/lib")})
+  for (const std::string& table : backup2::ServiceTables)
+    for (const std::string& file : filter::Here("/" + table)) leave(file, tables);
+  for (const std::string& folder : {own, var})
     if (const auto at = FolderBelow(top, folder))
       for (const std::string& name : SmallDatabases(at)) leave(axo_file::ConcatPath(folder, name), databases);
   for (const std::string& file : {std::string("/etc/machine-id"), own + "/panvera_backup2.server", var + "/run"})

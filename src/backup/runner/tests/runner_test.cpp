@@ -328,26 +328,29 @@ TEST_F(BackupRunner, NoBackupHoldsThoseOfEarlierNights) {
   Must("backup.plan.edit sok=ok id=whole name=Whole backup_type=full archiver=tgz storage=1 dlimit=9");
   Must("backup.plan.datafilter.edit sok=ok plid=whole include=on type=files filename=/srv");
   InPanel("mkdir /srv/disk && mv /srv/kept /srv/disk/ && ln -s disk/kept /srv/kept && echo mine >/srv/disk/kept/mine");
+  // Nor the memory that the server has put aside.
+  InPanel("echo '/srv/disk/swap file 8 0 -2' >/run/swaps; mount --bind /run/swaps /proc/swaps; echo x >/srv/disk/swap");
   const std::string run = "sbin/backuprun -m panvera --plan whole backup";
-  const std::string names = "tar tzf $(ls -d /srv/kept/backup_* | tail -n 1)/files*.tgz | grep kept/";
+  const std::string names = "tar tzf $(ls -d /srv/kept/backup_* | tail -n 1)/files*.tgz | grep disk/";
   EXPECT_THAT(InPanel(run).text, HasSubstr("<ok/>"));
-  EXPECT_THAT(InPanel(names).text, AllOf(HasSubstr("disk/kept/mine\n"), Not(HasSubstr("/backup_"))));
+  EXPECT_THAT(InPanel(names).text,
+              AllOf(HasSubstr("disk/kept/mine\n"), Not(HasSubstr("/backup_")), Not(HasSubstr("swap"))));
   // Unless they are what somebody wants to have elsewhere, too.
   Must("backup.plan.datafilter.edit sok=ok plid=whole include=on type=files filename=/srv/disk/kept");
   EXPECT_THAT(InPanel(run).text, HasSubstr("<ok/>"));
   EXPECT_THAT(InPanel(names).text, HasSubstr("/backup_"));
-  InPanel("rm /srv/kept /srv/disk/kept/mine && mv /srv/disk/kept /srv/ && rm -r /srv/disk");
+  InPanel("umount /proc/swaps; rm /srv/kept /srv/disk/kept/mine && mv /srv/disk/kept /srv/ && rm -r /srv/disk");
 }
 
 // No customer could be restored after that, newer ones would lose their accounts, and all their databases.
 TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
   Must("backup.plan.edit sok=ok id=own name=Own backup_type=full archiver=tgz storage=1 dlimit=9");
   for (const std::string path : {"/etc/passwd", "/etc/machine-id", "/etc/saved", "/var/lib/sql", "/srv/big",
-                                 "$PWD/etc/panvera.db", "$PWD/var/run/then"})
+                                 "/var/lib/keys", "$PWD/etc/panvera.db", "$PWD/var/run/then"})
     Must("backup.plan.datafilter.edit sok=ok plid=own include=on type=files filename=" + path);
-  const std::string all = "/etc/machine-id /etc/saved /var/lib/sql/ibdata1 /srv/big/sql/ibdata1";
+  const std::string all = "/etc/machine-id /etc/saved /var/lib/sql/ibdata1 /srv/big/sql/ibdata1 /var/lib/keys/sqlite3";
   InPanel(
-      "cp -a /etc/passwd /etc/machine-id /srv; mkdir -p /var/lib/sql /srv/big/sql var/run/then; "
+      "cp -a /etc/passwd /etc/machine-id /srv; mkdir -p /var/lib/{sql,keys} /srv/big/sql var/run/then; "
       "echo old | tee var/run/then/task " +
       all);
   EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan own backup").text, HasSubstr("<ok/>"));
@@ -356,26 +359,23 @@ TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
   const std::string run = "sbin/backuprun -m panvera --backup " + Newest() + " --data files--- ";
   const struct {
     std::string call, now;
-  } cases[] = {{"--behavior edit_existant restore", "later\nnew\nold\nnew\nnew\n"},
-               {"--file / restorefiles", "later\nnew\nold\nnew\nnew\n"},
-               {"--file /etc/ restorefiles", "later\nnew\nold\nnew\nnew\n"},
-               {"--file /var/lib/sql restorefiles", "later\nnew\nnew\nold\nnew\n"},
-               {"--file /etc/passwd restorefiles", "new\nnew\nnew\nnew\n"}};
+  } cases[] = {{"--behavior edit_existant restore", "later\nnew\nold\nnew\nnew\nnew\n"},
+               {"--file / restorefiles", "later\nnew\nold\nnew\nnew\nnew\n"},
+               {"--file /etc/ restorefiles", "later\nnew\nold\nnew\nnew\nnew\n"},
+               {"--file /var/lib/sql restorefiles", "later\nnew\nnew\nold\nnew\nnew\n"},
+               {"--file /etc/passwd restorefiles", "new\nnew\nnew\nnew\nnew\n"}};
   for (const auto& c : cases) {
     InPanel("echo new | tee " + all);
     EXPECT_THAT(InPanel(run + c.call).text, HasSubstr("<ok/>")) << c.call;
     EXPECT_EQ(InPanel("grep -o ^later /etc/passwd; cat " + all).text, c.now) << c.call;
   }
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore left something out"));
-  InPanel("mv /srv/passwd /srv/machine-id /etc; rm -r /etc/saved /var/lib/sql /srv/big");
+  InPanel("mv /srv/passwd /srv/machine-id /etc; rm -r /etc/saved /var/lib/{sql,keys} /srv/big");
   Restart();
   EXPECT_THAT(Must("admin"), HasSubstr("dan"));
   EXPECT_NE(InPanel("ls var/run/then").code, 0);
 }
 
-TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
-  ASSERT_THAT(Save().text, HasSubstr("<ok/>"));
-  const std::string good = Newest();
 // An administrator has locked a page against intruders. Without his account's files a customer got nothing else back.
 TEST_F(BackupRunner, WhatIsLockedStaysAlone) {
   const std::string show = "cd /var/www/bob/data && cat first locked/page zlast; ls -A . locked | grep tmp$; true";
@@ -394,6 +394,9 @@ TEST_F(BackupRunner, WhatIsLockedStaysAlone) {
   }
 }
 
+TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
+  ASSERT_THAT(Save().text, HasSubstr("<ok/>"));
+  const std::string good = Newest();
   // A program that never ends stands in for tar.
   InPanel(
       "printf '#!/bin/sh\nsleep 100\n' >/srv/slow; chmod 755 /srv/slow; echo 'path gnutar /srv/slow' "
