@@ -270,7 +270,7 @@ StringMap AllPrivileges(const std::string& granted) {
   StringMap all;
   for (const char* known :
        {"select", "insert", "update", "delete", "create", "drop", "alter", "index", "grant", "references", "lock",
-        "trigger", "create_view", "show_view", "alter_routine", "create_routine", "execute"})
+        "trigger", "create_view", "show_view", "alter_routine", "create_routine", "execute", "event"})
     all[known] = granted;
   return all;
 }
