@@ -178,6 +178,11 @@ std::size_t DefinerFilter::InCode(Text text, std::size_t at, std::string& out) {
       out += "@unused";
       return at + own.size();
     }
+  // Where triggers are older than the database's collation, dumps set it for them. It may have another name here.
+  if (constexpr Text alter = "ALTER DATABASE `"; text.substr(at).starts_with(alter)) {
+    out += "ALTER DATABASE";
+    return EndOfToken(text, at + alter.size() - 1);
+  }
   static const StringSet before_clause = {"CREATE", "REPLACE", "ALTER", "UNDEFINED", "MERGE", "TEMPTABLE"};
   comment_end_ = CommentEnd(text.substr(at));
   if (IsQuote(text[at])) quote_ = text[at];

@@ -75,6 +75,7 @@ TEST(DefinerFilter, ChangesNoDataWhereverTheBlocksEnd) {
   for (const std::string marked :
        {"/*!50003 CREATE*/ /*!50017 <DEFINER=`a``b`@`%`>*/ /*!50003 TRIGGER t", "create <definer = a@10.0.0.1> event e",
         "/*!50001 CREATE ALGORITHM=UNDEFINED */\n/*!50013 <DEFINER='a'@'b'> SQL SECURITY DEFINER */",
+        "ALTER DATABASE< `o``ld`> CHARACTER SET utf8 COLLATE ~new_ci ;\nALTER DATABASE CHARACTER SET utf8;",
         "-- it's\n/* it's */ # it's\nCREATE <DEFINER=CURRENT_USER()> VIEW v",
         "INSERT INTO t VALUES ('\\' CREATE DEFINER=a@b'); UPDATE t SET definer='a';",
         "SET sql_mode = 'NO_BACKSLASH_ESCAPES'; DO '\\'; CREATE <DEFINER=a@b> EVENT e",
