@@ -24,7 +24,7 @@ namespace {
 using axo_proc::Execute;
 
 constexpr std::size_t Block = 256 * 1024;
-constexpr std::size_t MostToReport = 8 * 1024;
+constexpr std::size_t MostErrors = 1024 * 1024, MostToReport = 8 * 1024;
 /// An owner can lock a table, and servers let a dump wait for a day: the backups of the others wait behind it.
 constexpr std::chrono::minutes LongestSilence{10};
 
@@ -203,7 +203,7 @@ axo_err::Error ClientFailure(const std::string& object, const std::string& outpu
   return dbms::Fail(object).add_param("errval", output, axo_access::AccessAdmin);
 }
 
-void WriteDump(Execute program, const ResHandle& file) {
+void WriteDump(Execute program, const ResHandle& file, const std::function<bool(const std::string&)>& forgives) {
   using Clock = std::chrono::steady_clock;
   // Into a file: nobody reads a pipe while we watch the dump grow.
   const axo_file::Tmp said("/tmp/dump_errors");
@@ -223,8 +223,11 @@ void WriteDump(Execute program, const ResHandle& file) {
       program.Terminate();
     }
   }
-  if (program.Result() == 0) return;
-  std::string errors = ReadAt(open(said.path.c_str(), O_RDONLY | O_CLOEXEC), 0, MostToReport);
+  const int result = program.Result();
+  if (result == 0) return;
+  std::string errors = ReadAt(open(said.path.c_str(), O_RDONLY | O_CLOEXEC), 0, MostErrors);
+  if (result > 0 && forgives && forgives(errors)) return;  // it has come to its end
+  errors.resize(std::min(errors.size(), MostToReport));
   if (errors.empty()) errors = "It was stopped. A table may be locked";
   AXO_LOG(logger, ERROR, "Failed to dump: '%s'", errors.c_str());
   throw ClientFailure("dump_error", errors);

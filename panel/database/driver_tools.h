@@ -59,8 +59,10 @@ class SettingJob : public axo_job::SafeJob {
 /// A failure of a client program; only administrators see what it printed.
 axo_err::Error ClientFailure(const std::string& object, const std::string& output);
 
-/// Runs a dump program with its output in the file. Throws "dump_error", also when nothing comes for ten minutes.
-void WriteDump(axo_proc::Execute program, const ResHandle& file);
+/// Runs a dump program with its output in the file. Throws "dump_error", also when nothing comes for ten minutes; not
+/// for errors that `forgives`.
+void WriteDump(axo_proc::Execute program, const ResHandle& file,
+               const std::function<bool(const std::string& errors)>& forgives = {});
 
 /// Throws "restore_error" for a dump that is empty, or that has one of the headings of a dump program and lacks its
 /// last words. A client would load such a one without complaint.

@@ -8,6 +8,8 @@
 #include <tvodb/user.h>
 
 #include <algorithm>
+#include <iterator>
+#include <sstream>
 
 using axo_proc::Execute;
 using tvopriv_dbms::ClientFailure;
@@ -75,6 +77,20 @@ std::string Script(const Objects& routines, const StringMap& lost_views) {
     text += "DROP " + routine.kind + " IF EXISTS " + Name(routine.name) + ";\nSET " + routine.settings +
             ";\nDELIMITER ;;\nCREATE" + routine.head + routine.tail + "\n;;\nDELIMITER ;\n";
   return text + usual;
+}
+
+/// Sites empty, alter and drop tables at any time, such as caches, and a dump of one moment lacks these. Adds their
+/// names; false when the errors tell of anything else.
+bool AddChanged(const std::string& errors, StringSet& tables) {
+  std::istringstream lines(errors);
+  for (std::string line; std::getline(lines, line);) {
+    if (line.starts_with("Error: Couldn't read status information for table ")) continue;  // the next line has its name
+    const auto begin = line.find('`'), end = line.rfind('`');
+    const bool changed = line.find(": Error 1412: ") != line.npos || line.ends_with(" (1146)");
+    if (!changed || begin == end) return false;
+    tables.insert(str::Replace(line.substr(begin + 1, end - begin - 1), "``", "`"));
+  }
+  return true;
 }
 
 /// The arguments with which a client program reaches the server. `failure` is thrown when it isn't installed.
@@ -178,8 +194,19 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
             db.c_str(), view.c_str());
     dump.push_back("--ignore-table=" + db + "." + view);
   }
-  dump.insert(dump.end(), {"--", db});
-  tvopriv_dbms::WriteDump(Execute(dump, 0), file);
+  dump.insert(dump.end(), {"--force", "--", db});
+  StringSet tables;  // all at first, and then those that have changed meanwhile
+  for (int tries = 5;; --tries) {
+    StringVector command = dump;
+    command.insert(command.end(), tables.begin(), tables.end());
+    StringSet changed;
+    tvopriv_dbms::WriteDump(Execute(command, 0), file,
+                            [&](const std::string& errors) { return tries > 1 && AddChanged(errors, changed); });
+    tables.clear();
+    std::ranges::set_intersection(changed, tvopriv_dbms::Column(server_.Query("SHOW TABLES IN " + Name(db))),
+                                  std::inserter(tables, tables.end()));
+    if (tables.empty()) return;
+  }
 }
 
 void MySQL::Restore(RestoreParams& params) const {
