@@ -16,7 +16,9 @@ TEST_F(MailTest, ALetterWhoseDeliveryCrashesWaits) {
   EXPECT_TRUE(Holds(box, "Subject: kept"));
 }
 
-TEST_F(MailTest, AHostWhoseTlsFailsGetsItsMailWithoutIt) {
+TEST_F(MailTest, ServersWithOldOrBrokenTlsSendAndGetMail) {
+  EXPECT_TRUE(Soon("ip netns exec outside timeout 20 openssl s_client -connect 198.51.100.1:25 -starttls smtp -tls1 "
+                   "-cipher ALL:@SECLEVEL=0 </dev/null"));
   Sh("systemd-run -q ip netns exec outside /usr/bin/python3 " + testkit::SourceDir() +
      "/panel/email/tests/far_host.py smtp old && echo 'Subject: plain' | sendmail 'x@[198.51.100.2]'");
   EXPECT_TRUE(Delivered("cat /tmp/far.plain"));
