@@ -90,7 +90,7 @@ bool AddChanged(const std::string& errors, StringSet& tables) {
     if (!changed || begin == end) return false;
     tables.insert(str::Replace(line.substr(begin + 1, end - begin - 1), "``", "`"));
   }
-  return true;
+  return !tables.empty();
 }
 
 /// The arguments with which a client program reaches the server. `failure` is thrown when it isn't installed.
