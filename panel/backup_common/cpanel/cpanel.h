@@ -67,6 +67,7 @@ class CpanelConv : public convert::Converter {
   std::string User() const { return order_.user.empty() ? cp_user_ : order_.user; }
   /// Mail goes by more than its boxes. The report names what has no place here.
   void ReadMailRules();
+  void KeepPop3Names() const;
   void AddMailKey(const axo_xml::XmlNode& domain) const;
   void AddZone(const axo_xml::XmlNode& list, const std::string& zone);
 

@@ -138,3 +138,21 @@ void CpanelConv::ConvertEmail() {
     }
   }
 }
+
+// There a letter is called "UID2-1798492501" over POP3. Programs that leave theirs on the server know them by that, and
+// would fetch all of them again. Dovecot's list of the inbox can name them: "2 PUID2-1798492501 :FILE".
+void CpanelConv::KeepPop3Names() const {
+  for (const auto& [box, unused] : mail_moves_) try {
+      StringVector letters = convert::ReadLines(work_, box + "/dovecot-uidlist");
+      if (letters.empty() || !letters.front().starts_with("3 V")) continue;
+      const std::string made = str::CGetWord(letters.front().substr(3));
+      for (size_t i = 1; i < letters.size(); ++i) {
+        const size_t end = letters[i].find(' ');
+        if (letters[i].find(" P") >= letters[i].find(" :"))
+          letters[i].insert(end, " PUID" + letters[i].substr(0, end) + "-" + made);
+      }
+      work_.GetFolder(box).GetFile("dovecot-uidlist").Write(str::Join(letters, "\n") + "\n");
+    } catch (const std::exception& error) {  // a link stands there, or another text
+      AXO_LOG(logger, WARNING, "POP3 programs fetch all of '%s' again: %s", box.c_str(), error.what());
+    }
+}

@@ -191,6 +191,7 @@ void CpanelConv::Finish() {
   for (const auto& [docroot, folder] : docroots_) moves.emplace_back(data + docroot, data + folder);
   std::ranges::sort(moves, std::ranges::greater(), [](const auto& move) { return move.first.size(); });
   MoveFiles(moves, "web domain", &open);
+  KeepPop3Names();
   MoveMail(mail_moves_);
 
   SaveMetadata();

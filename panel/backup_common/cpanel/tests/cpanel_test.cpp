@@ -85,6 +85,7 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
             "data/.htpasswds/public_html/secret/passwd\n"
             "data/email/main.test/info/.maildir/.INBOX.Sent/cur/1700000001.M1P1.old.test:2,S\n"
             "data/email/main.test/info/.maildir/cur/1700000000.M1P1.old.test:2,S\n"
+            "data/email/main.test/info/.maildir/dovecot-uidlist\n"
             "data/email/main.test/info/.maildir/subscriptions\n"
             "data/etc/main.test/shadow\n"
             "data/www/main.test/index.php\n"
@@ -174,7 +175,7 @@ TEST_F(CpanelTest, AStrangersArchiveReachesNothingElse) {
   const std::string outside = testkit::WorkDir() + "/outside";
   const std::string changes[] = {
       "for f in quota shadow version mysql/acct_shop.sql homedir/etc/main.test/shadow apache_tls/main.test cron/acct "
-      "homedir/mail/main.test/info/subscriptions; do "
+      "homedir/mail/main.test/info/subscriptions homedir/mail/main.test/info/dovecot-uidlist; do "
       "ln -sf " +
           outside +
           "/file $f; done;"

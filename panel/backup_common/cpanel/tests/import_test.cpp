@@ -42,10 +42,11 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "http://main.test/shut/books.txt", "Hello from main"},  // the site's answer to what isn't there
       {"mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'", "green tea"},
       {"curl -sSl -m 20 -u acct_designer:design ftp://192.0.2.1/", "index.html"},
-      {"curl" + here + "-u info@main.test:Mail-secret-17 'imaps://mail.main.test/INBOX;UID=1'", "Old mail"},
+      {"curl" + here + "-u info@main.test:Mail-secret-17 'imaps://mail.main.test/INBOX;UID=8'", "Old mail"},
       {"curl" + here + "-u info@main.test:Mail-secret-17 'imaps://mail.main.test/INBOX.Sent;UID=1'", "Sent long ago"},
       {"curl" + here + "-u info@main.test:Mail-secret-17 imaps://mail.main.test -X 'LSUB \"\" *'",
        R"(* LSUB (\Sent) "." INBOX.Sent)"},
+      {"curl" + here + "-u info@main.test:Mail-secret-17 pop3s://mail.main.test -X UIDL", "1 UID8-1700000000"},
       {"swaks --server 192.0.2.1 --from a@far.test --to sales@main.test --quit-after RCPT", "250 Accepted"},
       {"swaks --server 192.0.2.1 --from a@far.test --to info@old.test --quit-after RCPT", "250 Accepted"},
       {"crontab -l -u acct", "/var/www/acct/data/www/shop.test/cron.php"},
