@@ -10,6 +10,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
+#include <tvocommonbase/name_owner.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/periodic.h>
 #include <tvocommonbase/public_dns.h>
@@ -156,15 +157,7 @@ struct CheckImported : tvo_api::Action {
   }
 };
 
-TVO_MODULE(email_imported, "email problems periodic") {
-  if (!tvo_api::HasAction("emaildomain")) return;
-  axo_cf::AddParam(Period, "720");
-  new CheckImported;
-  periodic::RegisterAction("emaildomain.imported", "", Period);
-}
-
-}  // namespace
-
+/// Whether it is one of the large services. No archive or other server is believed that such a domain is a customer's.
 bool IsForEverybody(const std::string& domain) {
   static const auto services = str::Split<StringSet>(
       "126.com 163.com aol.com att.net bellsouth.net bk.ru bluewin.ch btinternet.com comcast.net cox.net fastmail.com "
@@ -180,10 +173,23 @@ bool IsForEverybody(const std::string& domain) {
   return services.contains(domain);
 }
 
+TVO_MODULE(email_imported, "email problems periodic") {
+  if (!tvo_api::HasAction("emaildomain")) return;
+  axo_cf::AddParam(Period, "720");
+  new CheckImported;
+  periodic::RegisterAction("emaildomain.imported", "", Period);
+}
+
+}  // namespace
+
 void RefuseMailOfOthers(const Session& ses, const std::string& name) {
-  if (tvo_api::AnswersForAdmin(ses)) return;
-  if (str::EndsWith("." + str::Lower(axo_net::GetHostName()), "." + name))
+  const bool by_admin = tvo_api::AnswersForAdmin(ses) && tvo_api::IsShownAllNames(ses);
+  const bool by_super = by_admin && str::Int(ses.auth.real("level")) >= axo_access::Super;
+  if (IsForEverybody(name) && !tvo_api::MayGiveServersName(ses))
+    throw axo_err::Error("emaildomain", "for_everybody", name);
+  if (!by_super && str::EndsWith("." + str::Lower(axo_net::GetHostName()), "." + name))
     throw axo_err::Error("emaildomain", "above_hostname", name);
+  if (by_admin) return;
   if (passed.Has(name)) return;
   StringSet servers = ServersElsewhere(name, true);
   if (servers.empty()) return passed.Add(name);

@@ -74,7 +74,6 @@ std::string FreeName(const Session& ses, const UserCursor& owner) {
     if (!holder.empty() && holder != owner->Id.AsString()) throw axo_err::Error("emaildomain", "foreign", name);
   } else if (!tvo_api::MayGiveNames(ses)) {
     if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
-    if (IsForEverybody(name)) throw axo_err::Error("emaildomain", "for_everybody", name);
     objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
   }
   if (const std::string domain = tvo_api::StrangersDomain(ses, name, owner); !domain.empty())

@@ -322,6 +322,11 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   EXPECT_TRUE(Refused(Mail("su=max name=copied.example ipsrc=192.0.2.1"), "goes to other servers"));
   EXPECT_TRUE(Refused(Mail("su=max name=large-provider.example ipsrc=192.0.2.1"), "No name server answers"));
 
+  // Nor does an administrator who isn't shown all customers read what their sites write there.
+  Must("admin.edit sok=ok name=cid passwd=Cid-Secret1");
+  Must("userrights.filter plid=cid elid=user sok=ok fullname= active=any name=max");
+  EXPECT_TRUE(Refused(Mail("su=cid owner=max name=large-provider.example ipsrc=192.0.2.1"), "No name server answers"));
+
   // An administrator's import brings it all the same. "Problems" names it after a week, until its mail has moved, and
   // not only its DNS, or it is gone.
   Must(Mail("su=max for_admin=on name=copied.example ipsrc=192.0.2.1"));
