@@ -2,6 +2,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
+#include <libaxo/axotest.h>
 #include <openssl/crypto.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/emailnotify.h>
@@ -64,9 +65,10 @@ class ActionUserParams : public tvo_api::FormAction {
   // form has a field for it says so with "typed".
   static void SetEmail(Session& ses, const std::string& user) {
     const std::string email = str::Trim(ses.Param("email"));
-    const auto at = email.find('@');
-    if (!email.empty() && (at == 0 || at == std::string::npos || at + 1 == email.size() ||
-                           email.find_first_of(" \t\r\n<>,;\"") != std::string::npos))
+    std::string host = email;
+    const std::string box = str::GetWord(host, '@');
+    if (!email.empty() && (box.empty() || box.find_first_of(" \t\r\n<>,;\"") != std::string::npos ||
+                           !(test::HostName(host) || test::Domain(host))))
       throw axo_err::Value("email", email);
     tvo_api::email_notify::SetEmail(user, email);
     tvo_api::email_notify::SetConfirmKey(user, "");
