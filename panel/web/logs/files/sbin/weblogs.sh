@@ -1,6 +1,6 @@
 #!/bin/sh
 # weblogs.sh FOLDER: rotates the sites' logs by logrotate's files in that folder.
-# weblogs.sh --full: empties live logs of more than a gigabyte, also Exim's and ProFTPD's, when the disk is nearly full, and
+# weblogs.sh --full: empties live logs of more than a gigabyte, the system's too, when the disk is nearly full, and
 #                    ends unfinished requests that have filled it.
 #
 # A customer can halt what runs as him, and make a log endless. So each has a logrotate of his own: eight of them run
@@ -11,13 +11,14 @@ customer=${2-}
 
 has_room() { df -BG --output=pcent,avail "$1" | awk '$1 ~ /%$/ && $1 + 0 >= 97 && $2 + 0 < 20 { exit 1 }'; }
 
-# By HTTP/2 a few bytes of a stranger become a line of 16 KB. Before the night comes he could fill the disk, and the databases
-# and all mail would stand still.
+# By HTTP/2 a few bytes of a stranger become a line of 16 KB, and a customer's program can send the system's log half a
+# gigabyte a second. Before the night comes the disk would be full, and the databases and all mail would stand still.
 if [ "$1" = --full ]; then
-  for folder in /var/www/httpd-logs /var/log/nginx /var/log/apache2 /var/log/exim4 /var/log/proftpd; do
+  for folder in /var/www/httpd-logs /var/log; do
     [ -d "$folder" ] || continue
     has_room "$folder" ||
-      find "$folder" -type f -name '*log' -size +1G -printf '%p was emptied: the disk is nearly full.\n' \
+      find "$folder" -type f '(' -name '*log' -o -name messages ')' ! -name lastlog -size +1G \
+        -printf '%p was emptied: the disk is nearly full.\n' \
         -execdir dd status=none if=/dev/null of={} oflag=nofollow ';' # Exim's folder isn't root's
   done
   # What a stranger sends, and never ends, waits there too, and by HTTP/2 he doesn't even tell how much it will be. Once it is
