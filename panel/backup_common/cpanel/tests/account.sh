@@ -126,7 +126,7 @@ echo "info:$(openssl passwd -6 -salt salt Mail-secret-17):20000::::::" >etc/main
 printf 'From: far@far.test\r\nTo: info@main.test\r\nSubject: Old mail\r\n\r\nHello\r\n' \
   >'mail/main.test/info/cur/1700000000.M1P1.old.test:2,S'
 printf '3 V1700000000 N9 G%032d\n8 W66 :1700000000.M1P1.old.test\n' 7 >mail/main.test/info/dovecot-uidlist
-printf 'Subject: Sent long ago\r\n\r\n' >'mail/main.test/info/.Sent/cur/1700000001.M1P1.old.test:2,S'
+printf 'Subject: Sent long ago\r\n\r\n' | gzip >'mail/main.test/info/.Sent/cur/1700000001.M1P1.old.test:2,S'
 printf 'V\t2\n\nINBOX\nSent\n' >mail/main.test/info/subscriptions
 echo '{"__version":8.1,"main.test":{"account_count":1,"accounts":{"info":{"diskquota":"262144000"}}}}' \
   >.cpanel/email_accounts.json
