@@ -50,11 +50,13 @@ std::set<uid_t> Customers() {
   return customers;
 }
 
-// What is the backups' own, wherever that lies by now. Each one would hold all earlier ones, unless somebody names
-// their folder and so wants them, and a restore would replace its own temporary folder. And files to which the server
-// swaps: gigabytes of others' memory.
-StringSet Own(const StringSet& wanted) {
+// What no backup of the server's files needs, unless somebody names it: what the kernel and running programs show as
+// files, or swap to; and the backups' own, wherever that lies by now. Each one would hold all earlier ones, and a
+// restore would replace its own temporary folder.
+StringSet Useless(const StringSet& wanted) {
   StringSet own{filter::Literal(axo_file::RealPath(GetBackupTmpDir()))};
+  for (const std::string folder : {"/dev", "/proc", "/run", "/sys"})
+    if (!wanted.contains(folder)) own.insert(folder);
   std::ifstream swaps("/proc/swaps");
   for (std::string line; std::getline(swaps, line);)
     if (line.starts_with('/')) own.insert(filter::Literal(str::GetWord(line)));
@@ -213,7 +215,7 @@ std::string ItemRun::ListFiles(StringList& unread) {
     if (!is_prepared) {
       add(listing_.data.GetIncludePathList(), true);
       add(listing_.data.GetExcludePathList(), false);
-      add(Own(listing_.data.GetIncludePathList()), false);
+      add(Useless(listing_.data.GetIncludePathList()), false);
     }
     const Sized sized(lines, is_prepared ? 0 : Limit("max_file_size"), is_prepared ? 0 : Limit("max_dir_size"),
                       strangers, listing_.data.GetExcludePathList());
