@@ -153,6 +153,8 @@ void Converter::MoveMail(const Moves& boxes) const {
   for (const auto& [from, to] : boxes) try {
       if (!axo_file::safe::Info(work_, from).IsDir()) continue;  // a link may lead to other files of his
       const auto box = work_.GetFolder(from);
+      // Dovecot has a form of its own for letters, which nobody would find here.
+      if (box.Info("mailboxes").IsDir()) Missing("file", to.substr(to.find('/') + 1));
       StringVector folders;
       for (auto dir = box.GetDir(); dir.Read();)
         if (dir.name().starts_with('.') && dir.Info().IsDir()) folders.push_back(dir.name());

@@ -136,6 +136,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        ">*.main.test\n>wildcard.main.test\n>wildcard.main.test\n"},
       {"mkdir homedir/mail/main.test/info/.INBOX.Sent",
        "cd out/data/email/main.test/info/.maildir; ls -d .I*; ls .INBOX.Sent", ".INBOX.INBOX.Sent\n.INBOX.Sent\ncur\n"},
+      {"mkdir homedir/mail/main.test/info/mailboxes", "grep -o 'elid=.email/.*maildir' out/.system/metadata.xml",
+       "elid=\"email/main.test/info/.maildir\n"},
       // What closes a folder closes the site in it too.
       {"mv homedir/public_html/secret/.htaccess homedir/public_html; printf '%s\\n' '<Files admin.php>' 'AuthType "
        "Basic' "
