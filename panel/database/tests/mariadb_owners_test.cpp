@@ -373,12 +373,6 @@ TEST_F(Owners, GetNoRightsOfTheAdministratorWhoMadeTheirDatabase) {
 
 TEST_F(Owners, ACustomersProgramAtTheServersAddressIsNotEvenCalled) {
   InPanel("systemctl stop mariadb");
-  // The server would stay down.
-  const std::string take =
-      "systemd-run -q --wait --uid=ann perl -MIO::Socket::INET -e 'exit !IO::Socket::INET->new(Listen => 1, ";
-  EXPECT_NE(InPanel(take + "LocalPort => 3306)'").code, 0);
-  EXPECT_EQ(InPanel(take + "LocalPort => 3307)'").code, 0);
-  InPanel("bin/keepport 3306");  // some containers may not keep it
   InPanel(
       "systemd-run -q --unit=impostor --uid=ann -p StandardOutput=file:/tmp/told perl -MIO::Socket::INET -e "
       "'my $l = IO::Socket::INET->new(LocalAddr => q(127.0.0.1), LocalPort => 3306, Listen => 9) or die;"

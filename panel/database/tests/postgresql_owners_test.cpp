@@ -106,7 +106,7 @@ TEST_F(Owners, RenameAnAccountThatKeepsItsPassword) {
 
 TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
   AddDatabase("bait", "ann");
-  InPanel("systemctl stop postgresql@15-main; bin/keepport 5432");  // some containers may not keep it
+  InPanel("systemctl stop postgresql@15-main");
   // It refuses TLS, and asks for the password in clear.
   const std::string program =
       "use IO::Socket::INET; my $l = IO::Socket::INET->new(LocalAddr => '127.0.0.1', LocalPort => 5432, Listen => 0)"

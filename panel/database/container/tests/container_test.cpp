@@ -129,7 +129,7 @@ TEST_F(Container, TellsItsPasswordToNobodyElse) {
       " answer(0, qq(\\x0a5.7.1\\0) . pack(q(V), 1) . qq(12345678\\0) . pack(q(vCvvC), 0xf7ff, 33, 2, 8, 21) ."
       " qq(\\0) x 10 . qq(123456789012\\0mysql_native_password\\0));"
       " answer(2, qq(\\xfemysql_clear_password\\0)); print qq(called $_\\n) }";
-  InPanel("docker stop box; bin/keepport 3310");  // some containers may not keep it
+  InPanel("docker stop box");
   InPanel("systemd-run -q --unit=impostor --uid=ann -p StandardOutput=file:/tmp/told perl -MIO::Socket::INET -e " +
           testkit::Quote(impostor));
   ASSERT_TRUE(Soon("ss -Htln sport = 3310", "127.0.0.1"));

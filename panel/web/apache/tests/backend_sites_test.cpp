@@ -101,7 +101,6 @@ TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
   EXPECT_TRUE(Answers("http://office.example/", "<h1>office.example"));
 
   // Nor does a customer's program get what visitors send when it takes Apache's port.
-  InPanel("bin/keepport 8080");  // some containers may not keep it
   Sh("systemctl stop apache2; systemd-run -q --unit=impostor --uid=bob -p StandardOutput=file:/tmp/told "
      "perl -MIO::Socket::INET -e 'my $l = IO::Socket::INET->new(LocalAddr => q(127.0.0.1), LocalPort => 8080, "
      "ReuseAddr => 1, Listen => 0) or die; $l->accept and print q(called)'");

@@ -97,7 +97,6 @@ bound_guests() (
     put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
   back_after_flush "$1" "$load"
   nft -f "$rules" >&2 || true # some containers may not have rules of their own
-  [ -z "${4-}" ] || keep_port "$1" "$2" "$4"
 )
 
 # back_after_flush NAME COMMAND: nftables flushes all rules whenever it starts, reloads or stops. COMMAND brings ours back.
@@ -106,23 +105,8 @@ back_after_flush() {
     put - "/etc/systemd/system/nftables.service.d/panvera-$1.conf"
 }
 
-# keep_port NAME PORTS ACCOUNT: no customer's program takes them while a server restarts, which would then stay down. From
-# before his jobs run after a boot, until leave_port NAME.
-keep_port() {
-  printf '[Service]\nExecStartPre=-+%s\n' "$PWD/bin/keepport $2 $3" |
-    put - "/etc/systemd/system/cron.service.d/panvera-$1.conf"
-  bin/keepport "$2" "$3" >&2 || true # some containers may not
-}
-leave_port() {
-  kept=/etc/systemd/system/cron.service.d/panvera-$1.conf
-  [ -e "$kept" ] || return 0
-  bin/keepport "$(sed -n 's/.*keepport \([^ ]*\) .*/\1/p' "$kept")" >&2 || true
-  rm "$kept"
-}
-
 # free_ports SERVICE: it goes, and any other server may have its ports.
 free_ports() {
-  leave_port "$1"
   rm -f "/etc/systemd/system/nftables.service.d/panvera-$1.conf"
   ! has_systemd || systemctl daemon-reload
   nft delete table inet "panvera_$1" >&2 || true

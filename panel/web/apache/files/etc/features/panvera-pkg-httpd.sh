@@ -17,10 +17,8 @@ guard_backend() {
     printf '[Service]\nExecStartPre=-+%s\n' "$load" | put - $units/$server.service.d/panvera-backend.conf
   done
   nft -f $guard >&2 || true # some containers may not have rules of their own
-  keep_port backend "$1" root
 }
 unguard_backend() {
-  leave_port backend
   [ -e $guard ] || return 0
   drop_old_guard
   rm -f $guard $units/*.service.d/panvera-backend.conf
