@@ -1,5 +1,6 @@
 #include "accounts.h"
 
+#include <libaxo/axojob/end.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -30,14 +31,15 @@ AccountCursor FindOrMake(const std::string& server_id, const std::string& user) 
   return account;
 }
 
+/// Once all jobs have ended: others hold the tables while they wait for what this request has locked.
 void ForgetIfGone(const Driver& driver, const std::string& server_id, const std::string& user) {
-  // The row is locked first, for the name may be given to somebody else at this moment. And whoever renames an account
-  // does it on the server before he stores it.
-  if (const auto account = Find(server_id, user, true);
-      !account->Eof() && !driver->UserExists(user) && !IsHeldByAnother(Kind::Account, server_id, user))
-    account->Delete();
-  // The next job may drop a large database.
-  axo_db::CommitDatabases();
+  axo_job::AtLeisure([=] {
+    // The row is locked first, for the name may be given to somebody else at this moment. And whoever renames an
+    // account does it on the server before he stores it.
+    if (const auto account = Find(server_id, user, true);
+        !account->Eof() && !driver->UserExists(user) && !IsHeldByAnother(Kind::Account, server_id, user))
+      account->Delete();
+  });
 }
 
 /// Leaves rights on the database only to those of its users who are among the accounts. `databases` are its owner's.

@@ -301,6 +301,19 @@ TEST_F(Neighbour, HerDatabaseLeadsNowhere) {
     EXPECT_THAT(InPanel(sql + Quote(statement)).text, HasSubstr("denied")) << statement;
 }
 
+// A query of hers keeps her database, and so the end of the request.
+TEST_F(Neighbour, HerDeletionHoldsUpNobody) {
+  AddCustomer("ida", "ida-secret");
+  Sh("(mariadb ida_db -e 'CREATE TABLE t SELECT 1; SELECT SLEEP(5) FROM t' & sleep 1;"
+     " sbin/axoctl -m panvera user.delete elid=ida &) >/dev/null 2>&1; sleep 2");
+  EXPECT_EQ(
+      InPanel("timeout 40 sbin/axoctl -m panvera domain.record.edit sok=ok su=bob plid=bob.example name=meanwhile "
+              "rtype=a ip=192.0.2.9")
+          .code,
+      0);
+  EXPECT_TRUE(Soon("! id ida"));
+}
+
 TEST_F(Neighbour, HerPasswordsHoldUpNoWebServer) {
   const std::string ask = Curl("http://eve.example/closed/", "-u ann:eve-secret");
   const std::string edit = "webdomain.diraccess.user.edit sok=ok su=eve plid=eve.example/closed ";

@@ -3,6 +3,7 @@
 #include <core/accounts/run.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axojob/end.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/axotest.h>
@@ -319,9 +320,9 @@ class EventUserDelete : public tvo_api::Event {
  private:
   struct Lift : axo_job::SafeJob {
     explicit Lift(User found) : user(std::move(found)) {}
+    // Others hold the tables while they wait for what this request has locked.
     void onCommit() override {
-      quota->DoSetQuota(user, 0);
-      tvo_db::GetCache()->Commit();  // his files go next, which may take long, and others want to write meanwhile
+      axo_job::AtLeisure([user = user] { quota->DoSetQuota(user, 0); });
     }
     const User user;
   };
