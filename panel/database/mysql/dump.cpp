@@ -195,16 +195,18 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
     dump.push_back("--ignore-table=" + db + "." + view);
   }
   dump.insert(dump.end(), {"--force", "--", db});
-  StringSet tables;  // all at first, and then those that have changed meanwhile
+  const auto here = [&]() -> StringSet { return tvopriv_dbms::Column(server_.Query("SHOW TABLES IN " + Name(db))); };
+  const StringSet first = here();
+  StringSet tables;  // all at first, and then those that have changed meanwhile, or got another name
   for (int tries = 5;; --tries) {
     StringVector command = dump;
     command.insert(command.end(), tables.begin(), tables.end());
     StringSet changed;
     tvopriv_dbms::WriteDump(Execute(command, 0), file,
                             [&](const std::string& errors) { return tries > 1 && AddChanged(errors, changed); });
-    tables.clear();
-    std::ranges::set_intersection(changed, tvopriv_dbms::Column(server_.Query("SHOW TABLES IN " + Name(db))),
-                                  std::inserter(tables, tables.end()));
+    if (changed.empty()) return;
+    tables = here();
+    std::erase_if(tables, [&](const auto& table) { return first.contains(table) && !changed.contains(table); });
     if (tables.empty()) return;
   }
 }
