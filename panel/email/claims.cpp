@@ -10,7 +10,6 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
-#include <tvocommonbase/name_owner.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/periodic.h>
 #include <tvocommonbase/public_dns.h>
@@ -183,7 +182,7 @@ TVO_MODULE(email_imported, "email problems periodic") {
 }  // namespace
 
 void RefuseMailOfOthers(const Session& ses, const std::string& name) {
-  const bool by_admin = tvo_api::AnswersForAdmin(ses) && tvo_api::IsShownAllNames(ses);
+  const bool by_admin = tvo_api::AnswersForAdmin(ses);
   const bool by_super = by_admin && str::Int(ses.auth.real("level")) >= axo_access::Super;
   if (IsForEverybody(name) && !tvo_api::MayGiveServersName(ses))
     throw axo_err::Error("emaildomain", "for_everybody", name);

@@ -73,9 +73,10 @@ std::string FreeName(const Session& ses, const UserCursor& owner) {
     if (holder.empty()) holder = OwnerIn("webdomain", name);
     if (!holder.empty() && holder != owner->Id.AsString()) throw axo_err::Error("emaildomain", "foreign", name);
   } else if (!tvo_api::MayGiveNames(ses)) {
-    if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
     objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
   }
+  if (!tvo_api::MayGiveNames(ses) && tvo_api::IsPublicSuffix(name))
+    throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
   if (const std::string domain = tvo_api::StrangersDomain(ses, name, owner); !domain.empty())
     throw axo_err::Error("emaildomain", "foreign", domain);
   return name;

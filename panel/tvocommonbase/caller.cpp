@@ -1,15 +1,20 @@
 #include <libaxo/axostr.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/caller.h>
+
+#include <algorithm>
 
 namespace tvo_api {
 
 bool AnswersForAdmin(const Session& ses) {
-  return ses.auth.level() >= axo_access::Admin ||
-         (ses.Checked("for_admin") && str::Int(ses.auth.real("level")) >= axo_access::Admin);
+  const char* const lists[] = {"user", "domain", "webdomain", "emaildomain"};
+  const bool by_admin = ses.auth.level() >= axo_access::Admin ||
+                        (ses.Checked("for_admin") && str::Int(ses.auth.real("level")) >= axo_access::Admin);
+  return by_admin && std::ranges::none_of(lists, [&](const char* list) { return HasImposedFilter(ses, list); });
 }
 
 bool MayGiveNames(const Session& ses) {
-  return ses.auth.level() >= axo_access::Admin || (!ses.Param("given_names").empty() && AnswersForAdmin(ses));
+  return AnswersForAdmin(ses) && (ses.auth.level() >= axo_access::Admin || !ses.Param("given_names").empty());
 }
 
 bool MayGiveServersName(const Session& ses) {

@@ -73,15 +73,10 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
 bool MayGiveAny(const Session& ses, const std::string& name) {
   const auto gone = str::Split<StringVector>(ses.Param("gone_names"), " ");
   if (std::ranges::any_of(gone, [&](const auto& domain) { return ('.' + name).ends_with('.' + domain); })) return false;
-  return MayGiveNames(ses) && IsShownAllNames(ses);
+  return MayGiveNames(ses);
 }
 
 }  // namespace
-
-bool IsShownAllNames(const Session& ses) {
-  const char* const lists[] = {"user", "domain", "webdomain", "emaildomain"};
-  return std::ranges::none_of(lists, [&](const char* list) { return HasImposedFilter(ses, list); });
-}
 
 std::string StrangersDomain(const Session& ses, const std::string& name, const tvo_limit::UserCursor& user) {
   // What an administrator moves in comes in any order.

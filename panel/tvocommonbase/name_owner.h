@@ -24,8 +24,5 @@ std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor
 /// Names below a domain that other customers have. They stay theirs when the domain comes here later: whoever has taken
 /// "mail" below it would get its mail.
 StringSet StrangersBelow(const std::string& domain, const std::string& user_id);
-/// An administrator who is shown only some of the customers would take names, and what is sent to them, from those whom
-/// he doesn't see, also while he acts as one of the others.
-bool IsShownAllNames(const Session& ses);
 
 }  // namespace tvo_api

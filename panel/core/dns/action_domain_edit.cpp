@@ -79,7 +79,8 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
   if (owner) domain->Owner = owner->Id;
   domain->Post();
   // Who may have none himself can get one from an administrator, who then looks after it.
-  const bool looked_after = owner && tvo_api::MayGiveNames(ses) && tvo_limit::GetLimit(owner, "domains") == "0";
+  const bool by_admin = IsAdmin(ses) || tvo_api::MayGiveNames(ses);
+  const bool looked_after = owner && by_admin && tvo_limit::GetLimit(owner, "domains") == "0";
   if (owner && !looked_after) tvo_limit::CheckLimit(owner, "domains");
 }
 
