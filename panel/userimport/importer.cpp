@@ -143,12 +143,14 @@ void Import4::CopyRemoteFiles() {
   if (files.Result() != 0) Tell("files", {{"value", username_}}, files.Output());
 }
 
-void Import4::FixDirAccess() {
+void Import4::FixDirAccess() try {
   Here("func=webdomain.diraccess.repair",
        {{"user", username_},
         {"remotehomedir", Param("remotehomedir")},
         {"overwrite", Param("overwrite")},
         {"unread", str::OnOff(Param("remote_type") != "panvera4")}});  // there the passwords lay elsewhere
+} catch (const axo_err::Error& error) {
+  if (error.type() != "missed" || error.object() != "function") throw;  // a server without sites
 }
 
 void Import4::ConvertMail() {

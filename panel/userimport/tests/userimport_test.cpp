@@ -72,6 +72,8 @@ struct UserImport : testkit::Secluded {
       if (call.starts_with("func=email&")) return "<doc><elem><name orig=\"it's@a.example\"/></elem></doc>";
       if (call.starts_with("func=email.edit&"))
         return "<doc><path>" + testkit::WorkDir() + "/new/email/it's</path></doc>";
+      if (call.starts_with("func=webdomain.diraccess.repair"))  // a server for mail alone
+        return "<doc><error type=\"missed\" object=\"function\"/></doc>";
       return "<doc><ok/></doc>";
     });
     return testkit::Shell("sbin/userimport var/params");
