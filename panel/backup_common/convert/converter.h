@@ -67,11 +67,6 @@ class Converter {
   void CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& root,
                     const StringMap& roots);
 
-  /// The folder into which a site's ".htaccess" leads all its visitors, such as "/public"; empty when there is none.
-  /// What lies beside it, such as passwords, is for nobody, and not every web server here reads that file. `folder` is
-  /// the site's own below the work folder.
-  std::string ShownFolder(const std::string& folder) const;
-
   /// Where the files of a user of this panel lie.
   static std::string HomeOf(const std::string& user);
 

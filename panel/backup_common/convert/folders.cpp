@@ -5,8 +5,6 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 
-#include <utility>
-
 namespace convert {
 namespace {
 
@@ -61,29 +59,6 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
   return rules_[folder] = rules;
 }
 
-std::string ShownFolder(const std::string& rules) {
-  const StringSet all = {"^(.*)$", "^(.*)", "(.*)$", "(.*)"};
-  bool only_some = false;
-  for (const std::string& line : str::Split<StringVector>(rules, "\n")) {
-    const auto words = str::Split<StringVector>(str::Replace(line, "\t", " "), " ");
-    const std::string word = words.empty() ? "" : str::Lower(words[0]);
-    if (word == "rewritecond") only_some |= words.size() < 3 || words[1] != "%{REQUEST_URI}" || words[2][0] != '!';
-    if (word != "rewriterule") continue;
-    if (!std::exchange(only_some, false) && words.size() > 2 && all.contains(words[1]) && words[2].ends_with("/$1")) {
-      const std::string shown = axo_file::GoodPath("/" + words[2].substr(0, words[2].size() - 3));
-      return shown.size() > 1 && shown.find("..") == shown.npos ? shown : "";
-    }
-  }
-  return {};
-}
-
-std::string Converter::ShownFolder(const std::string& folder) const {
-  const auto rules = [&](const std::string& below) { return ReadText(work_, folder + below + "/.htaccess"); };
-  const std::string shown = convert::ShownFolder(rules(""));
-  // Without rules of its own it would follow these once more.
-  return shown.empty() || rules(shown).empty() ? "" : shown;
-}
-
 void Converter::Close(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& path, const Rules& rules) {
   const axo_xml::XmlNode users = AddClosedFolder(site, path);
   const std::string inside = home.name + "/";
@@ -120,8 +95,7 @@ void Converter::FindRules(const OldFiles& home, const std::string& root, const S
     const auto folder = work_.GetFolder(home.place + path);
     if (!folder) continue;
     const Rules rules = TakeRules(home.place + path);
-    if (rules.closed || rules.for_some_requests)
-      found.folders.emplace_back(path.substr(root.size()), rules);
+    if (rules.closed || rules.for_some_requests) found.folders.emplace_back(path.substr(root.size()), rules);
     if (rules.denied) denied.insert(path);
     if (rules.lets_in) open.insert(path);
     MovePaths(home.place + path, folders);

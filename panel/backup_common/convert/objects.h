@@ -15,10 +15,6 @@ axo_xml::XmlNode AddParam(const axo_xml::XmlNode& elem, const std::string& name,
 axo_xml::XmlNode AddElem(const axo_xml::XmlNode& list, const std::string& name, const std::string& elid);
 axo_xml::XmlNode AddList(const axo_xml::XmlNode& parent, const std::string& name);
 
-/// The folder below a site's own into which the text of its ".htaccess" leads all visitors, such as "/public"; empty
-/// when there is none.
-std::string ShownFolder(const std::string& rules);
-
 /// Puts new folders in place of the old ones wherever a text names them. Of one inside another the inner one counts.
 void UpdateDocrootPath(const StringMap& docroots, std::string& text);
 /// The same for all of a home. The sites' folders are named below it.

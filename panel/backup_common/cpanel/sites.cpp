@@ -120,19 +120,18 @@ void CpanelConv::ConvertWebDomain() {
     std::erase(aliases, own);
     aliases.insert(aliases.begin(), own);
     std::erase(aliases, site.name);
-    const bool has_files = !home_.empty() && !site.docroot.empty();
-    const std::string shown = has_files ? ShownFolder(home_ + site.docroot) : "";
     convert::Site made{.name = site.name,
                        .aliases = str::Join(aliases, " "),
                        .addresses = str::Append(setting("ip"), ip6, " "),
                        .email = setting("serveradmin"),
                        .certificate = certificates_.contains(name) ? name : "",
-                       .home = site.folder + shown,
+                       .home = site.folder,
                        .php = true,  // as all sites there
                        .cgi = setting("hascgi") == "1"};
     if (const std::string port = ReadSettings(name + "_SSL")["port"]; !port.empty()) made.ssl_port = port;
     if (!made.certificate.empty()) convert::AddRenewal(List("sslcert"), made, certificates_[made.certificate]);
     const axo_xml::XmlNode elem = convert::AddSite(list, made);
-    if (has_files) CloseFolders(elem, {setting("homedir"), home_, new_home_}, site.docroot + shown, docroots_);
+    if (!home_.empty() && !site.docroot.empty())
+      CloseFolders(elem, {setting("homedir"), home_, new_home_}, site.docroot, docroots_);
   }
 }

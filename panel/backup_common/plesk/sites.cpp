@@ -127,13 +127,13 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
   }
   AXO_LOG(logger, EXTINFO, "Domain %s aliases: %s", name.c_str(), made.aliases.c_str());
   const bool hosted = bool(Find(site, "phosting"));
-  const std::string files = hosted ? UserFiles() : "", shown = files.empty() ? "" : ShownFolder(files + RootOf(site));
-  if (hosted) made.home = docroots_[RootOf(site)].substr(1) + shown;
+  if (hosted) made.home = docroots_[RootOf(site)].substr(1);
   if (!text.empty()) convert::AddRenewal(List("sslcert"), made, text);
   const XmlNode elem = convert::AddSite(List("webdomain"), made);
   if (IsSuspended(site) || IsSuspended(domain_->node)) elem.SetProp("active", "off");
   ConvertClosedFolders(site, elem);
-  if (!files.empty()) CloseFolders(elem, {OldHome(), files, home_}, RootOf(site) + shown, docroots_);
+  if (const std::string files = hosted ? UserFiles() : ""; !files.empty())
+    CloseFolders(elem, {OldHome(), files, home_}, RootOf(site), docroots_);
 }
 
 /// Plesk keeps them in the web server's settings: no file of the customer's tells of them.

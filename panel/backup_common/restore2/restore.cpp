@@ -127,6 +127,8 @@ class Way {
       if (job_.user == "root") RestoreZones();
     });
     TellStaying();
+    // He may come from a server with other programs.
+    if (job_.user != "root" && (date_ == "custom" || !has_files_)) Try("Protected folders", [this] { CloseFolders(); });
     Databases(false);
   }
 
@@ -275,6 +277,15 @@ class Way {
   /// Where the panel says that the user's files are; nothing when there is no such user.
   axo_xml::XmlNode Place() const {
     return Ask("func=backup2.item.info&userdata=off", {{"elid", job_.name}}).xml.GetNode("/doc/files");
+  }
+
+  /// What a ".htaccess" keeps from visitors stays so where no web server reads it.
+  void CloseFolders() const {
+    try {
+      Ask("func=webdomain.diraccess.repair", {{"user", job_.name}, {"remotehomedir", ""}, {"unread", "on"}});
+    } catch (const axo_err::Error& error) {
+      if (error.type() != "missed" || error.object() != "function") throw;  // a server without sites
+    }
   }
 
   void FindPlace() {

@@ -2,7 +2,6 @@
 // files and databases.
 #include "remote.h"
 
-#include <backup_common/convert/objects.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_host.h>
@@ -375,21 +374,6 @@ axo_xml::XPath ImportRemote::Completed(const axo_xml::Xml& list, const std::stri
   const auto rows = list.GetNodes("/doc/elem");
   userimport::Detalize(url_, user_auth_id_, form, key_field, rows);
   return rows;
-}
-
-void ImportRemote::FitRoots(const axo_xml::XPath& sites) {
-  const std::string fpm = "php_mode_fcgi_nginxfpm";
-  if (!shell_ || Panel().Query("func=user.edit").value("limit_php_mode") != fpm) return;
-  const auto rules = [this](const std::string& folder) {
-    const std::string read = "head -c 65536 " + axo_proc::Escape(old_home_ + folder + "/.htaccess");
-    return shell_->Execute("su -s /bin/sh " + axo_proc::Escape(user_) + " -c " + axo_proc::Escape(read)).Str();
-  };
-  for (const auto& site : sites) {
-    const auto root = site.FindNode("docroot");
-    if (!root || site.Text("php_mode") == fpm) continue;
-    const std::string path = "/" + root.Str(), shown = convert::ShownFolder(rules(path));
-    if (!shown.empty() && !rules(path + shown).empty()) root.SetContent(root.Str() + shown);
-  }
 }
 
 void ImportRemote::ImportObjects(Session& ses, Account& account) {

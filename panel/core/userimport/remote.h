@@ -50,10 +50,6 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
   /// The list's rows with what the current user sees in their forms.
   axo_xml::XPath Completed(const axo_xml::Xml& list, const std::string& form, const std::string& key_field = "name");
 
-  /// Without Apache here, nobody reads the ".htaccess" that leads a site's visitors into a folder of it. So that
-  /// becomes the site's own: they would find what lies beside it, such as passwords.
-  void FitRoots(const axo_xml::XPath& sites);
-
   std::string auth_id_;       // the administrator's session there
   std::string user_auth_id_;  // the current user's
   std::string old_home_;      // his home there; empty when no files are to come

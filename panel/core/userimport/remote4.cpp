@@ -212,7 +212,6 @@ void ImportAxo4Remote::PlanSites(Session& ses, bool certificates) {
   auto sites = Completed(site_list, "wwwdomain.edit");
   for (const auto& site : sites) MovePath(site.FindNode("docroot"), old_home_, "");
   StringSet skip, known_certs;
-  FitRoots(sites);
   DeleteWWW(ses, sites, "domain", skip);
   if (certificates) {
     const auto list = List("cert", "rmissed_ssl", "sslcert");

@@ -112,7 +112,6 @@ void ImportAxo5Remote::PlanObjects(Session& ses, bool certificates) {
   const auto site_list = List("webdomain", "rmissed_wwwdomain");
   auto sites = Completed(site_list, "webdomain.edit");
   StringSet skip, known_certs;
-  FitRoots(sites);
   DeleteWWW(ses, sites, "name", skip);
   if (certificates) {
     const auto cert_list = List("sslcert", "rmissed_ssl"), request_list = List("sslcert.csr", "rmissed_csr");

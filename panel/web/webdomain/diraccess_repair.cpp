@@ -9,6 +9,7 @@
 
 #include <climits>
 #include <sstream>
+#include <utility>
 
 namespace tvopriv_action_webdomain {
 namespace {
@@ -112,6 +113,60 @@ Folder OpenRoot(const UserCursor& owner, const std::string& path) {
   }
 }
 
+bool IsOnApache(const std::string& site) {
+  const char* const sql = "SELECT 1 FROM webdomain WHERE name_idn=? AND apache_used='on'";
+  return !tvo_db::GetCache()->Query(sql, site)->Eof();
+}
+
+/// The folder below a site's own into which the text of its ".htaccess" leads all visitors, such as "/public"; empty
+/// when there is none.
+std::string ShownFolder(const std::string& rules) {
+  const StringSet all = {"^(.*)$", "^(.*)", "(.*)$", "(.*)"};
+  bool only_some = false;
+  std::istringstream lines(rules);
+  for (std::string line; std::getline(lines, line);) {
+    const auto words = str::Split<StringVector>(str::Replace(line, "\t", " "), " ");
+    const std::string word = words.empty() ? "" : str::Lower(words[0]);
+    if (word == "rewritecond") only_some |= words.size() < 3 || words[1] != "%{REQUEST_URI}" || words[2][0] != '!';
+    if (word != "rewriterule") continue;
+    if (!std::exchange(only_some, false) && words.size() > 2 && all.contains(words[1]) && words[2].ends_with("/$1")) {
+      const std::string target = "/" + words[2].substr(0, words[2].size() - 3);
+      const std::string shown = axo_file::GoodPath(str::Replace(target, "/./", "/"));
+      return shown.size() > 1 && shown.find("..") == shown.npos ? shown : "";
+    }
+  }
+  return {};
+}
+
+/// The same for a site's folder. Empty also when no site can have that one.
+std::string ShownFolder(const UserCursor& owner, const std::string& site, const Folder& root) {
+  try {
+    const std::string shown = ShownFolder(ReadFile(root, ".htaccess"));
+    const std::string path = ChooseDocRoot(owner, site, owner->GetHomeRelPath(root.name() + shown));
+    return owner->GetHomeSubdirAbs(path) ? shown : "";
+  } catch (const axo_err::Error&) {
+    return {};
+  }
+}
+
+/// Without Apache nobody reads the rules by which a site's visitors only see a folder of it. So that becomes the site's
+/// own: they would find what lies beside it, such as passwords.
+void FitRoot(Session& ses, const UserCursor& owner, const std::string& name, const Folder& root) {
+  const std::string shown = ShownFolder(owner, name, root);
+  if (shown.empty()) return;
+  const SiteCursor site = GetDomain(ses, name);
+  site->DocRoot = site->DocRoot + shown;
+  site->Post();
+  const auto folder = tvo_db::GetCache()->Get<AccessDir>();
+  for (const auto& path :
+       tvo_db::GetCache()->Column<StringVector>("SELECT path FROM webdomain_access_dir WHERE webdomain=" + site->Id))
+    if (path.starts_with(shown + "/") && folder->DbFind("webdomain=? AND path=?", site->Id, path)) {
+      folder->Path = path.substr(shown.size());
+      folder->Post();
+    }
+  tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
+}
+
 }  // namespace
 
 void ActionDirAccessRepair::Execute(Session& ses) const {
@@ -125,12 +180,13 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
   for (const auto& row : sites.GetNodes("/doc/elem")) {
     const std::string site = row.Text("name"), docroot = row.Text("docroot");
     const std::string path = ConcatPath(owner->Home, docroot);
-    const char* const on_apache = "SELECT 1 FROM webdomain WHERE name_idn=? AND apache_used='on'";
-    if (ses.Checked("unread") && !tvo_db::GetCache()->Query(on_apache, site)->Eof()) continue;
+    const bool on_apache = IsOnApache(site);
+    if (on_apache && ses.Checked("unread")) continue;
     if (docroot.empty()) {
       AXO_LOG(logger, WARNING, "missed docroot for webdomain '%s'", site.c_str());
     } else if (const Folder root = OpenRoot(owner, path)) {
       ScanDir(ses, root, site, "/");
+      if (!on_apache) FitRoot(ses, owner, site, root);
     } else {
       AXO_LOG(logger, WARNING, "missed directory '%s' for webdomain '%s'", path.c_str(), site.c_str());
     }
@@ -162,7 +218,7 @@ bool ActionDirAccessRepair::ScanDir(Session& ses, const Folder& folder, const st
     }
   }
   // Scripts run as the owner and read on, but no web server does.
-  if (denied && !lets_in) folder.Set(axo_file::Attrs(0700), false);
+  if (denied && !lets_in && !IsOnApache(site)) folder.Set(axo_file::Attrs(0700), false);
   return lets_in;
 }
 

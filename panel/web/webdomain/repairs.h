@@ -17,9 +17,10 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 
 /// "webdomain.diraccess.repair", after an import: each ".htaccess" in the sites of `user` that asks for a password
 /// becomes a protected folder with the users of its password file. The file keeps its other rules, and its old text
-/// stays beside it. What a file closes to everybody is closed to web servers that don't read it, too. `remotehomedir`
-/// is where the homes lay on the other server; with `overwrite` users who exist get the file's passwords, and with
-/// `unread` sites on Apache stay as they are.
+/// stays beside it. Where nginx serves a site alone, which reads no such file, folders that one closes to everybody are
+/// closed to it, too, and a folder into which one leads all visitors becomes the site's own. `remotehomedir` is where
+/// the homes lay on the other server; with `overwrite` users who exist get the file's passwords, and with `unread`
+/// sites on Apache stay as they are.
 class ActionDirAccessRepair : public tvo_api::Action {
  public:
   ActionDirAccessRepair() : Action("webdomain.diraccess.repair", axo_access::AccessSuper) {}

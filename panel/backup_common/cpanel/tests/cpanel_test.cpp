@@ -146,11 +146,6 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "<out/data/www/shop.test/.htaccess",
        "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\n"
        "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\ndiraccess\" elid=\"shop.test\n5\n"},
-      // Visitors see what they saw, and not the program's passwords beside it.
-      {"cd homedir/public_html; mkdir -p app/public one; echo RewriteEngine On >one/.htaccess;"
-       "cp one/.htaccess app/public; printf '%s\n' 'RewriteCond %{HTTP_HOST} one' 'RewriteRule ^(.*)$ one/$1 [L]' "
-       "'RewriteCond %{REQUEST_URI} !^/app' 'RewriteRule ^(.*)$ /app/public/$1 [L]' >.htaccess",
-       "grep -oE '\"home\">www/main[^<]*' out/.system/metadata.xml", "\"home\">www/main.test/app/public\n"},
       // What was closed to everybody stays so where nobody reads these files.
       {"cd homedir/public_html; mkdir -p shut some/img; printf '%s\\n' '<Files \"*\">' 'Require all denied' '</Files>' "
        ">shut/.htaccess; echo 'deny from all' | tee some/.htaccess >shop.test/.htaccess; echo 'Allow from all' "

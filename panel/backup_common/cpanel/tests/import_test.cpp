@@ -28,7 +28,9 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
              "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim; mkdir va vad;"
              "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test;"
              "echo '_dmarc IN TXT \"v=DMARC1; p=reject\"' >>dnszones/main.test.db;"
-             "cd homedir/public_html; mkdir shut; echo 'Deny from all' >shut/.htaccess; "
+             "cd homedir/public_html; mkdir shut shop.test/public; echo 'Deny from all' >shut/.htaccess; "
+             "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
+             "cp shop.test/index.html shop.test/public; "
              "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
   EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
@@ -36,6 +38,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "https://main.test/", "Hello from main"},
       {"curl" + here + "http://www.main.test/", "Hello from main"},
       {"curl" + here + "http://shop.test/", "The shop"},
+      {"curl" + here + "-o /dev/null -w '%{http_code}' http://shop.test/.env", "404"},
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"curl" + here + "http://main.test/show.php", "The books"},

@@ -292,7 +292,8 @@ pack $path/x >one; for i in {1..200}; do cat one; done >many
 (pack data; for i in {1..150}; do cat many; done) | gzip -1 >$(echo store/nobody/custom/C*)
 mount -t tmpfs -o size=100m none var/restore2_words)sh"),
             "");
-  Restore("--user nobody --date custom", {Place("home")});
+  EXPECT_THAT(Restore("--user nobody --date custom", {Place("home"), "<doc><ok/></doc>"}).back(),
+              HasSubstr("webdomain.diraccess.repair"));
   EXPECT_THAT(Report(), HasSubstr("no room left on this server for"));
   EXPECT_EQ(Run("ls var/restore2_words; umount var/restore2_words"), "");
 }
@@ -363,7 +364,7 @@ TEST_F(RestoreTest, OnlyAPlainDocumentReachesThePanel) {
     const char *change, *told;
     std::vector<std::string> answers;
   } cases[] = {{"ln -sf /etc/passwd", "Not in this archive: .system/metadata.xml", {}},
-               {"truncate -s 100G", "metadata.xml is too large", {Place("home")}}};
+               {"truncate -s 100G", "metadata.xml is too large", {Place("home"), "<doc><ok/></doc>"}}};
   for (const auto& c : cases) {
     EXPECT_EQ(Run("change='" + std::string(c.change) + R"sh('
 touch own/.system/metadata.xml; rm -rf store/* var/*report* x; save nobody C custom home $PWD/own/.system data; mkdir x; cd x

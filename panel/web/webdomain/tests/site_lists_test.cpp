@@ -150,19 +150,42 @@ TEST_F(SiteLists, AnImportedHtaccessBecomesAProtectedFolder) {
   Put(site, "part/.htaccess", "<Files login.php>\n" + good + "</Files>\n");
   Put(site, "large/.htaccess", good);
   Sh("truncate -s 2M " + root + "/large/.htaccess");
-  Put(site, "shut/.htaccess", "<IfModule authz_core_module>\nRequire all denied\n</IfModule>\n");
-  Put(site, "some/.htaccess", "Deny from all\n");
-  Put(site, "some/img/.htaccess", "Allow from all\n");
+  Put(site, "shut/.htaccess", "Deny from all\n");
   for (int times = 0; times < 2; ++times) Must("webdomain.diraccess.repair user=bob remotehomedir=/home");
 
   EXPECT_THAT(Must("webdomain.diraccess elid=" + site),
               AllOf(HasSubstr("/closed"), Not(testing::ContainsRegex("thief|large|part"))));
   EXPECT_EQ(Sh("cd " + root + "/closed && cat .htaccess* && stat -c %U .htaccess* | uniq"),
             "require valid-user\nOptions -Indexes\nearlier" + good + "bob\n");
-  EXPECT_EQ(Sh("cd " + root + "; stat -c '%a %n' s[ho]*"), "700 shut\n755 some\n");
+  EXPECT_EQ(Sh("stat -c %a " + root + "/shut"), "755\n") << "Apache reads the file";
   EXPECT_THAT(Complaints(), Not(HasSubstr("lost-hash")));
   EXPECT_TRUE(Answers("http://import.example/closed/a.png", " 401 "));
   EXPECT_TRUE(Answers("http://import.example/closed/", "For members", Ann));
+}
+
+/// nginx alone serves the site: it reads none of these files.
+TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
+  const std::string site = "led.example", url = "http://led.example";
+  AddSite(site);
+  Put(site, ".env", "DB_PASSWORD=secret");
+  Put(site, ".htaccess",
+      "RewriteCond %{HTTP_HOST} one\nRewriteRule ^(.*)$ one/$1\n"
+      "\tRewriteCond %{REQUEST_URI} !^/public\r\n\tRewriteRule  ^(.*)$  ./public/$1\r\n");
+  Put(site, "public/index.html", "The program");
+  Put(site, "public/members/a.txt", "For members");
+  Put(site, "public/shut/.htaccess", "<IfModule authz_core_module>\nRequire all denied\n</IfModule>\n");
+  Put(site, "public/some/.htaccess", "Deny from all\n");
+  Put(site, "public/some/img/.htaccess", "Allow from all\n");
+  Protect(site, "public/members");
+  Must("user.suspend elid=bob");  // as he is while his files come
+  for (int times = 0; times < 2; ++times) Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on");
+  Must("user.resume elid=bob");
+
+  EXPECT_TRUE(Answers(url, "The program"));
+  EXPECT_THAT(Get(url + "/.env"), HasSubstr(" 404 "));
+  EXPECT_THAT(Get(url + "/members/a.txt"), HasSubstr(" 401 "));
+  EXPECT_THAT(Get(url + "/members/a.txt", Ann), HasSubstr("For members"));
+  EXPECT_EQ(Sh("cd " + Root(site) + "/public; stat -c '%a %n' s[ho]*"), "700 shut\n755 some\n");
 }
 
 TEST_F(SiteLists, ACustomerPicksAFolderAndFindsHisWayBack) {
