@@ -105,12 +105,16 @@ void LeaveOutLive(const std::string& files, const backup_extract::Gaps& gaps, co
     at.Remove(name, true);
     str::inpl::Append(left, file, "\n");
   };
+  const auto leave_wherever = [&](const std::string& file, std::string& left) {
+    leave(file, left);
+    leave(axo_file::RealPath(file), left);  // an administrator's link can have led to another disk
+  };
   std::string accounts, tables, databases, panel, rest;
   leave(axo_file::SplitPath(own).first, panel);
-  for (const std::string& file : backup2::AccountFiles) leave("/" + file, accounts);
+  for (const std::string& file : backup2::AccountFiles) leave_wherever("/" + file, accounts);
   for (const std::string& folder : Databases(files)) leave(folder, databases);
   for (const std::string& table : backup2::ServiceTables)
-    for (const std::string& file : filter::Here("/" + table)) leave(file, tables);
+    for (const std::string& file : filter::Here("/" + table)) leave_wherever(file, tables);
   for (const std::string& folder : {own, var})
     if (const auto at = FolderBelow(top, folder))
       for (const std::string& name : SmallDatabases(at)) leave(axo_file::ConcatPath(folder, name), databases);

@@ -348,9 +348,11 @@ TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
   for (const std::string path : {"/etc/passwd", "/etc/machine-id", "/etc/saved", "/var/lib/sql", "/srv/big",
                                  "/var/lib/keys", "$PWD/etc/panvera.db", "$PWD/var/run/then"})
     Must("backup.plan.datafilter.edit sok=ok plid=own include=on type=files filename=" + path);
-  const std::string all = "/etc/machine-id /etc/saved /var/lib/sql/ibdata1 /srv/big/sql/ibdata1 /var/lib/keys/sqlite3";
+  const std::string all =
+      "/etc/machine-id /etc/saved /var/lib/sql/ibdata1 /srv/big/sql/ibdata1 /var/lib/keys/db /srv/big/keys/db";
   InPanel(
-      "cp -a /etc/passwd /etc/machine-id /srv; mkdir -p /var/lib/{sql,keys} /srv/big/sql var/run/then; "
+      "cp -a /etc/passwd /etc/machine-id /srv; mkdir -p /var/lib/{sql,keys} /srv/big/{sql,keys} var/run/then; "
+      "ln -s /srv/big/keys /var/lib/moved; "
       "echo old | tee var/run/then/task " +
       all);
   EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan own backup").text, HasSubstr("<ok/>"));
@@ -359,18 +361,18 @@ TEST_F(BackupRunner, AccountsAndDatabasesOnlyComeBackWhenTheyAreChosen) {
   const std::string run = "sbin/backuprun -m panvera --backup " + Newest() + " --data files--- ";
   const struct {
     std::string call, now;
-  } cases[] = {{"--behavior edit_existant restore", "later\nnew\nold\nnew\nnew\nnew\n"},
-               {"--file / restorefiles", "later\nnew\nold\nnew\nnew\nnew\n"},
-               {"--file /etc/ restorefiles", "later\nnew\nold\nnew\nnew\nnew\n"},
-               {"--file /var/lib/sql restorefiles", "later\nnew\nnew\nold\nnew\nnew\n"},
-               {"--file /etc/passwd restorefiles", "new\nnew\nnew\nnew\nnew\n"}};
+  } cases[] = {{"--behavior edit_existant restore", "later\nnew\nold\nnew\nnew\nnew\nnew\n"},
+               {"--file / restorefiles", "later\nnew\nold\nnew\nnew\nnew\nnew\n"},
+               {"--file /etc/ restorefiles", "later\nnew\nold\nnew\nnew\nnew\nnew\n"},
+               {"--file /var/lib/sql restorefiles", "later\nnew\nnew\nold\nnew\nnew\nnew\n"},
+               {"--file /etc/passwd restorefiles", "new\nnew\nnew\nnew\nnew\nnew\n"}};
   for (const auto& c : cases) {
     InPanel("echo new | tee " + all);
     EXPECT_THAT(InPanel(run + c.call).text, HasSubstr("<ok/>")) << c.call;
     EXPECT_EQ(InPanel("grep -o ^later /etc/passwd; cat " + all).text, c.now) << c.call;
   }
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore left something out"));
-  InPanel("mv /srv/passwd /srv/machine-id /etc; rm -r /etc/saved /var/lib/{sql,keys} /srv/big");
+  InPanel("mv /srv/passwd /srv/machine-id /etc; rm -r /etc/saved /var/lib/{sql,keys,moved} /srv/big");
   Restart();
   EXPECT_THAT(Must("admin"), HasSubstr("dan"));
   EXPECT_NE(InPanel("ls var/run/then").code, 0);
