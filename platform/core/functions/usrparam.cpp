@@ -41,8 +41,9 @@ class ActionUserParams : public tvo_api::FormAction {
       if (ses.Has("confirm") && ses.Param("confirm") != password) throw axo_err::Value("confirm", "");
       if (!ses.conn.isInternal()) CheckPresentPassword(ses);
     }
-    if (ses.Has("lang")) tvo_api::email_notify::SetLang(user, ses.Param("lang"));
+    // First, for it may wait for the mail server, and from the first change on others wait for us.
     if (ses.Has("email") && ses.Param("email") != tvo_api::email_notify::GetEmail(user)) SetEmail(ses, user);
+    if (ses.Has("lang")) tvo_api::email_notify::SetLang(user, ses.Param("lang"));
     // Last, for it ends his other logins, and those can't be taken back.
     if (!password.empty()) {
       tvo_api::Submit(ses, "authenticate." + ses.auth.method() + ".setpass", {{"password", password}});
@@ -70,18 +71,19 @@ class ActionUserParams : public tvo_api::FormAction {
     if (!email.empty() && (box.empty() || box.find_first_of(" \t\r\n<>,;\"") != std::string::npos ||
                            !(test::HostName(host) || test::Domain(host))))
       throw axo_err::Value("email", email);
-    tvo_api::email_notify::SetEmail(user, email);
-    tvo_api::email_notify::SetConfirmKey(user, "");
     const bool typed = !ses.conn.isInternal() || ses.Checked("typed");
-    if (!typed || email.empty() || !tvo_api::CanSendEmail()) return;
-    const std::string key = str::hex::Encode(str::Random(16));
+    std::string key;
+    if (typed && !email.empty() && tvo_api::CanSendEmail()) {
+      key = str::hex::Encode(str::Random(16));
+      axo_email::Message letter;
+      letter.SetTo(email).SetSubject(Message(ses, "mail_subject"));
+      letter.AddTextMsg(str::Replace(Message(ses, "mail_text"), "__url__",
+                                     tvo_api::GetNotifyAxoUrl(ses) + "?func=usrparam.confirm&key=" + key),
+                        "text/plain");
+      tvo_api::SendEmail(letter);
+    }
+    tvo_api::email_notify::SetEmail(user, email);
     tvo_api::email_notify::SetConfirmKey(user, key);
-    axo_email::Message letter;
-    letter.SetTo(email).SetSubject(Message(ses, "mail_subject"));
-    letter.AddTextMsg(str::Replace(Message(ses, "mail_text"), "__url__",
-                                   tvo_api::GetNotifyAxoUrl(ses) + "?func=usrparam.confirm&key=" + key),
-                      "text/plain");
-    tvo_api::SendEmail(letter);
   }
 };
 

@@ -184,6 +184,7 @@ while (my $client = $server->accept) {
       $data = 0;
     }
     print "$_\n" if /^RCPT/;
+    sleep 9 if /^RCPT.*slow/;
     if (/^RCPT.*fay/ && -e '/tmp/refuse') { print $client "550 unknown\r\n"; next }
     $data = 1 if $_ eq 'DATA';
     print $client $data ? "354 go on\r\n" : "250 good\r\n";
@@ -226,6 +227,13 @@ while (my $client = $server->accept) {
   ASSERT_EQ(Call("free_space_notify").code, 0);
   EXPECT_THAT(InPanel("tr -d '\\0' </tmp/mails").text,
               HasSubstr("RCPT TO:<fay@example.com>\nRCPT TO:<root@example.com>\n<!DOCTYPE html>"));
+
+  // Nor does anybody else wait when the mail server takes its time.
+  const std::string call = "sbin/axoctl -m panvera usrparam sok=ok lang=en authinfo=";
+  EXPECT_EQ(InPanel(call + "fay:secret1 email=slow@example.com >/dev/null 2>&1 & sleep 1; timeout 5 " + call +
+                    "gil:secret1 email=")
+                .code,
+            0);
 }
 
 TEST_F(QuotaTest, GivesNobodyTheNumberOfFilesThatAreLeftOver) {
