@@ -1,3 +1,4 @@
+#include <libaxo/axodate.h>
 #include <libaxo/axoemail_smtp.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axonet_host.h>
@@ -35,8 +36,13 @@ void SendEmail(axo_email::Message& message) {
   // A password never travels in the clear.
   const auto secure = user.empty() ? SmtpServer::Plain : port == TlsPort ? SmtpServer::Tls : SmtpServer::StartTls;
   SmtpServer server(axo_cf::GetParam("SMTPServer"), user, axo_cf::GetParam("SMTPPass"), port, secure);
-  if (const std::string failure = server.Send(message); !failure.empty())
+  if (const std::string failure = SendBy(server, message); !failure.empty())
     throw axo_err::Error("send_email", "email_not_send", failure);
+}
+
+std::string SendBy(SmtpServer& server, axo_email::Message& message) {
+  message.AddOptional("Date", axo_date::Format(time(nullptr), "%a, %d %b %Y %H:%M:%S %z"));
+  return server.Send(message);
 }
 
 }  // namespace tvo_api

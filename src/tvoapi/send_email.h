@@ -1,8 +1,10 @@
 #pragma once
+#include <string>
 
 namespace axo_email {
 class Message;
-}
+class SmtpServer;
+}  // namespace axo_email
 
 /// Mails of the panel itself. They go through the mail server that the parameters SMTPServer, SMTPPort, SMTPUser and
 /// SMTPPass name.
@@ -14,5 +16,9 @@ bool CanSendEmail();
 /// Gives the message a sender if it has none, and sends it at once. Without a server it is only logged. Throws an error
 /// of type "send_email" when the server doesn't take it.
 void SendEmail(axo_email::Message& message);
+
+/// Writes the time on it, for spam filters distrust a letter without one, and hands it to that server. Says why the
+/// server doesn't take it.
+std::string SendBy(axo_email::SmtpServer& server, axo_email::Message& message);
 
 }  // namespace tvo_api

@@ -1,6 +1,7 @@
 #include <libaxo/axoemail_smtp.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/problems/store.h>
+#include <tvoapi/send_email.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 
@@ -102,7 +103,7 @@ void SendNotification(const std::string& text, const std::string& from, const st
     axo_email::SmtpServer server(axo_cf::GetParam("ProblemsSmtpServer"), "", "",
                                  static_cast<int>(str::Int(axo_cf::GetParam("ProblemsSmtpPort"))),
                                  axo_email::SmtpServer::Plain);
-    failure = server.Send(message);
+    failure = SendBy(server, message);
   } catch (const axo_err::Error& error) {
     failure = error.what();
   }

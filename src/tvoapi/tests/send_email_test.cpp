@@ -112,7 +112,8 @@ TEST(ProblemMail, GoesOutForNewProblemsAndFailsWithoutHarm) {
   MailServer server;
   axo_cf::SetParam("ProblemsSmtpPort", server.port);
   report("new");
-  EXPECT_THAT(server.Told(), testing::HasSubstr("RCPT TO:<admin@example.com>"));
+  EXPECT_THAT(server.Told(),
+              testing::AllOf(testing::HasSubstr("RCPT TO:<admin@example.com>"), testing::HasSubstr("\nDate: ")));
   report("unreachable");
   axo_cf::SetParam("ProblemsAddressTo", "no address, but words");
   report("bad address");
