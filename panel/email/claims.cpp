@@ -186,7 +186,9 @@ void RefuseMailOfOthers(const Session& ses, const std::string& name) {
   const bool by_super = by_admin && str::Int(ses.auth.real("level")) >= axo_access::Super;
   if (IsForEverybody(name) && !tvo_api::MayGiveServersName(ses))
     throw axo_err::Error("emaildomain", "for_everybody", name);
-  if (!by_super && str::EndsWith("." + str::Lower(axo_net::GetHostName()), "." + name))
+  const std::string hosts = str::Lower(axo_net::GetHostName() + " " + axo_cf::GetParam("ServerNameParam"));
+  const auto lies_in_it = [&name](const std::string& host) { return ("." + host).ends_with("." + name); };
+  if (!by_super && std::ranges::any_of(str::Split<StringVector>(hosts, " "), lies_in_it))
     throw axo_err::Error("emaildomain", "above_hostname", name);
   if (by_admin) return;
   if (passed.Has(name)) return;

@@ -7,9 +7,10 @@
 namespace tvopriv_email {
 
 /// Whoever has a mail domain gets all mail that this server sends to it, such as others' new passwords and root's
-/// letters. So only an administrator who is shown all customers makes one whose mail the world sends to other servers,
-/// and only a super administrator one above the server's own name, or one at which anybody has his address. To be called
-/// before anything is locked: it can take some seconds.
+/// letters. So only an administrator who is shown all customers makes one whose mail the world sends to other servers.
+/// Only a super administrator makes one at which anybody has his address, or one that holds a name at which people log
+/// in to the panel: an authority gives a certificate for that to whoever reads its letter. To be called before anything
+/// is locked: it can take some seconds.
 void RefuseMailOfOthers(const tvo_api::Session& ses, const std::string& name);
 
 /// For a new domain that an import has brought past that: when its mail still goes elsewhere a week later, "Problems"

@@ -68,6 +68,10 @@ TEST_F(MailTest, AUserReachesOnlyHisOwn) {
         "email.responder sok=ok elid=ann@anns.example arenable=on"})
     EXPECT_TRUE(Fails(request + " su=bob", "There is no mail"));
   EXPECT_TRUE(Fails("whitelist su=bob", "may not"));
+  // Else authorities would write to him when he asks for that name's certificate.
+  Sh("echo ServerNameParam panel.hoster.example >>etc/panvera.conf");
+  for (const char* name : {"panel.hoster.example", "hoster.example"})
+    EXPECT_TRUE(Fails(std::string("emaildomain.edit sok=ok su=bob name=") + name, "People log in to this server"));
 
   Sh("head -c 3000 /dev/zero >~ann/email/anns.example/ann/.maildir/new/roots");
   // Dovecot may have written its indexes meanwhile, as the owner.

@@ -229,7 +229,7 @@ StringVector OwnNames(const std::string& user_id, const std::string& kind, const
 void DropServersNames(const Session& ses, const std::string& held, StringVector& names) {
   if (ses.auth.level() >= axo_access::Super) return;
   const auto kept = str::Split<StringSet>(held, " ");
-  std::erase_if(names, [&](const std::string& name) { return !kept.contains(name) && tvo_api::IsServersName(name); });
+  std::erase_if(names, [&](const std::string& name) { return !kept.contains(name) && tvo_api::IsPanelsName(name); });
 }
 
 StringMap UseParams(const CertTable& cert) {

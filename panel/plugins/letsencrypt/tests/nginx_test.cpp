@@ -31,13 +31,15 @@ TEST_F(Orders, ALongNameAndALostAccountAreNoObstacle) {
 TEST_F(Orders, NobodyOrdersAStrangersName) {
   AddSite("bobs.example", "'aliases=*.bobs.example'");
   AddSite("eves.example", "", "eve");
-  AddSite("given.example", "aliases=server.example");
+  Sh("echo ServerNameParam panel.example >>etc/panvera.conf");
+  AddSite("given.example", "'aliases=server.example panel.example'");
   const struct {
     std::string request, words;
   } cases[] = {{Order("bobs.example", "eve"), "There is no domain"},
                {Order("eves.example", "eve") + "aliases=bobs.example", "another account"},
                {Order("bobs.example") + "'aliases=*.bobs.example'", "none with a *"},
                {Order("given.example") + "aliases=server.example", "the server itself"},
+               {Order("given.example") + "aliases=panel.example", "the server itself"},
                {"letsencrypt.order.begin su=bob elid=1", "You may not"}};
   for (const auto& c : cases) EXPECT_THAT(Call(c.request).text, HasSubstr(c.words)) << c.request;
 
