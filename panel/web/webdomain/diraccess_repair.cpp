@@ -7,6 +7,7 @@
 #include <web/webdomain/repairs.h>
 #include <web/webdomain/site_lists.h>
 
+#include <algorithm>
 #include <climits>
 #include <sstream>
 #include <utility>
@@ -158,12 +159,16 @@ void FitRoot(Session& ses, const UserCursor& owner, const std::string& name, con
   site->DocRoot = site->DocRoot + shown;
   site->Post();
   const auto folder = tvo_db::GetCache()->Get<AccessDir>();
-  for (const auto& path :
-       tvo_db::GetCache()->Column<StringVector>("SELECT path FROM webdomain_access_dir WHERE webdomain=" + site->Id))
-    if (path.starts_with(shown + "/") && folder->DbFind("webdomain=? AND path=?", site->Id, path)) {
-      folder->Path = path.substr(shown.size());
-      folder->Post();
-    }
+  const auto paths =
+      tvo_db::GetCache()->Column<StringVector>("SELECT path FROM webdomain_access_dir WHERE webdomain=" + site->Id);
+  for (const auto& path : paths) {
+    if (!(path + "/").starts_with(shown + "/")) continue;
+    const std::string now = path == shown ? "/" : path.substr(shown.size());
+    // What has that path already goes on to close it.
+    if (std::ranges::count(paths, now) || !folder->DbFind("webdomain=? AND path=?", site->Id, path)) continue;
+    folder->Path = now;
+    folder->Post();
+  }
   tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
 }
 

@@ -188,6 +188,19 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   EXPECT_EQ(Sh("cd " + Root(site) + "/public; stat -c '%a %n' s[ho]*"), "700 shut\n755 some\n");
 }
 
+/// Such as one that is still being made.
+TEST_F(SiteLists, AnImportedSiteThatIsClosedAsAWholeStaysSo) {
+  const std::string site = "staged.example", url = "http://staged.example";
+  AddSite(site);
+  Put(site, ".htaccess", "RewriteRule ^(.*)$ public/$1 [L]\n");
+  Put(site, "public/index.html", "The program");
+  for (const char* folder : {"public", "members", "public/members"}) Protect(site, folder);
+  Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on");
+  EXPECT_THAT(Get(url), HasSubstr(" 401 "));
+  EXPECT_TRUE(Answers(url, "The program", Ann));
+  EXPECT_THAT(Get(url + "/members/"), HasSubstr(" 401 "));
+}
+
 TEST_F(SiteLists, ACustomerPicksAFolderAndFindsHisWayBack) {
   const std::string site = "pick.example";
   Add(site);
