@@ -68,7 +68,10 @@ class ActionAuth : public tvo_api::ConstAction {
       return Enter(ses, who);
     }
     if (!ses.Has("username")) return;
-    Authen who = tvo_api::AuthenByPassword(ses.conn, ses.Param("username"), ses.Param("password"));
+    std::string name = ses.Param("username");
+    // "Amy" was made as "amy", and phones begin with a capital by themselves.
+    if (!tvo_api::UserExists(name)) name = str::Lower(name);
+    Authen who = tvo_api::AuthenByPassword(ses.conn, name, ses.Param("password"));
     CheckAddress(ses.conn, who);
     if (ses.Checked("remember")) who.set_short(false);
     Enter(ses, who);

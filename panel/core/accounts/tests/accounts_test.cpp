@@ -26,8 +26,8 @@ class AccountTest : public PanelTest {
 };
 
 TEST_F(AccountTest, StaysLoggedInWhenThePanelStartsAnew) {
-  Must("user.edit sok=ok name=zoe passwd=secret1");
-  const std::string session = LogIn("zoe", "secret1");
+  Must("user.edit sok=ok name=Zoe passwd=secret1");
+  const std::string session = LogIn("Zoe", "secret1");  // she is told the name that was typed, and is called "zoe"
   EXPECT_THAT(Call("-o xml whoami auth=" + session).text, HasSubstr("name=\"zoe\""));
   Restart();
   EXPECT_THAT(Call("-o xml whoami auth=" + session).text, HasSubstr("name=\"zoe\""));
