@@ -54,20 +54,20 @@ std::set<uid_t> Customers() {
 // files, or swap to; and the backups' own, wherever that lies by now. Each one would hold all earlier ones, and a
 // restore would replace its own temporary folder.
 StringSet Useless(const StringSet& wanted) {
-  StringSet own{filter::Literal(axo_file::RealPath(GetBackupTmpDir()))};
+  StringSet paths{filter::Literal(axo_file::RealPath(GetBackupTmpDir()))};
   for (const std::string folder : {"/dev", "/proc", "/run", "/sys"})
-    if (!wanted.contains(folder)) own.insert(folder);
+    if (!wanted.contains(folder)) paths.insert(folder);
   std::ifstream swaps("/proc/swaps");
   for (std::string line; std::getline(swaps, line);)
-    if (line.starts_with('/')) own.insert(filter::Literal(str::GetWord(line)));
+    if (line.starts_with('/')) paths.insert(filter::Literal(str::GetWord(line)));
   for (const Storage& storage : Storages()) {
     if (storage.get("type") != "local") continue;
     const std::string path = Settings::GetAbsolutePath(storage.settings()["path"]);
     for (const std::string& folder : {filter::Literal(path), filter::Literal(axo_file::RealPath(path))})
       if (std::ranges::none_of(wanted, [&](const auto& rule) { return (rule + "/").starts_with(folder + "/"); }))
-        own.insert(folder + "/" + backup_system::Backup::Prefix() + "20*-*-*_*-*-*");
+        paths.insert(folder + "/" + backup_system::Backup::Prefix() + "20*-*-*_*-*-*");
   }
-  return own;
+  return paths;
 }
 
 // Lines for what a plan lets through, but for files and folders above its sizes.
