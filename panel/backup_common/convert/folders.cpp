@@ -4,6 +4,7 @@
 #include <backup_common/convert/unpack.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <web/webdomain/htaccess.h>
 
 namespace convert {
 namespace {
@@ -15,34 +16,23 @@ std::string Unquoted(const std::string& value) {
   return text.size() > 1 && text.starts_with('"') && text.ends_with('"') ? text.substr(1, text.size() - 2) : text;
 }
 
-/// Whether a section begins whose rules leave other files of the folder, or reading them, to everybody.
-bool IsForSomeRequests(const std::string& word, const std::string& value) {
-  if (word == "<limit") return value.find("get") == std::string::npos;
-  if (word == "<files" && (value == "*>" || value == "\"*\">")) return false;
-  return word == "<files" || word == "<filesmatch" || word == "<limitexcept" || word == "<if";
-}
-
 }  // namespace
 
 /// What stands there of the log-in goes from the file: the panel has these rules from now on.
 Converter::Rules Converter::TakeRules(const std::string& folder) {
   if (const auto taken = rules_.find(folder); taken != rules_.end()) return taken->second;
   Rules rules;
-  std::string rest, section;  // one that isn't for the whole folder
-  bool typed = false, denied = false;
+  htaccess::Entrance entrance;
+  std::string rest;
+  bool typed = false;
   for (const std::string& line : ReadLines(work_, folder + "/.htaccess")) {
     std::string value = str::Trim(line);
     const std::string word = str::Lower(str::GetWord(value));
-    if (section.empty() && IsForSomeRequests(word, str::Lower(value))) section = word.substr(1);
-    const std::string who = str::Lower(str::Trim(value));
-    const bool denies = (word == "deny" && who == "from all") || (word == "require" && who == "all denied");
-    denied |= denies && section.empty();
-    rules.lets_in |= !denies && (word == "allow" || word == "require");
+    entrance.Read(word, value);
     const bool asks = word == "require" && !str::Lower(value).starts_with("all ");
-    if (!section.empty() || !(word.starts_with("auth") || word == "satisfy" || asks)) {
+    if (entrance.InSection() || !(word.starts_with("auth") || word == "satisfy" || asks)) {
       rules.for_some_requests |= word.starts_with("auth");
       rest += line + "\n";
-      if (word == "</" + section + ">") section.clear();
       continue;
     }
     typed |= word == "authtype";
@@ -52,8 +42,9 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
     for (const std::string& name : str::Split<StringVector>(value, " ")) rules.allowed.insert(name);
   }
   rules.closed &= typed;
-  rules.denied = denied && !rules.lets_in;
-  rules.for_some_requests |= denied && rules.lets_in && !rules.closed;
+  rules.lets_in = entrance.LetsIn();
+  rules.denied = entrance.IsDenied() && !rules.lets_in;
+  rules.for_some_requests |= entrance.IsDenied() && rules.lets_in && !rules.closed;
   if (!rules.closed) return rules;
   work_.GetFolder(folder).GetFile(".htaccess").Write(rest);
   return rules_[folder] = rules;

@@ -4,6 +4,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
+#include <web/webdomain/htaccess.h>
 #include <web/webdomain/repairs.h>
 #include <web/webdomain/site_lists.h>
 
@@ -22,8 +23,7 @@ constexpr long long LargestFile = 1 << 20;  // a customer can pack a page of lin
 
 struct Htaccess {
   bool basic = false;
-  bool denied = false;   // the whole folder, to everybody
-  bool lets_in = false;  // others than the folder above
+  htaccess::Entrance entrance;
   std::string password_file;
   std::string kept;
 };
@@ -45,10 +45,8 @@ Htaccess ParseHtaccess(const std::string& text) {
     std::string value = str::Trim(line);
     const std::string word = str::Lower(str::GetWord(value));
     if (word.starts_with('<') && word.find("ifmodule") == std::string::npos) sections += word[1] == '/' ? -1 : 1;
-    const std::string who = str::Lower(str::inpl::Trim(value));
-    const bool denies = (word == "deny" && who == "from all") || (word == "require" && who == "all denied");
-    found.denied |= denies && !sections;
-    found.lets_in |= !denies && (word == "allow" || word == "require");
+    str::inpl::Trim(value);
+    found.entrance.Read(word, value);
     if (sections || !(word.starts_with("auth") || word == "require") || line.starts_with("require valid-user")) {
       found.kept += line + "\n";
     } else if (word == "authtype") {
@@ -212,9 +210,9 @@ bool ActionDirAccessRepair::ScanDir(Session& ses, const Folder& folder, const st
       if (const Folder below = folder.GetFolder(name)) lets_in |= ScanDir(ses, below, site, ConcatPath(path, name));
     } else if (entry.IsFile() && name == ".htaccess") {
       try {
-        const Htaccess rules = ParseHtaccess(ReadFile(folder, name));
-        denied = rules.denied;
-        lets_in |= rules.lets_in;
+        const auto entrance = ParseHtaccess(ReadFile(folder, name)).entrance;
+        denied = entrance.IsDenied();
+        lets_in |= entrance.LetsIn();
         Analyze(ses, site, path, folder, name);
       } catch (const axo_err::Error& error) {
         if (LeftHalfDone(error)) throw;

@@ -173,7 +173,8 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
       "\tRewriteCond %{REQUEST_URI} !^/public\r\n\tRewriteRule  ^(.*)$  ./public/$1\r\n");
   Put(site, "public/index.html", "The program");
   Put(site, "public/members/a.txt", "For members");
-  Put(site, "public/shut/.htaccess", "<IfModule authz_core_module>\nRequire all denied\n</IfModule>\n");
+  Put(site, "public/shut/.htaccess",
+      "<Files \"*\">\n<IfModule authz_core_module>\nRequire all denied\n</IfModule>\n</Files>\n");
   Put(site, "public/some/.htaccess", "Deny from all\n");
   Put(site, "public/some/img/.htaccess", "Allow from all\n");
   Protect(site, "public/members");
