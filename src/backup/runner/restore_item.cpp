@@ -131,7 +131,7 @@ void LeaveOutLive(const std::string& files, const backup_extract::Gaps& gaps, co
 
 // What whoever restores has to know of an item that came back.
 struct Notes {
-  StringList standing;  // folders that stay
+  StringList standing;  // what stays as it is
   bool has_rights = false;
   std::string given;  // names in others' domains
 };

@@ -230,7 +230,7 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
   const auto [to, name] = axo_file::SplitPath(target);
   const Folder place = Open(to, owner, axo_file::SplitPath(source).first);
   if (!owner.empty() && backup2::Letters(axo_user::GetHome(owner)).Refuse(BelowHome(owner, target))) return true;
-  if (!MoveInto(from, saved_name, place, name)) standing.push_back(target);
+  if (HoldsAnything(place, name) || !MoveInto(from, saved_name, place, name)) standing.push_back(target);
   if (!owner.empty() && name == "dovecot-uidlist") backup2::SkipNumbers(owner, place.RealName(), {name});
   return true;
 }

@@ -41,9 +41,10 @@ TEST(PutBack, LeavesWhatLiesBehindTheServersLinksAndInItsFolders) {
       "mkdir -p saved/srv/www/html srv/big/ann srv/home/new && echo back >saved/srv/www/html/a && "
       "ln -s /big saved/srv/home && echo his | tee srv/big/ann/b srv/home/new/b && ln -s big srv/www");
   StringList standing;
-  EXPECT_TRUE(backup_runner::PutBack(here + "/saved", {}, "srv", here + "/srv", "", standing));
+  for (const std::string chosen : {"srv/home", "srv"})
+    EXPECT_TRUE(backup_runner::PutBack(here + "/saved", {}, chosen, here + "/" + chosen, "", standing));
   EXPECT_EQ(Shell("cd srv; cat www/ann/b www/html/a home/new/b; readlink www").text, "his\nback\nhis\nbig\n");
-  EXPECT_THAT(standing, testing::ElementsAre(here + "/srv/home"));
+  EXPECT_THAT(standing, testing::ElementsAre(here + "/srv/home", here + "/srv/home"));
 }
 
 }  // namespace
