@@ -84,15 +84,18 @@ std::string StrangersDomain(const Session& ses, const std::string& name, const t
 }
 
 StringSet StrangersBelow(const std::string& domain, const std::string& user_id) {
-  const std::pair<const char*, const char*> queries[] = {
-      {"domain", "SELECT name FROM domain WHERE users<>? AND name LIKE ?"},
-      {"emaildomain", "SELECT name FROM emaildomain WHERE users<>? AND name LIKE ?"},
-      {"webdomain",
-       "SELECT a.name FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE w.users<>? AND a.name LIKE ?"}};
+  const std::pair<const char*, std::string> lists[] = {
+      {"domain", "SELECT a.name FROM domain a"},
+      {"emaildomain", "SELECT a.name FROM emaildomain a"},
+      {"webdomain", "SELECT a.name FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain"}};
+  // A reseller has what his customers have.
+  const std::string strangers =
+      Sql(" WHERE a.name LIKE ? AND users NOT IN (SELECT id FROM users WHERE id=? OR users=?)", "%." + domain, user_id,
+          user_id);
   StringSet names;
-  for (const auto& [list, query] : queries) {
+  for (const auto& [list, query] : lists) {
     if (!HasAction(list)) continue;
-    for (auto row = tvo_db::GetCache()->Query(query, user_id, "%." + domain); !row->Eof(); row->Next())
+    for (auto row = tvo_db::GetCache()->Query(query + strangers); !row->Eof(); row->Next())
       names.insert(row->AsString(0));
   }
   return names;

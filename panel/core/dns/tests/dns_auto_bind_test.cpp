@@ -239,6 +239,8 @@ TEST_F(Automatic, AResellerMakesZonesForNamesOfHisOwnCustomersOnly) {
   }
   EXPECT_TRUE(Refused("domain.edit sok=ok ip=198.51.100.6 name=far-ann.example su=res", "another account"));
   AddZone("far-kid.example", "res");
+  Must(Site("ipaddrs=192.0.2.1 name=shop.kids.example su=kid"));
+  AddZone("kids.example", "res");
 }
 
 TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
