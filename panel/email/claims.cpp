@@ -184,11 +184,10 @@ TVO_MODULE(email_imported, "email problems periodic") {
 void RefuseMailOfOthers(const Session& ses, const std::string& name) {
   const bool by_admin = tvo_api::AnswersForAdmin(ses);
   const bool by_super = by_admin && str::Int(ses.auth.real("level")) >= axo_access::Super;
-  if (IsForEverybody(name) && !tvo_api::MayGiveServersName(ses))
-    throw axo_err::Error("emaildomain", "for_everybody", name);
-  const std::string hosts = str::Lower(axo_net::GetHostName() + " " + axo_cf::GetParam("ServerNameParam"));
-  const auto lies_in_it = [&name](const std::string& host) { return ("." + host).ends_with("." + name); };
-  if (!by_super && std::ranges::any_of(str::Split<StringVector>(hosts, " "), lies_in_it))
+  const bool may_give = tvo_api::MayGiveServersName(ses);
+  if (!may_give && IsForEverybody(name)) throw axo_err::Error("emaildomain", "for_everybody", name);
+  // A super administrator's import may bring his company's domain, but none brings a customer such a name itself.
+  if ((!may_give && tvo_api::IsPanelsName(name)) || (!by_super && tvo_api::IsPanelsName("*." + name)))
     throw axo_err::Error("emaildomain", "above_hostname", name);
   if (by_admin) return;
   if (passed.Has(name)) return;

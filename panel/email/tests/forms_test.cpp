@@ -70,7 +70,7 @@ TEST_F(MailTest, AUserReachesOnlyHisOwn) {
   EXPECT_TRUE(Fails("whitelist su=bob", "may not"));
   // Else authorities would write to him when he asks for that name's certificate.
   Sh("echo ServerNameParam panel.hoster.example >>etc/panvera.conf");
-  for (const char* name : {"panel.hoster.example", "hoster.example"})
+  for (const char* name : {"panel.hoster.example", "hoster.example", "panel.hoster.example for_admin=on"})
     EXPECT_TRUE(Fails(std::string("emaildomain.edit sok=ok su=bob name=") + name, "People log in to this server"));
 
   Sh("head -c 3000 /dev/zero >~ann/email/anns.example/ann/.maildir/new/roots");
