@@ -88,7 +88,7 @@ void ImportAxo4Tools::PrepareCron(Session& ses, axo_xml::XPath& jobs) {
     here.insert(WithoutSilence(command));
   const auto stat = GetStatPtr("stat_80cron");
   for (const auto& job : jobs) {
-    const std::string command = job.Text("name"), period = job.Text("period");
+    const std::string given = job.Text("name"), command = WithoutSilence(given), period = job.Text("period");
     if (command.empty() || (command.size() > old_panel.size() && command.starts_with(old_panel))) {
       AXO_LOG(logger, NOTE, "skip invalid imported cron task '%s'", command.c_str());
       ++stat->skipped;
@@ -99,7 +99,8 @@ void ImportAxo4Tools::PrepareCron(Session& ses, axo_xml::XPath& jobs) {
       ++stat->skipped;
       continue;
     }
-    StringMap params = {{"sok", "ok"}, {"command", command}, {"hideout", str::OnOff(bool(job.FindNode("hideout")))}};
+    const bool is_silent = job.FindNode("hideout") || command != given;
+    StringMap params = {{"sok", "ok"}, {"command", command}, {"hideout", str::OnOff(is_silent)}};
     if (period == "custom") {
       params["schedule_type"] = "type_expert";
       const std::pair<const char*, const char*> fields[] = {{"input_min", "min"},

@@ -28,7 +28,7 @@ class OldArchive : public testkit::PanelTest {
 
 TEST_F(OldArchive, BringsFilesAndJobsAndTellsWhatThisServerCant) {
   Pack(
-      "<cron><item><name>date +%F</name><period>daily</period></item></cron>"
+      "<cron><item><name>date +%F &gt;/dev/null 2&gt;&amp;1</name><period>daily</period></item></cron>"
       "<mysql><item><name>shop</name><filename>shop.sql</filename></item></mysql>",
       "mkdir -p www logs php-bin; for f in www/index.html shop.sql www/shop.sql php-bin/php; do echo old >$f; done");
   InPanel("cd ~bob && mkdir -p www && echo mine >www/index.html && chown -R bob: www");
@@ -36,7 +36,7 @@ TEST_F(OldArchive, BringsFilesAndJobsAndTellsWhatThisServerCant) {
   ASSERT_EQ(made.code, 0) << made.text;
   EXPECT_THAT(made.text, HasSubstr("Jobs: made: 1,"));
   EXPECT_THAT(made.text, HasSubstr("no software for what the user has there (db)"));
-  EXPECT_THAT(InPanel("crontab -l -u bob").text, HasSubstr("date +"));
+  EXPECT_THAT(InPanel("crontab -l -u bob").text, testing::ContainsRegex("date [+].*F >/dev/null 2>&1\n"));
   const std::string files = "cd ~bob && cat www/index.html www/shop.sql && stat -c %U www/shop.sql && ls -A . php-bin";
   EXPECT_THAT(InPanel(files).text, testing::StartsWith("mine\nold\nbob\n"));
   EXPECT_THAT(InPanel(files).text, Not(testing::ContainsRegex("PBKP|shop|php$|userimport")));
