@@ -70,7 +70,7 @@ StringSet Useless(const StringSet& wanted) {
   return paths;
 }
 
-// Lines for what a plan lets through, but for files and folders above its sizes.
+// Lines for what a plan lets through, but for files and folders above its sizes, and what goes with its owner.
 class Sized : public filter::FileProcessor {
  public:
   Sized(WriteListing& out, std::int64_t max_file, std::int64_t max_dir, const std::set<uid_t>& strangers,
