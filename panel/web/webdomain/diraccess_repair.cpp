@@ -1,4 +1,5 @@
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_safe.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
@@ -117,6 +118,84 @@ bool IsOnApache(const std::string& site) {
   return !tvo_db::GetCache()->Query(sql, site)->Eof();
 }
 
+void CreateDirAccess(Session& ses, const std::string& site, std::string path, const StringMap& users) {
+  const std::string user = ses.Param("user");
+  if (path.empty()) path = "/";
+  AXO_DEBUG(logger, "creating diraccess '%s'", path.c_str());
+  StringSet existing;
+  if (tvo_api::InternalCall(ses, "webdomain.diraccess", {{"su", user}, {"elid", site}})
+          .GetNode("/doc/elem[path=" + axo_xml::EscapePropValue(path) + "]")) {
+    const auto list =
+        tvo_api::InternalCall(ses, "webdomain.diraccess.user", {{"su", user}, {"plid", site}, {"elid", path}});
+    for (const auto& name : list.GetNodes("/doc/elem/name")) existing.insert(name.Str());
+  } else {
+    tvo_api::Submit(ses, "webdomain.diraccess.edit",
+                    {{"mode", "manual"}, {"su", user}, {"path", path}, {"plid", site}});
+  }
+
+  for (const auto& [name, hash] : users) {
+    if (existing.contains(name) && !ses.Checked("overwrite")) {
+      AXO_DEBUG(logger, "skipped user '%s' for diraccess '%s%s'", name.c_str(), site.c_str(), path.c_str());
+      continue;
+    }
+    StringMap params = {{"hash", "on"}, {"su", user},     {"plid", site + path},
+                        {"name", name}, {"passwd", hash}, {"confirm", hash}};
+    if (existing.contains(name)) params["elid"] = name;
+    tvo_api::Submit(ses, "webdomain.diraccess.user.edit", params);
+  }
+}
+
+/// Makes a protected folder of one whose file asks for a password.
+void Protect(Session& ses, const std::string& site, const std::string& path, const Folder& folder,
+             const std::string& file, const std::string& text, const Htaccess& found) {
+  if (!ses.Has("remotehomedir")) throw axo_err::Missed("remotehomedir", "");
+  const UserCursor owner = tvo_db::UserByName(ses.Param("user"));
+  if (!found.basic || found.password_file.empty()) return;
+  const std::string passwords = LocalPath(found.password_file, ses.Param("remotehomedir"), owner);
+  if (passwords.empty()) return;
+  const StringMap users = ReadUsers(passwords, owner);
+  if (users.empty()) {
+    AXO_LOG(logger, WARNING, "there is no users in password hash file '%s', skipping", passwords.c_str());
+    return;
+  }
+
+  CreateDirAccess(ses, site, path, users);
+  // The copy first: whichever of the two fails, no rule is lost.
+  new axo_job::safe::CreateFile(folder, FreeName(folder, file + ".orig"), text, OwnedBy(owner, 0644));
+  new axo_job::safe::CreateFile(folder, file, found.kept, OwnedBy(owner, 0644));
+}
+
+/// Whether something in there is open to others than the folder itself.
+bool ScanDir(Session& ses, const Folder& folder, const std::string& site, const std::string& path, bool on_apache) {
+  // No web server finds what lies deeper, and each level keeps files open that the whole panel needs.
+  if (path.size() > PATH_MAX) return false;
+  bool denied = false, lets_in = false;
+  AXO_DEBUG(logger, "scan '%s'", folder.name().c_str());
+  for (auto dir = folder.GetDir(); dir.Read();) {
+    const std::string name = dir.name();
+    const auto entry = folder.Info(name);
+    if (entry.IsMissed()) continue;
+    if (entry.IsDir()) {
+      if (const Folder below = folder.GetFolder(name))
+        lets_in |= ScanDir(ses, below, site, ConcatPath(path, name), on_apache);
+    } else if (entry.IsFile() && name == ".htaccess") {
+      try {
+        const std::string text = ReadFile(folder, name);
+        const Htaccess found = ParseHtaccess(text);
+        denied = found.entrance.IsDenied();
+        lets_in |= found.entrance.LetsIn();
+        Protect(ses, site, path, folder, name, text, found);
+      } catch (const axo_err::Error& error) {
+        if (LeftHalfDone(error)) throw;
+        AXO_LOG(logger, WARNING, "failed to repair diraccess from '%s'", ConcatPath(folder.name(), name).c_str());
+      }
+    }
+  }
+  // Scripts run as the owner and read on, but no web server does.
+  if (denied && !lets_in && !on_apache) folder.Set(axo_file::Attrs(0700), false);
+  return lets_in;
+}
+
 /// The folder below a site's own into which the text of its ".htaccess" leads all visitors, such as "/public"; empty
 /// when there is none.
 std::string ShownFolder(const std::string& rules) {
@@ -188,90 +267,11 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
     if (docroot.empty()) {
       AXO_LOG(logger, WARNING, "missed docroot for webdomain '%s'", site.c_str());
     } else if (const Folder root = OpenRoot(owner, path)) {
-      ScanDir(ses, root, site, "/");
+      ScanDir(ses, root, site, "/", on_apache);
       if (!on_apache) FitRoot(ses, owner, site, root);
     } else {
       AXO_LOG(logger, WARNING, "missed directory '%s' for webdomain '%s'", path.c_str(), site.c_str());
     }
-  }
-}
-
-bool ActionDirAccessRepair::ScanDir(Session& ses, const Folder& folder, const std::string& site,
-                                    const std::string& path) const {
-  // No web server finds what lies deeper, and each level keeps files open that the whole panel needs.
-  if (path.size() > PATH_MAX) return false;
-  bool denied = false, lets_in = false;
-  AXO_DEBUG(logger, "scan '%s'", folder.name().c_str());
-  for (auto dir = folder.GetDir(); dir.Read();) {
-    const std::string name = dir.name();
-    const auto entry = folder.Info(name);
-    if (entry.IsMissed()) continue;
-    if (entry.IsDir()) {
-      if (const Folder below = folder.GetFolder(name)) lets_in |= ScanDir(ses, below, site, ConcatPath(path, name));
-    } else if (entry.IsFile() && name == ".htaccess") {
-      try {
-        const auto entrance = ParseHtaccess(ReadFile(folder, name)).entrance;
-        denied = entrance.IsDenied();
-        lets_in |= entrance.LetsIn();
-        Analyze(ses, site, path, folder, name);
-      } catch (const axo_err::Error& error) {
-        if (LeftHalfDone(error)) throw;
-        AXO_LOG(logger, WARNING, "failed to repair diraccess from '%s'", ConcatPath(folder.name(), name).c_str());
-      }
-    }
-  }
-  // Scripts run as the owner and read on, but no web server does.
-  if (denied && !lets_in && !IsOnApache(site)) folder.Set(axo_file::Attrs(0700), false);
-  return lets_in;
-}
-
-bool ActionDirAccessRepair::Analyze(Session& ses, const std::string& site, const std::string& path,
-                                    const Folder& folder, const std::string& file) const {
-  if (!ses.Has("remotehomedir")) throw axo_err::Missed("remotehomedir", "");
-  const UserCursor owner = tvo_db::UserByName(ses.Param("user"));
-  const std::string text = ReadFile(folder, file);
-  const Htaccess found = ParseHtaccess(text);
-  if (!found.basic || found.password_file.empty()) return false;
-  const std::string passwords = LocalPath(found.password_file, ses.Param("remotehomedir"), owner);
-  if (passwords.empty()) return false;
-  StringMap users = ReadUsers(passwords, owner);
-  if (users.empty()) {
-    AXO_LOG(logger, WARNING, "there is no users in password hash file '%s', skipping", passwords.c_str());
-    return false;
-  }
-
-  CreateDirAccess(ses, site, path, users);
-  // The copy first: whichever of the two fails, no rule is lost.
-  new axo_job::safe::CreateFile(folder, FreeName(folder, file + ".orig"), text, OwnedBy(owner, 0644));
-  new axo_job::safe::CreateFile(folder, file, found.kept, OwnedBy(owner, 0644));
-  return true;
-}
-
-void ActionDirAccessRepair::CreateDirAccess(Session& ses, const std::string& site, std::string path,
-                                            StringMap& users) const {
-  const std::string user = ses.Param("user");
-  if (path.empty()) path = "/";
-  AXO_DEBUG(logger, "creating diraccess '%s'", path.c_str());
-  StringSet existing;
-  if (tvo_api::InternalCall(ses, "webdomain.diraccess", {{"su", user}, {"elid", site}})
-          .GetNode("/doc/elem[path=" + axo_xml::EscapePropValue(path) + "]")) {
-    const auto list =
-        tvo_api::InternalCall(ses, "webdomain.diraccess.user", {{"su", user}, {"plid", site}, {"elid", path}});
-    for (const auto& name : list.GetNodes("/doc/elem/name")) existing.insert(name.Str());
-  } else {
-    tvo_api::Submit(ses, "webdomain.diraccess.edit",
-                    {{"mode", "manual"}, {"su", user}, {"path", path}, {"plid", site}});
-  }
-
-  for (const auto& [name, hash] : users) {
-    if (existing.contains(name) && !ses.Checked("overwrite")) {
-      AXO_DEBUG(logger, "skipped user '%s' for diraccess '%s%s'", name.c_str(), site.c_str(), path.c_str());
-      continue;
-    }
-    StringMap params = {{"hash", "on"}, {"su", user},     {"plid", site + path},
-                        {"name", name}, {"passwd", hash}, {"confirm", hash}};
-    if (existing.contains(name)) params["elid"] = name;
-    tvo_api::Submit(ses, "webdomain.diraccess.user.edit", params);
   }
 }
 

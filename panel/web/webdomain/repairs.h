@@ -1,8 +1,5 @@
 #pragma once
-#include <libaxo/axofile_safe.h>
 #include <web/webdomain/action_webdomain.h>
-
-#include <string>
 
 /// The two functions that take into the tables what others have written into files.
 namespace tvopriv_action_webdomain {
@@ -21,20 +18,9 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 /// closed to it, too, and a folder into which one leads all visitors becomes the site's own. `remotehomedir` is where
 /// the homes lay on the other server; with `overwrite` users who exist get the file's passwords, and with `unread`
 /// sites on Apache stay as they are.
-class ActionDirAccessRepair : public tvo_api::Action {
- public:
+struct ActionDirAccessRepair : tvo_api::Action {
   ActionDirAccessRepair() : Action("webdomain.diraccess.repair", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override;
-
- private:
-  using Folder = axo_file::safe::Folder;
-
-  /// Whether something in there is open to others than the folder itself.
-  bool ScanDir(Session& ses, const Folder& folder, const std::string& site, const std::string& path) const;
-  /// Whether the file was turned into a protected folder.
-  bool Analyze(Session& ses, const std::string& site, const std::string& path, const Folder& folder,
-               const std::string& file) const;
-  void CreateDirAccess(Session& ses, const std::string& site, std::string path, StringMap& users) const;
 };
 
 }  // namespace tvopriv_action_webdomain
