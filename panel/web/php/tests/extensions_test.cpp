@@ -45,12 +45,19 @@ TEST_F(Extensions, ComeAndGoWithAllThatBelongsToThem) {
   for (const char* site : {"bob.fpm", "bob.cgi", "bob.mod"}) EXPECT_TRUE(Loads(site, "mysqli")) << site;
 
   Must("phpextensions.suspend elid=mysqlnd");
-  for (const char* site : {"bob.fpm", "bob.cgi", "bob.mod"}) EXPECT_TRUE(Loads(site, "mysqli", false)) << site;
+  for (const char* site : {"bob.fpm", "bob.cgi", "bob.mod"}) {
+    EXPECT_TRUE(Loads(site, "mysqli", false)) << site;
+    Put(site, "has.php", "<?php echo extension_loaded('mysqli') ? 'It is there' : 'It is missing';");
+    Sh("touch -d '1 hour ago' /var/www/bob/data/www/" + std::string(site) + "/has.php");  // PHP keeps no newer ones
+    EXPECT_TRUE(Answers("http://" + std::string(site) + "/has.php", "It is missing"));
+  }
   EXPECT_THAT(Extension("pdo_mysql"), HasSubstr("<enabled>off<"));
   EXPECT_NE(Call("phpextensions.resume su=bob elid=mysqli").code, 0);  // it needs another
 
   Must("phpextensions.resume 'elid=mysqli, pdo_mysql'");
   for (const char* site : {"bob.fpm", "bob.cgi"}) EXPECT_TRUE(Loads(site, "pdo_mysql")) << site;
+  for (const std::string site : {"bob.fpm", "bob.cgi", "bob.mod"})
+    EXPECT_TRUE(Answers("http://" + site + "/has.php", "It is there"));
   EXPECT_EQ(Warnings(), "");
 
   Package("uninstall", "mysqli");

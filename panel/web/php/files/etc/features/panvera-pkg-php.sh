@@ -25,6 +25,7 @@ part_php lock cgi
 if is_on httpd-itk; then
   unload fcgid
   share_extensions apache2
+  part_php extensions apache2
   take_uploads "/etc/php/$version/apache2/php.ini"
   has_php_module || a2enmod -q "php$version" >&2 # the administrator may have chosen another version
 elif is_on httpd; then

@@ -30,6 +30,7 @@ pools_without 'php_admin_value\[opcache.file_cache\]' |
   xargs -r -d '\n' sed -i 's/^php_admin_value\[upload_tmp_dir\] = \(.*bin-tmp"\)$/&\nphp_admin_value[opcache.file_cache] = \1/'
 part_php cache fpm
 part_php lock fpm
+part_php extensions fpm
 take_uploads "$root/php.ini"
 share_extensions fpm
 

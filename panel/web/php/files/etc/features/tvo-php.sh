@@ -9,7 +9,9 @@ etc=$(etc_of "$version")
 [ -e "$etc/php.ini" ] || exit 0 # the panel passes it over, too
 
 take_uploads "$etc/php.ini"
-put etc/features/php/own-lock.ini "$etc/php.d/99-panvera-own-lock.ini"
+for what in lock extensions; do
+  put "etc/features/php/own-$what.ini" "$etc/php.d/99-panvera-own-$what.ini"
+done
 case $version in
   5*) put - "$etc/php.d/99-panvera-own-cache.ini" <<END ;;
 ; Before version 7 PHP keeps compiled scripts only in memory, which all sites share in Apache's module.
