@@ -30,7 +30,8 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
     const std::string word = str::Lower(str::GetWord(value));
     entrance.Read(word, value);
     const bool asks = word == "require" && !str::Lower(value).starts_with("all ");
-    if (entrance.InSection() || !(word.starts_with("auth") || word == "satisfy" || asks)) {
+    const bool frames = word.starts_with("<require") || word.starts_with("</require");  // Apache refuses an empty one
+    if (entrance.InSection() || !(word.starts_with("auth") || word == "satisfy" || asks || frames)) {
       rules.for_some_requests |= word.starts_with("auth");
       rest += line + "\n";
       continue;

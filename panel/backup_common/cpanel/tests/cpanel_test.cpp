@@ -143,9 +143,10 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "Basic' "
        "'Require valid-user' '</Files>' 'Options All' >homedir/public_html/shop.test/.htaccess",
        "grep -o 'diraccess[.a-z]*\" elid=\"[^\"]*' out/.system/metadata.xml; wc -l "
-       "<out/data/www/shop.test/.htaccess",
+       "<out/data/www/shop.test/.htaccess; cat out/data/www/main.test/.htaccess",
        "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\n"
-       "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\ndiraccess\" elid=\"shop.test\n5\n"},
+       "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\ndiraccess\" elid=\"shop.test\n5\nOptions "
+       "-Indexes\n"},
       // What was closed to everybody stays so where nobody reads these files.
       {"cd homedir/public_html; mkdir -p shut some/img; printf '%s\\n' '<Files \"*\">' 'Require all denied' '</Files>' "
        ">shut/.htaccess; echo 'deny from all' | tee some/.htaccess >shop.test/.htaccess; echo 'Allow from all' "
