@@ -53,10 +53,8 @@ std::string FreeAlias(const Session& ses, const Domain& domain) {
 std::string MakeSelfSigned(const Session& ses, const Domain& domain, const StringMap& certs) {
   const std::string owner = GetOwner(domain)->Name;
   std::string name = str::puny::Decode(domain->SecureAlias);
-  if (certs.contains(name)) {
-    if (!sslcert::EndsSoon(owner, name)) return name;
-    name = sslcert::GetSelfsignedCertName(name, owner);
-  }
+  if (certs.contains(name) && !sslcert::EndsSoon(owner, name)) return name;
+  name = sslcert::GetSelfsignedCertName(name, owner);
   StringMap params = {{"su", owner},
                       {"end_date", sslcert::SelfsignedEndDate()},
                       {"crttype", SelfSigned},
