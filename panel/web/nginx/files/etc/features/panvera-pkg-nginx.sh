@@ -40,6 +40,9 @@ grep -qs '^[[:space:]]*limit_conn' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.con
   put $from/large.conf /etc/nginx/conf.d/large.conf
 [ ! -e /etc/nginx/conf.d/large.conf ] || put_once $from/requests.conf /etc/nginx/conf.d/requests.conf
 
+# A restore brings the links of modules whose packages aren't here. nginx wouldn't start.
+find /etc/nginx/modules-enabled -xtype l -delete
+
 # Each reload leaves workers behind until their last download ends, which may be never. Debian includes this folder where
 # the setting has to stand.
 grep -qrs '^[[:space:]]*worker_shutdown_timeout' /etc/nginx/nginx.conf /etc/nginx/modules-enabled ||
