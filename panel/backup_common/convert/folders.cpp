@@ -31,7 +31,9 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
     entrance.Read(word, value);
     const bool asks = word == "require" && !str::Lower(value).starts_with("all ");
     const bool frames = word.starts_with("<require") || word.starts_with("</require");  // Apache refuses an empty one
-    if (entrance.InSection() || !(word.starts_with("auth") || word == "satisfy" || asks || frames)) {
+    // What stood beside the log-in in a <RequireAll> would now outvote it.
+    const bool grants = word == "require" && str::Lower(str::Trim(value)) == "all granted";
+    if (entrance.InSection() || !(word.starts_with("auth") || word == "satisfy" || asks || frames || grants)) {
       rules.for_some_requests |= word.starts_with("auth");
       rest += line + "\n";
       continue;
