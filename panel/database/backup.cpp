@@ -7,6 +7,7 @@
 
 #include "accounts.h"
 #include "parts.h"
+#include "repair.h"
 #include "restore.h"
 
 namespace tvopriv_action_database {
@@ -175,6 +176,9 @@ class Backup : public backup2::BackupAction {
 
   void Restore(backup2::BackupContext& context) const override {
     const auto database = Find(context);
+    // Else the new one, which is half loaded, would pass for his.
+    if (AwaitsOldDatabase(database->Server.AsString(), database->Name))
+      throw axo_err::Error("dbms", "restoring", database->Name);
     const auto driver = Connect(ServerOf(database));
     const bool exists = driver->DatabaseExists(database->Name);
     // An import that has failed leaves them empty.

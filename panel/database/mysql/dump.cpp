@@ -84,9 +84,16 @@ std::string Script(const Objects& routines, const StringMap& lost_views) {
 bool AddChanged(const std::string& errors, StringSet& tables) {
   std::istringstream lines(errors);
   for (std::string line; std::getline(lines, line);) {
-    if (line.starts_with("Error: Couldn't read status information for table ")) continue;  // the next line has its name
-    const auto begin = line.find('`'), end = line.rfind('`');
-    const bool changed = line.find(": Error 1412: ") != line.npos || line.ends_with(" (1146)");
+    // The line before or after these has its name.
+    if (line.starts_with("Error: Couldn't read status information for table ") ||
+        line.find(": Got error: 1054: ") != line.npos || line.find(": Got error: 1146: ") != line.npos)
+      continue;
+    const bool gone = line.find(": Couldn't find table: ") != line.npos;
+    const char quote = gone ? '"' : '`';
+    const auto from = line.rfind(" FROM `"), end = line.rfind(quote);
+    const auto begin = from == line.npos ? line.find(quote) : from + 6;
+    const bool changed =
+        gone || line.find(": Error 1412: ") != line.npos || line.ends_with(" (1146)") || line.ends_with(" (1054)");
     if (!changed || begin == end) return false;
     tables.insert(str::Replace(line.substr(begin + 1, end - begin - 1), "``", "`"));
   }
@@ -195,8 +202,16 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
     dump.push_back("--ignore-table=" + db + "." + view);
   }
   dump.insert(dump.end(), {"--force", "--", db});
-  const auto here = [&]() -> StringSet { return tvopriv_dbms::Column(server_.Query("SHOW TABLES IN " + Name(db))); };
-  const StringSet first = here();
+  // By when they were made: another table can get the name of one that was there, and is read as it was before.
+  const auto here = [&] {
+    const Guest look(server_, {db}, Guest::Look);
+    StringMap made;
+    const std::string of_db = " FROM information_schema.TABLES WHERE TABLE_SCHEMA = " + server_.Quote(db);
+    for (auto row = (*look).Query("SELECT TABLE_NAME, CREATE_TIME" + of_db); !row->Eof(); row->Next())
+      made[row->AsString(0)] = row->AsString(1);
+    return made;
+  };
+  StringMap before = here();
   StringSet tables;  // all at first, and then those that have changed meanwhile, or got another name
   for (int tries = 5;; --tries) {
     StringVector command = dump;
@@ -204,10 +219,15 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
     StringSet changed;
     tvopriv_dbms::WriteDump(Execute(command, 0), file,
                             [&](const std::string& errors) { return tries > 1 && AddChanged(errors, changed); });
-    if (changed.empty()) return;
-    tables = here();
-    std::erase_if(tables, [&](const auto& table) { return first.contains(table) && !changed.contains(table); });
-    if (tables.empty()) return;
+    StringMap now = here();
+    tables.clear();
+    for (const auto& [table, made] : now) {
+      const auto was = before.find(table);
+      if (changed.contains(table) || (was == before.end() ? !changed.empty() : was->second != made))
+        tables.insert(table);
+    }
+    if (tables.empty() || tries == 1) return;
+    before = std::move(now);
   }
 }
 

@@ -28,21 +28,23 @@ TEST_F(Dumps, AreReadWithoutTheAdministratorsRights) {
 TEST_F(Dumps, HoldWhatASiteEmptiesDropsOrRenamesMeanwhile) {
   AddFilled("busy");
   AsRoot("CREATE TABLE busy.a SELECT REPEAT('x', 100000) AS x FROM busy.seq_1_to_20; CREATE TABLE busy.gone (n INT);"
-         " CREATE TABLE busy.old SELECT 5 AS n");
+         " CREATE TABLE busy.old SELECT 5 AS n; CREATE TABLE busy.price SELECT 6 AS n; CREATE TABLE busy.fresh (n INT);"
+         " DO SLEEP(1)");  // the server tells the second in which a table was made
   // It can't write more of the first table until the site has changed the others.
   InPanel(
       "printf '%s\\n' '#!/bin/bash' 'set -o pipefail' 'mysqldump \"$@\" | { head -c 200000;'"
       " 'mariadb -e \"TRUNCATE busy.t; INSERT INTO busy.t (n) VALUES (8); DROP TABLE IF EXISTS busy.gone;'"
-      " 'ALTER TABLE IF EXISTS busy.old RENAME busy.new\"; cat; }'"
+      " 'ALTER TABLE IF EXISTS busy.old RENAME busy.new; INSERT INTO busy.fresh VALUES (9);'"
+      " 'RENAME TABLE busy.price TO busy.past, busy.fresh TO busy.price; DROP TABLE busy.past\" 2>/dev/null; cat; }'"
       " >/tmp/program && chmod +x /tmp/program");
   Must("pathlist.edit sok=ok elid=mysqldump value=/tmp/program");
   Must("db.dump name=busy server=MySQL backuptmpdir=" + home);
   Must("pathlist.edit sok=ok elid=mysqldump value=");
-  AsRoot("DROP TABLE busy.t, busy.new");
+  AsRoot("DROP TABLE busy.t, busy.new, busy.price");
   Must("db.restore type=db su=ann server=MySQL name=busy path=" + home + "/busy.sql");
   EXPECT_EQ(Number("busy"), "8\n");
   EXPECT_EQ(AsRoot("SELECT COUNT(*) FROM busy.a"), "20\n");
-  EXPECT_EQ(AsRoot("SELECT n FROM busy.new"), "5\n");
+  EXPECT_EQ(AsRoot("SELECT n FROM busy.new; SELECT n FROM busy.price"), "5\n9\n");
 }
 
 TEST_F(Dumps, OfMySql8AreLoadedWithTheNearestCollation) {
