@@ -4,6 +4,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
+#include <tvocommonbase/caller.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -227,7 +228,7 @@ StringVector OwnNames(const std::string& user_id, const std::string& kind, const
 }
 
 void DropServersNames(const Session& ses, const std::string& held, StringVector& names) {
-  if (ses.auth.level() >= axo_access::Super) return;
+  if (tvo_api::MayGiveServersName(ses)) return;
   const auto kept = str::Split<StringSet>(held, " ");
   std::erase_if(names, [&](const std::string& name) { return !kept.contains(name) && tvo_api::IsPanelsName(name); });
 }
