@@ -183,7 +183,8 @@ TVO_MODULE(email_imported, "email problems periodic") {
 
 void RefuseMailOfOthers(const Session& ses, const std::string& name) {
   const bool by_admin = tvo_api::AnswersForAdmin(ses);
-  const bool by_super = by_admin && str::Int(ses.auth.real("level")) >= axo_access::Super;
+  // The panel itself calls for an import or a restore, whoever has started it.
+  const bool by_super = by_admin && !ses.Checked("for_admin") && str::Int(ses.auth.real("level")) >= axo_access::Super;
   const bool may_give = tvo_api::MayGiveServersName(ses);
   if (!may_give && IsForEverybody(name)) throw axo_err::Error("emaildomain", "for_everybody", name);
   // A super administrator's import may bring his company's domain, but none brings a customer such a name itself.

@@ -5,9 +5,9 @@ namespace tvo_api {
 
 /// Whether an administrator answers for a request, and so for mail whose domain still leads elsewhere: his own one
 /// does, and one of a restore, an import or a migration that he has started. These call as the customer, and then send
-/// "for_admin=on", which counts from nobody else; for what a customer has started they leave it out. One who is shown
-/// only some of the customers counts as one of them, also while he acts as such: he would take names and ports, and
-/// what is sent to them, from those whom he doesn't see.
+/// "for_admin=on", or "super" for a super administrator, which counts from nobody else; for what a customer has started
+/// they leave it out. One who is shown only some of the customers counts as one of them, also while he acts as such: he
+/// would take names and ports, and what is sent to them, from those whom he doesn't see.
 bool AnswersForAdmin(const Session& ses);
 
 /// Whether the request may give away names of the server or below another customer's, or a port: an administrator's own

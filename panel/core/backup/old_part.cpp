@@ -19,6 +19,7 @@ std::string Customer(const tvo_api::Session& ses) {
 
 OldPart::OldPart(const tvo_api::Session& ses) : OldPart(ses, Customer(ses)) {
   panel_.for_admin = panel_.ours = panel_.all_rights = ses.Param("for_admin") != "off";
+  panel_.by_super = ses.Param("for_admin") != "on";
   panel_.servers_name = ses.Param("given_names") != "others";
   panel_.gone = ses.Param("gone_names");
 }

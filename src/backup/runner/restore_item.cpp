@@ -286,6 +286,7 @@ void ItemRestore::SetCaller(const RestoreData& part, StringMap& params) const {
   params["partname"] = part.partname();
   if (is_account) params["name"] = part.name();
   params["owner"] = !is_account ? part.owner() : sealed ? "" : run_["limited"];
+  if (!run_["limited"].empty() && !sealed) params["for_admin"] = "on";  // not a super administrator
   if (!run_["initiator"].empty()) params["for_admin"] = "off";
   // Whoever has a site at the server's own name is sent a super administrator's log-in, before that one has read a
   // warning. He can give it by hand; only after the loss of a server he gets all back at once.

@@ -18,7 +18,7 @@ axo_xml::Xml Query::Ask(const std::string& func) {
   StringMap request = std::exchange(params, {});
   request["filter"] = "off";
   request["backup2"] = "on";
-  if (for_admin) request["for_admin"] = "on";
+  if (for_admin) request["for_admin"] = by_super ? "super" : "on";
   if (for_admin && ours) request["given_names"] = servers_name ? "on" : "others";
   request["gone_names"] = gone;
   if (has_zones) request["has_zones"] = "on";

@@ -215,7 +215,7 @@ void Restore(const backup2::BackupContext& context) {
   query.ours = context.ours;
   query.gone = GoneDomains(document, context.user);
   query.sealed = sealed;
-  query.servers_name = by_super || query.sealed;
+  query.by_super = query.servers_name = by_super || query.sealed;
   query.all_rights = query.for_admin && query.ours;  // else he could bring himself what he is denied
   query.has_zones = context.ours && context.type.empty() && !document.GetNode("/doc/unread[not(@elid)]");
   std::map<std::string, StringSet> given;
