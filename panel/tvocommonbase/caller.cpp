@@ -8,9 +8,9 @@ namespace tvo_api {
 
 bool AnswersForAdmin(const Session& ses) {
   const char* const lists[] = {"user", "domain", "webdomain", "emaildomain"};
-  const bool by_admin = ses.auth.level() >= axo_access::Admin ||
-                        ((ses.Checked("for_admin") || ses.Param("for_admin") == "super") &&
-                         str::Int(ses.auth.real("level")) >= axo_access::Admin);
+  const bool by_admin =
+      ses.auth.level() >= axo_access::Admin || ((ses.Checked("for_admin") || ses.Param("for_admin") == "super") &&
+                                                str::Int(ses.auth.real("level")) >= axo_access::Admin);
   return by_admin && std::ranges::none_of(lists, [&](const char* list) { return HasImposedFilter(ses, list); });
 }
 

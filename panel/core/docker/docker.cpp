@@ -44,8 +44,8 @@ void Run(StringMap parameters) {
   // Each refused log-in is a line, and Docker would keep them all.
   if (line.find("--log-") == std::string::npos)
     line += " --log-driver json-file --log-opt max-size=10m --log-opt max-file=3";
-  // As whom the data belong to. Root in there could leave links and set-uid programs in the two folders, and so an image
-  // of somebody who means harm would read and run what it likes out here.
+  // As whom the data belong to. Root in there could leave links and set-uid programs in the two folders, and so an
+  // image of somebody who means harm would read and run what it likes out here.
   const std::string user = str::Str(axo_file::Info(parameters["install_dir"]).GetAttrs().owner());
   line += " --security-opt no-new-privileges --user " + user + ":" + user;
   line +=

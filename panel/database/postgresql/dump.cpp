@@ -90,8 +90,7 @@ std::string FirstComplaint(std::istream& errors) {
     if (!line.starts_with(error)) return line;
     const std::string code = str::Trim(line.substr(error.size())), said = ReadTo(";\n", errors);
     const std::string statement = said.starts_with(echo) ? said.substr(echo.size()) : said;
-    if (!TakesNothingAway(code, statement))
-      return code + ": " + statement.substr(0, statement.find_first_of("('$\n"));
+    if (!TakesNothingAway(code, statement)) return code + ": " + statement.substr(0, statement.find_first_of("('$\n"));
   }
   return "";
 }

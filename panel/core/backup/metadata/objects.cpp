@@ -376,8 +376,7 @@ class EmailDomainRestorer : public BaseRestorer {
       if (!GetElemParam(elem, "secure_alias")) AddParam(elem, "secure_alias", "mail." + elid);
     }
     const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
-    if (made && !exists && !secure)
-      Secure(str::puny::TryEncode(elid).value_or(elid), ParamText(elem, "secure_alias"));
+    if (made && !exists && !secure) Secure(str::puny::TryEncode(elid).value_or(elid), ParamText(elem, "secure_alias"));
     return made;
   }
 
@@ -392,8 +391,7 @@ class EmailDomainRestorer : public BaseRestorer {
         const auto texts = query.Call("sslcert.edit", {{"elid", name}});
         if (!sslcert::ServersAccept(Text(texts, "/doc/crt_text") + "\n" + Text(texts, "/doc/bundle_text"))) continue;
         const auto reply = query.Call(
-            func,
-            {{"elid", domain}, {"sok", "ok"}, {"secure", "on"}, {"secure_alias", alias}, {"ssl_name", name}});
+            func, {{"elid", domain}, {"sok", "ok"}, {"secure", "on"}, {"secure_alias", alias}, {"ssl_name", name}});
         if (!reply.GetNode("/doc/error")) return;
       }
     }

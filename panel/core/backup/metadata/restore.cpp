@@ -67,8 +67,7 @@ void FitUser(const XmlNode& record, const Xml& form, const std::string& user, ba
     AddError(report, user, "user", "backup2_" + field, {{"version", value}});
   }
   // Another panel's doesn't tell whether new sites run PHP. His do, as those of anybody who is made here.
-  if (!GetElemParam(record, "limit_php_mode"))
-    AddParam(record, "limit_php_mode", Text(form, "/doc/limit_php_mode"));
+  if (!GetElemParam(record, "limit_php_mode")) AddParam(record, "limit_php_mode", Text(form, "/doc/limit_php_mode"));
 }
 
 /// A customer may have written the record, and a password's hash that takes days to check.

@@ -330,7 +330,8 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   EXPECT_TRUE(Refused(Mail("su=cid owner=max name=large-provider.example ipsrc=192.0.2.1"), "No name server answers"));
   // Or gets all that comes below a name where anybody can have his.
   for (const char* func : {"domain.edit", "webdomain.edit", "emaildomain.edit"})
-    EXPECT_TRUE(Refused(func + std::string(" sok=ok ip=192.0.2.1 su=cid owner=max name=co.uk"), "Anybody can get a name"));
+    EXPECT_TRUE(
+        Refused(func + std::string(" sok=ok ip=192.0.2.1 su=cid owner=max name=co.uk"), "Anybody can get a name"));
 
   // An administrator's import brings it all the same. "Problems" names it after a week, until its mail has moved, and
   // not only its DNS, or it is gone.
