@@ -205,6 +205,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   // By when they were made: another table can get the name of one that was there, and is read as it was before.
   const auto here = [&] {
     const Guest look(server_, {db}, Guest::Look);
+    (*look).Query("SET lock_wait_timeout = 1");  // a table that is just being made is listed without its time
     StringMap made;
     const std::string of_db = " FROM information_schema.TABLES WHERE TABLE_SCHEMA = " + server_.Quote(db);
     for (auto row = (*look).Query("SELECT TABLE_NAME, CREATE_TIME" + of_db); !row->Eof(); row->Next())

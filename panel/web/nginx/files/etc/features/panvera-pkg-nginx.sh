@@ -40,9 +40,6 @@ grep -qs '^[[:space:]]*limit_conn' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.con
   put $from/large.conf /etc/nginx/conf.d/large.conf
 [ ! -e /etc/nginx/conf.d/large.conf ] || put_once $from/requests.conf /etc/nginx/conf.d/requests.conf
 
-# A restore brings the links of modules whose packages aren't here. nginx wouldn't start.
-find /etc/nginx/modules-enabled -xtype l -delete
-
 # Each reload leaves workers behind until their last download ends, which may be never. Debian includes this folder where
 # the setting has to stand.
 grep -qrs '^[[:space:]]*worker_shutdown_timeout' /etc/nginx/nginx.conf /etc/nginx/modules-enabled ||
@@ -50,6 +47,9 @@ grep -qrs '^[[:space:]]*worker_shutdown_timeout' /etc/nginx/nginx.conf /etc/ngin
 
 # At an upgrade of its package nginx starts the new program itself, which would lose the library that guards the links.
 echo 'env LD_PRELOAD;' | put - /etc/nginx/modules-enabled/90-panvera-guard.conf
+
+# A restore brings the links of modules whose packages aren't here. nginx wouldn't start.
+find /etc/nginx/modules-enabled -xtype l -delete
 
 # These hold only from the next start. What goes to /etc/default is the same for the init script.
 [ -e $limits ] && grep -qs linkguard "/proc/$(cat /run/nginx.pid 2>/dev/null)/maps" && start=service_reload ||
