@@ -108,6 +108,7 @@ void PostgreSQL::DumpTo(const std::string&, const std::string& db, const ResHand
   StringVector command = Client("pg_dump", "dump_error", params_.host, params_.user);
   command.push_back("--no-owner");
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("PGDumpOptions"))) command.push_back(option);
+  AwaitTables(db);
   tvopriv_dbms::WriteDump(Execute(command, 0).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file);
 }
 

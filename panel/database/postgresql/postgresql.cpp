@@ -590,6 +590,16 @@ double PostgreSQL::GetDatabaseSize(const std::string& db) const {
   return connection_->Query("SELECT pg_database_size(?)", db)->AsDouble(0) / 1024 / 1024;
 }
 
+// A site that empties a table and fills it anew has it locked until that is done. To a dump that begins before, and
+// waits for the lock, the table stays empty.
+void PostgreSQL::AwaitTables(const std::string& db) const {
+  const auto inside = server().Enter(db);
+  const std::string locked =
+      "SELECT 1 FROM pg_locks JOIN pg_class c ON c.oid = relation WHERE mode = 'AccessExclusiveLock' AND relkind = 'r'"
+      " AND relpersistence <> 't' AND database = (SELECT oid FROM pg_database WHERE datname = current_database())";
+  for (int tries = 6000; tries > 0 && !inside->Query(locked)->Eof(); --tries) axo_proc::Sleep(100);
+}
+
 bool PostgreSQL::IsEmpty(const std::string& db) const {
   return server()
       .Enter(db)

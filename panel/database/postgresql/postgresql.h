@@ -65,6 +65,7 @@ class PostgreSQL : public Interface {
  private:
   Server server() const;
   void FindSettings() const;
+  void AwaitTables(const std::string& db) const;
 
   mutable StringMap renamed_;  // the new names of databases, by their old ones
 };

@@ -33,3 +33,11 @@ TEST_F(Dumps, MayBeginByDroppingWhatANewDatabaseLacks) {
   Must(Restore("cleaned", dump.text + "CREATE SCHEMA public;\nCREATE PROCEDURAL LANGUAGE plpgsql;\n"));
   EXPECT_EQ(Number("cleaned"), "7\n");
 }
+
+TEST_F(Dumps, HoldATableThatItsSiteJustFillsAnew) {
+  AddFilled("filled");
+  InPanel("(" + Server::Client("filled", "filled-secret", "filled", "localhost") +
+          "'BEGIN; TRUNCATE t; INSERT INTO t VALUES (8); SELECT pg_sleep(4); COMMIT' &) >/dev/null 2>&1; sleep 1");
+  Must("db.dump name=filled backuptmpdir=/tmp server=PostgreSQL");
+  EXPECT_THAT(InPanel("cat /tmp/filled.sql").text, HasSubstr("\n8\t"));
+}
