@@ -65,8 +65,6 @@ TVO_MODULE(dbms_mysql, "database") {
 namespace dbms {
 
 MySQL::MySQL(const axo_db::ConnectionParams& params) : Interface(params), server_(connection_, params) {
-  // It is idle while a client program works.
-  server_.Query("SET wait_timeout = 604800");
   // A site's open transaction could hold a request for a day.
   if (server_.Since("5.5", "5.5.3")) server_.Query("SET lock_wait_timeout = 60");
 }

@@ -26,6 +26,7 @@ Server::Server(std::shared_ptr<axo_db::Connection> connection, axo_db::Connectio
       params_(std::move(params)),
       version_(str::Trim(Query("SELECT VERSION()")->Str())) {
   AXO_LOG(tvopriv_dbms::logger, EXTINFO, "MySQL version '%s'", version_.c_str());
+  Query("SET wait_timeout = 604800");  // it is idle while a client program works
   std::string rest = version_;
   const long major = str::Int(str::GetWord(rest, '.')), minor = str::Int(rest);
   if (major != 10 && (major > 5 || (major == 5 && minor > 6))) {

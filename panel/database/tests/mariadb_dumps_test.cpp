@@ -47,6 +47,17 @@ TEST_F(Dumps, HoldWhatASiteEmptiesDropsOrRenamesMeanwhile) {
   EXPECT_EQ(AsRoot("SELECT n FROM busy.new; SELECT n FROM busy.price"), "5\n9\n");
 }
 
+/// Of large databases the tables are checked for minutes, and many administrators have the server end idle connections.
+TEST_F(Dumps, AreMadeAfterALongCheck) {
+  AddFilled("checked_long");
+  InPanel("printf '%s\\n' '#!/bin/sh' 'sleep 3; exec mysqlcheck \"$@\"' >/tmp/program && chmod +x /tmp/program");
+  Must("pathlist.edit sok=ok elid=mysqlcheck value=/tmp/program");
+  AsRoot("SET GLOBAL wait_timeout = 1");
+  Must("db.dump name=checked_long backuptmpdir=/tmp server=MySQL");
+  AsRoot("SET GLOBAL wait_timeout = 28800");
+  Must("pathlist.edit sok=ok elid=mysqlcheck value=");
+}
+
 TEST_F(Dumps, OfMySql8AreLoadedWithTheNearestCollation) {
   const std::string name = "utf8mb4_0900_ai_ci";
   // Rows of a unique column, which other collations take for the same.
