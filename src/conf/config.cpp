@@ -46,7 +46,7 @@ std::shared_ptr<axo_token::Params> MakeRules(const ConfRules& rules) {
   if (!rules.marks.empty()) params->Add(new CharToken(rules.marks, Token::ttText));
   if (rules.joined_lines) params->Add(new LineJoint);
   for (const auto& comment : rules.comments) params->Add(new PlacedComment(comment));
-  for (char quote : rules.quotes) params->Add(new Quotes(quote, true, true, rules.keep_quotes));
+  for (char quote : rules.quotes) params->Add(new Quotes(quote, true, true, rules.keep_quotes, rules.joined_lines));
   return params;
 }
 

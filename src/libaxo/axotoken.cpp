@@ -136,21 +136,21 @@ void Comment::Locate(TokenizerBuffer& buffer) const {
   buffer.AddToken(found + (include_end_ ? end_.size() : 0), Token::ttDelimiter);
 }
 
-Quotes::Quotes(char quote, bool escape, bool stop_at_eol, bool whole)
-    : Rule({&quote, 1}), quote_(quote), escape_(escape), stop_at_eol_(stop_at_eol), whole_(whole) {}
+Quotes::Quotes(char quote, bool escape, bool stop_at_eol, bool whole, bool joined)
+    : Rule({&quote, 1}), quote_(quote), escape_(escape), stop_at_eol_(stop_at_eol), whole_(whole), joined_(joined) {}
 
 void Quotes::Locate(TokenizerBuffer& buffer) const {
   if (buffer.HasGivenUp(this)) return;
   std::string_view text = buffer.Text();
   size_t end = 1;
-  for (;; ++end) {
+  for (bool escaped = false;; ++end) {
     while (end >= text.size()) {
       if (!buffer.ReadSome()) return buffer.GiveUp(this, text.size());
       text = buffer.Text();
     }
-    if (text[end] == quote_) break;
-    if (text[end] == '\n' && stop_at_eol_) return buffer.GiveUp(this, end);
-    if (text[end] == '\\' && escape_) ++end;
+    if (text[end] == quote_ && !escaped) break;
+    if (text[end] == '\n' && stop_at_eol_ && !(escaped && joined_)) return buffer.GiveUp(this, end);
+    escaped = text[end] == '\\' && escape_ && !escaped;
   }
   if (whole_) return buffer.AddToken(end + 1, Token::ttText);
   buffer.AddToken(1, Token::ttDelimiter);

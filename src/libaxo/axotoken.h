@@ -140,15 +140,16 @@ class Comment : public Rule {
 };
 
 /// A word in quotes. With escape, a backslash keeps the next character from closing it (nothing is unescaped); with
-/// stop_at_eol it ends on its line or is none; with whole the quotes belong to the word, otherwise they are delimiters.
+/// stop_at_eol it ends on its line or is none, unless joined lets a backslash at the line's end lead it on; with whole
+/// the quotes belong to the word, otherwise they are delimiters.
 class Quotes : public Rule {
  public:
-  Quotes(char quote, bool escape, bool stop_at_eol, bool whole);
+  Quotes(char quote, bool escape, bool stop_at_eol, bool whole, bool joined = false);
   void Locate(TokenizerBuffer& buffer) const override;
 
  private:
   char quote_;
-  bool escape_, stop_at_eol_, whole_;
+  bool escape_, stop_at_eol_, whole_, joined_;
 };
 
 /// A set of rules, complete before the first tokenizer uses it; then several may share it.

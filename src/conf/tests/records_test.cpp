@@ -191,6 +191,7 @@ TEST_F(Records, RefuseValuesThatTheFileCannotHold) {
       {"the end of its text", With<Group>("7", [](auto& group) { group.Desc.Set("x\nEndDesc\n}\npath y /y"); })},
       {"the end of its text, new", With<Group>("8", [](auto& group) { group.Desc.Set("EndDesc }\npath y /y"); })},
       {"a line end in an old value", With<Params>("Lang", [](auto& lang) { lang.value.Set("en\nLang de"); })},
+      {"a line end behind a backslash", With<Params>("Lang", [](auto& lang) { lang.value.Set("en\\\nLang de"); })},
       {"a comment that hides the rest", With<Params>("Lang", [](auto& lang) { lang.value.Set("\" /*"); })},
       {"a name that is not known", With<Params>("Colour", [](auto& colour) { colour.value.Set("red"); })},
   };

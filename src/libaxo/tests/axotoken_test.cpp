@@ -64,6 +64,7 @@ TEST(Tokenizer, ReadsWordsWithWhatStandsAroundThem) {
       {"quotes are delimiters", quotes, R"(x "a \" b" y)", R"([|x| ]["|a \" b|"][ |y|])"},
       {"an empty word", quotes, R"(x "")", R"([|x| ][""||])"},
       {"a quote open at the line's end is text", quotes, "\"a\nb\"", "[|\"a\n|][|b\"|]"},
+      {"also behind a backslash", quotes, "\"a\\\nb\"", "[|\"a\\\n|][|b\"|]"},
       {"quotes belong to the word", whole, "'a\nb' c", "[|'a\nb'| ][|c|]"},
       {"an end marker split between two reads", c_comments, "/" + std::string(60, 'x') + "*****/ b",
        "[/" + std::string(60, 'x') + "|*****/| ][|b|]"},
