@@ -14,6 +14,10 @@ namespace {
 
 using tvopriv_dbms::logger;
 
+/// Of a database's views or other objects together. One can have 16 MB and a customer thousands of them, for which the
+/// panel would take all of the server's memory.
+constexpr std::size_t MostText = 64 << 20;
+
 const std::string AsDefiner = " SQL SECURITY DEFINER", AsInvoker = " SQL SECURITY INVOKER";
 
 bool IsView(const Object& object) {
@@ -236,10 +240,14 @@ void StandIns::Drop() noexcept {
 
 StringMap ViewTexts(const Server& server, const std::string& db) {
   StringMap texts;
-  for (auto row = Ask(server, "SELECT TABLE_NAME, VIEW_DEFINITION FROM information_schema.VIEWS WHERE TABLE_SCHEMA = " +
-                                  server.Quote(db));
-       !row->Eof(); row->Next())
-    texts[row->AsString(0)] = row->AsString(1);
+  for (auto row = Ask(server,
+                      "SELECT TABLE_NAME, (@room := @room - IFNULL(LENGTH(VIEW_DEFINITION), 0)) >= 0,"
+                      " IF(@room >= 0, VIEW_DEFINITION, '') FROM information_schema.VIEWS, (SELECT @room := " +
+                          str::Str(MostText) + ") AS begin WHERE TABLE_SCHEMA = " + server.Quote(db));
+       !row->Eof(); row->Next()) {
+    if (row->AsString(1) == "0") throw dbms::Fail("long_texts", db);
+    texts[row->AsString(0)] = row->AsString(2);
+  }
   return texts;
 }
 
@@ -284,8 +292,10 @@ void ReadObjects(const Server& server, const std::string& db, Objects& objects) 
   const StringMap forbidden = has_views ? ForbiddenViews(*guest, db, false) : StringMap();
   for (const Server* connection : {&server, &*guest})
     connection->Query("USE " + Name(db));  // then the texts come without its name
+  std::size_t size = 0;
   for (auto& object : objects) {
     ReadObject(IsView(object) ? *guest : server, db, object);
+    if ((size += object.tail.size()) > MostText) throw dbms::Fail("long_texts", db);
     object.broken = IsView(object) && IsBroken(*guest, object.name);
     object.forbidden = IsView(object) && !object.broken && forbidden.contains(object.name);
   }

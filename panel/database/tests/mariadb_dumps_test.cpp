@@ -58,6 +58,19 @@ TEST_F(Dumps, AreMadeAfterALongCheck) {
   Must("pathlist.edit sok=ok elid=mysqlcheck value=");
 }
 
+TEST_F(Dumps, TextsWithoutAnEndCostOnlyTheirOwnerHisDump) {
+  for (const std::string kind : {"PROCEDURE ?()", "VIEW ? AS"}) {
+    AddDatabase("wordy", "bob");
+    for (char name = 'a'; name <= 'j'; ++name) {
+      std::string start = "EXECUTE IMMEDIATE CONCAT('CREATE " + kind;
+      start[start.find('?')] = name;
+      ASSERT_EQ(As("wordy", "wordy", start + " SELECT ''', REPEAT('x', 7000000), ''' AS a')").code, 0);
+    }
+    EXPECT_TRUE(Refused("db.dump name=wordy backuptmpdir=/tmp server=MySQL", "longer than 64 MB"));
+    Must("db.delete elid=" + Key("wordy"));
+  }
+}
+
 TEST_F(Dumps, OfMySql8AreLoadedWithTheNearestCollation) {
   const std::string name = "utf8mb4_0900_ai_ci";
   // Rows of a unique column, which other collations take for the same.
