@@ -78,6 +78,13 @@ void Guest::Drop() noexcept {
   }
 }
 
+StringSet OwnersAccounts(const Server& server, const std::string& db) {
+  StringSet accounts;
+  for (const auto& owner : Recorded(server, "db_assign.users", "db_assign", "db_assign.name", db))
+    accounts.merge(Recorded(server, "db_users_password.name", "db_users_password", "db_users_password.users", owner));
+  return accounts;
+}
+
 void ShowOthers(const Server& server, const std::string& owner_id, const std::string& user) {
   const auto recorded = [&](const std::string& table) {
     return Recorded(server, table + ".name", table, table + ".users", owner_id);

@@ -47,6 +47,9 @@ class Guest {
   std::unique_ptr<Patience> patience_;
 };
 
+/// All accounts of the user who has the database in the panel.
+StringSet OwnersAccounts(const Server& server, const std::string& db);
+
 /// Views may name what their owner reaches. So a temporary user may read all of his databases, and those of others that
 /// his own accounts may read.
 void ShowOthers(const Server& server, const std::string& owner_id, const std::string& user);

@@ -4,6 +4,7 @@
 #include <database/mysql/sql_text.h>
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 #include <optional>
 #include <ranges>
@@ -172,17 +173,21 @@ bool LacksSomething(const Server& reader, const std::string& sql, StringSet code
   }
 }
 
-/// Whether a MERGE table names tables of the database. By now a view may have its name.
-bool IsWindow(const Server& server, const std::string& db, const std::string& table, const std::string& to) {
-  const Guest guest(server, {db}, Guest::Look);
+/// Whether a MERGE table names tables of the database. Nothing while a lock hides it, or while it also names what is
+/// gone and may come again: the server tells no more of such a one, unless the guest is kept from the database's tables
+/// too. By now a view may have its name.
+std::optional<bool> IsWindow(const Server& guest, const std::string& table, const std::string& to, bool closed) {
   try {
-    const std::string text = (*guest).Query("SHOW CREATE TABLE " + table)->AsString(1);
+    const std::string text = guest.Query("SHOW CREATE TABLE " + table)->AsString(1);
     return str::CRGetWord(text, "UNION=(").find(Name(to) + ".") != std::string::npos;
-  } catch (const axo_err::Error&) {  // it names what is gone, and may come again
-    for (auto row = (*guest).Query("CHECK TABLE " + table); !row->Eof(); row->Next())
-      if (row->AsString("Msg_text").find("'" + to + ".") != std::string::npos) return true;
-    return false;
+  } catch (const axo_err::Error&) {
   }
+  for (auto row = guest.Query("CHECK TABLE " + table); !row->Eof(); row->Next()) {
+    const std::string text = row->AsString("Msg_text");
+    if (text.find("'" + to + ".") != std::string::npos) return true;
+    if (text == "Operation failed") return std::nullopt;
+  }
+  return closed ? std::optional(false) : std::nullopt;
 }
 
 class jRedefine : public Job {
@@ -360,18 +365,44 @@ void DropTriggers(const Server& server, const std::string& db) {
     if (object.kind == "TRIGGER") server.Query("DROP TRIGGER " + Name(db) + "." + Name(object.name));
 }
 
-void DropWindows(const Server& server, const std::string& db, const StringSet& databases) {
+bool DropWindows(const Server& server, const std::string& db, const StringSet& databases, bool closed) {
   // "MRG_MyISAM" for MariaDB, and "MRG_MYISAM" for MySQL, where capitals can count.
+  std::map<std::string, StringVector> tables;
   for (auto row =
            Ask(server, "SELECT TABLE_SCHEMA, TABLE_NAME FROM information_schema.TABLES WHERE ENGINE LIKE 'MRG%'");
-       !row->Eof(); row->Next()) {
-    const std::string other = row->AsString(0), table = Name(other) + "." + Name(row->AsString(1));
-    if (other == db || databases.contains(other) || !IsWindow(server, other, table, db)) continue;
-    AXO_LOG(logger, WARNING, "The table %s led to '%s', which is no longer its owner's, and goes", table.c_str(),
-            db.c_str());
-    server.Disconnect("", other);  // it may be locked
-    server.Query("DROP TABLE IF EXISTS " + table);
+       !row->Eof(); row->Next())
+    if (const std::string other = row->AsString(0); other != db && !databases.contains(other))
+      tables[other].push_back(Name(other) + "." + Name(row->AsString(1)));
+
+  // A customer can have thousands, and lock what they name: that must not hide them, or hold others up.
+  const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  bool unclear = false;
+  for (const auto& [other, names] : tables) {
+    StringVector windows;
+    {
+      const Guest guest(server, {other}, Guest::Look);
+      (*guest).Query(server.IsMariaDb() && server.Since("10.3", "") ? "SET lock_wait_timeout = 0"
+                                                                    : "SET lock_wait_timeout = 1");
+      for (const auto& name : names) {
+        auto is_window = IsWindow(*guest, name, db, closed);
+        for (; closed && !is_window && std::chrono::steady_clock::now() < patience; axo_proc::Sleep(100))
+          is_window = IsWindow(*guest, name, db, closed);
+        if (is_window.value_or(closed)) windows.push_back(name);
+        unclear |= !is_window;
+      }
+    }
+    for (const auto& window : windows) {
+      AXO_LOG(logger, WARNING, "The table %s led to '%s', which is no longer its owner's, and goes", window.c_str(),
+              db.c_str());
+      // It may be in use, also by who has another database open.
+      for (const auto& user :
+           tvopriv_dbms::Column(server.Query("SELECT User FROM mysql.db WHERE User <> '' AND " + server.IsDb(other))))
+        server.Disconnect(user);
+      server.Disconnect("", other);
+      server.Query("DROP TABLE IF EXISTS " + window);
+    }
   }
+  return !unclear;
 }
 
 void Redefine(const Server& server, const std::string& db, const std::function<void(Object&)>& choose) {

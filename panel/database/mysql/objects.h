@@ -75,8 +75,9 @@ void AddTriggers(const Server& server, const std::string& db, const StringVector
 void DropTriggers(const Server& server, const std::string& db);
 
 /// Drops the MERGE tables through which other databases than these read and write this one, or the next of its name.
-/// They hold no rows of their own.
-void DropWindows(const Server& server, const std::string& db, const StringSet& databases = {});
+/// They hold no rows of their own. False when some may be left: it is to be `closed` then, with its tables gone or
+/// locked.
+bool DropWindows(const Server& server, const std::string& db, const StringSet& databases = {}, bool closed = false);
 
 /// A job that gives objects other definers. `choose` changes an object's user and host, or leaves them.
 void Redefine(const Server& server, const std::string& db, const std::function<void(Object&)>& choose);

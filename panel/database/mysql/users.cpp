@@ -1,4 +1,5 @@
 #include <database/driver_tools.h>
+#include <database/mysql/guest.h>
 #include <database/mysql/mysql.h>
 
 #include <functional>
@@ -57,14 +58,16 @@ class jRenameUser : public Job {
 
 class jDropUser : public Job {
  public:
-  jDropUser(const Server& server, std::string db, std::string user, bool keep_account)
-      : Job(server), db_(std::move(db)), user_(std::move(user)), keep_account_(keep_account) {
+  jDropUser(const Server& server, std::string db, std::string user, bool keep_account, bool db_goes = false)
+      : Job(server), db_(std::move(db)), user_(std::move(user)), keep_account_(keep_account), db_goes_(db_goes) {
     if (user_.empty()) throw axo_err::Value("username", "");
   }
 
  private:
   void onCommit() override {
     RevokeAll(server_, db_, user_);
+    // From another database he could go on reading what he has opened with HANDLER, or made a temporary table of.
+    if (!db_goes_) server_.Disconnect(user_);
     if (keep_account_) return;
     // A temporary one may also read the owner's other databases.
     if (!dbms::IsTemporaryUser(user_) &&
@@ -75,7 +78,7 @@ class jDropUser : public Job {
   }
 
   std::string db_, user_;
-  bool keep_account_;
+  bool keep_account_, db_goes_;
 };
 
 class jUserState : public Job {
@@ -228,13 +231,16 @@ class jRevoke : public Job {
 class jCutOff : public Job {
  public:
   jCutOff(const Server& server, std::string db, StringSet databases)
-      : Job(server), db_(std::move(db)), databases_(std::move(databases)) {}
+      : Job(server), db_(std::move(db)), databases_(std::move(databases)), former_(OwnersAccounts(server, db_)) {}
 
  private:
-  void onCommit() override { CutOff(server_, db_, databases_); }
+  void onCommit() override {
+    for (const auto& user : former_) server_.Disconnect(user);  // also who has given up his right, and kept a table
+    CutOff(server_, db_, databases_);
+  }
 
   const std::string db_;
-  const StringSet databases_;
+  const StringSet databases_, former_;
 };
 
 }  // namespace
@@ -261,7 +267,11 @@ void MySQL::RenameUser(const std::string& from, const std::string& to) const {
 }
 
 void MySQL::DropUser(const std::string& db, const std::string& user) const {
-  new my_job::jDropUser(server_, db, user, server_.IsAdministrator(user));
+  DropUser(db, user, false);
+}
+
+void MySQL::DropUser(const std::string& db, const std::string& user, bool db_goes) const {
+  new my_job::jDropUser(server_, db, user, server_.IsAdministrator(user), db_goes);
 }
 
 void MySQL::RevokeElsewhere(const std::string& db, const std::string& user) const {

@@ -278,13 +278,26 @@ TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
                "CREATE TABLE w2 (a INT) ENGINE=MERGE UNION=(bait.t); DROP TABLE bait.t; INSERT INTO own VALUES (7);"
                "CREATE TABLE w3 (a INT) ENGINE=MERGE UNION=(own); CREATE TABLE p (a INT PRIMARY KEY);"
                "INSERT INTO p VALUES (7); CREATE TABLE `sold-on`.c (a INT REFERENCES lair.p (a) ON DELETE CASCADE);"
-               "INSERT INTO `sold-on`.c VALUES (7)"),
+               "INSERT INTO `sold-on`.c VALUES (7); CREATE TABLE gone LIKE own; CREATE TABLE bait.u LIKE own;"
+               "CREATE TABLE w4 (a INT) ENGINE=MERGE UNION=(gone, `sold-on`.t);"
+               "CREATE TABLE w5 (a INT) ENGINE=MERGE UNION=(gone, bait.u);"
+               "CREATE TABLE w6 (a INT) ENGINE=MERGE UNION=(gone, own); DROP TABLE gone"),
             "");
   EXPECT_EQ(as("sold-on",
                "CREATE TABLE along.p (a INT PRIMARY KEY); CREATE TABLE `sold-on`.d (a INT REFERENCES along.p (a))"),
             "");
+  // A connection needs no right for what it has opened with HANDLER, or made a temporary table of.
+  const auto stay = [] {
+    InPanel("(setsid mariadb -ulair -plair-secret -e 'SELECT SLEEP(99)' >/dev/null 2>&1 &); sleep 1");
+  };
+  const std::string staying = "SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE USER = 'lair'";
+  stay();
+  EXPECT_EQ(AsRoot(staying), "1\n");
   for (const char* name : {"sold-on", "bait"}) Must("db.users.delete su=ann elid=lair plid=" + Key(name));
+  EXPECT_EQ(AsRoot(staying), "0\n");
+  stay();
   Must("passdb sok=ok new_owner=bob dbadd=along elid=" + Key("sold-on"));
+  EXPECT_EQ(AsRoot(staying), "0\n");
   EXPECT_EQ(as("lair", "DELETE FROM lair.p"), "");
   EXPECT_EQ(as("sold-on", "SELECT a FROM `sold-on`.c"), "7\n");
   EXPECT_THAT(as("sold-on", "INSERT INTO `sold-on`.d VALUES (7)"), HasSubstr("foreign key"));
@@ -292,7 +305,7 @@ TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
   Must("db.delete su=ann elid=" + Key("bait"));
   AddDatabase("bait", "bob");
   EXPECT_EQ(as("bait", "CREATE TABLE bait.t (a INT) ENGINE=MyISAM"), "");
-  EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "own\np\nw3\n7\n");
+  EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "own\np\nw3\nw6\n7\n");
 }
 
 // In a pattern the one name stands for the other too, and some of the server's lists take "P" for "p".
