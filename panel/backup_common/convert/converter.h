@@ -57,15 +57,22 @@ class Converter {
   /// The restore's report will name it. `kind` is that of the panel's list, or "file".
   void Missing(const std::string& kind, const std::string& name) const;
 
-  /// The old server's home, its files below the work folder, and the home that they get here.
+  /// The old server's home, and its files below the work folder.
   struct OldFiles {
-    std::string name, place, home;
+    std::string name, place;
   };
-  /// Protects the site's folders that a ".htaccess" has closed, with those who may enter. What else such files, and
-  /// PHP's in the same folders, say of paths is true afterwards. To be called before the files move. `root` is the
-  /// site's own folder below the home, and `roots` are those of all sites, with their new ones.
+  /// Whether a site stays where it is, as its scripts call for files beside its folder: those of Laravel and Symfony
+  /// do. Web servers get in there then. `home` holds the files below the work folder, and `root` is the site's own
+  /// folder in it.
+  bool StaysThere(const std::string& home, const std::string& root) const;
+  /// Protects the site's folders that a ".htaccess" has closed, with those who may enter. To be called before the files
+  /// move. `root` is the site's own folder below the home, and `roots` are those of all sites that move.
   void CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& root,
                     const StringMap& roots);
+
+  /// What links, and the files that Apache and PHP read as settings, say of paths is true afterwards. To be called
+  /// after those above, and once. `folders` are the old places of what has moved, with the new ones.
+  void MovePaths(const std::string& home, const StringMap& folders) const;
 
   /// Where the files of a user of this panel lie.
   static std::string HomeOf(const std::string& user);
@@ -96,7 +103,6 @@ class Converter {
     bool whole = false;                                  // else a link in there leads elsewhere
   };
   void FindRules(const OldFiles& home, const std::string& root, const StringMap& roots, Closed& found);
-  void MovePaths(const std::string& folder, const StringMap& folders) const;
   void Close(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& path, const Rules& rules);
 
   void Pack(const std::string& archive, const StringVector& options, const std::string& trouble) const;

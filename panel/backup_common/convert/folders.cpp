@@ -6,6 +6,8 @@
 #include <libaxo/axostr.h>
 #include <web/webdomain/htaccess.h>
 
+#include <cctype>
+
 namespace convert {
 namespace {
 
@@ -68,19 +70,60 @@ void Converter::Close(const axo_xml::XmlNode& site, const OldFiles& home, const 
   if (!users.FirstChild()) Missing("webdomain.diraccess.user", site.GetProp("elid") + path);
 }
 
-/// One missing file that these settings have PHP load for each page closes the whole site.
-void Converter::MovePaths(const std::string& folder, const StringMap& folders) const {
-  for (const char* name : {"/.htaccess", "/.user.ini"}) {
-    std::string text;
-    for (const std::string& line : ReadLines(work_, folder + name))
-      if (line.find("session.save_path") == line.npos) text += line + "\n";  // the old server's: this one has its own
-    if (!text.empty()) UpdateDocrootPath(folders, text);
-    if (text != ReadText(work_, folder + name)) work_.GetFolder(folder).GetFile(name + 1).Write(text);
+bool Converter::StaysThere(const std::string& home, const std::string& root) const try {
+  const auto folder = work_.GetFolder(home + root);
+  if (!folder) return false;
+  // WordPress looks there for its settings, and without any is anybody's to set up.
+  const auto has = [](const auto& place, const char* name) { return place.Info(name).IsFile(); };
+  const auto beside = folder.GetParent();
+  bool reaches_out = has(beside, "wp-config.php") && !has(beside, "wp-settings.php") && !has(folder, "wp-config.php");
+  for (auto dir = folder.GetDir(); !reaches_out && dir.Read();) {
+    if (!dir.HasExt(".php") || !dir.Info().IsFile() || dir.Info().Size() > 1 << 20) continue;
+    std::string text = folder.GetFile(dir.name()).Read();
+    std::erase_if(text, [](unsigned char c) { return std::isspace(c); });
+    for (const char* way : {"../", "dirname(__DIR__", "dirname(dirname("}) reaches_out |= text.find(way) != text.npos;
   }
+  for (std::string path = root; reaches_out && path.size() > 1; path = axo_file::SplitPath(path).first)
+    work_.GetFolder(home + path).Set(axo_file::Attrs(0755), false);
+  return reaches_out;
+} catch (const axo_file::Fail&) {  // a link that leads elsewhere
+  return false;
+}
+
+void Converter::MovePaths(const std::string& home, const StringMap& folders) const {
+  for (StringVector waiting{home}; !waiting.empty();) try {
+      const std::string path = waiting.back();
+      waiting.pop_back();
+      const auto folder = work_.GetFolder(path);
+      StringVector links;
+      for (auto dir = folder.GetDir(); dir.Read();) {
+        const auto entry = dir.Info();
+        if (entry.IsDir()) waiting.push_back(path + "/" + dir.name());
+        if (entry.IsLink()) links.push_back(dir.name());
+      }
+      for (const std::string& link : links) {
+        const std::string old = folder.ReadLink(link);
+        std::string target = old;
+        UpdateDocrootPath(folders, target);
+        if (target == old) continue;
+        folder.Remove(link, false);
+        folder.MkSymLink(link, target);
+      }
+      // One missing file that these settings have PHP load for each page closes the whole site.
+      for (const char* name : {".htaccess", ".user.ini"}) {
+        std::string text;
+        for (const std::string& line : ReadLines(folder, name))
+          if (line.find("session.save_path") == line.npos)
+            text += line + "\n";  // the old server's: this one has its own
+        if (!text.empty()) UpdateDocrootPath(folders, text);
+        if (text != ReadText(folder, name)) folder.GetFile(name).Write(text);
+      }
+    } catch (const axo_file::Fail& error) {
+      AXO_LOG(logger, WARNING, "Not all paths are new: %s", error.what());
+    }
 }
 
 void Converter::FindRules(const OldFiles& home, const std::string& root, const StringMap& roots, Closed& found) try {
-  const StringMap folders = MovedFolders(home.name, home.home, roots);
   StringVector waiting{root};
   StringSet denied, open;
   while (!waiting.empty()) {
@@ -92,7 +135,6 @@ void Converter::FindRules(const OldFiles& home, const std::string& root, const S
     if (rules.closed || rules.for_some_requests) found.folders.emplace_back(path.substr(root.size()), rules);
     if (rules.denied) denied.insert(path);
     if (rules.lets_in) open.insert(path);
-    MovePaths(home.place + path, folders);
     for (auto dir = folder.GetDir(); dir.Read();)
       if (const std::string below = path + "/" + dir.name(); dir.Info().IsDir() && !roots.contains(below))
         waiting.push_back(below);

@@ -3,6 +3,7 @@
 #include <libaxo/axocrypto.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
@@ -112,6 +113,13 @@ StringMap MovedFolders(const std::string& from, const std::string& to, const Str
   StringMap folders = {{from, to}};
   for (const auto& [root, folder] : docroots) folders[from + root] = to + folder;
   return folders;
+}
+
+std::string NewPlace(const StringMap& folders, const std::string& path) {
+  for (std::string above = path; above.size() > 1; above = axo_file::SplitPath(above).first)
+    if (const auto moved = folders.find(above); moved != folders.end())
+      return moved->second + path.substr(above.size());
+  return path;
 }
 
 std::string GenPasswd(int length) {

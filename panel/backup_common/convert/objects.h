@@ -20,6 +20,9 @@ void UpdateDocrootPath(const StringMap& docroots, std::string& text);
 /// The same for all of a home. The sites' folders are named below it.
 StringMap MovedFolders(const std::string& from, const std::string& to, const StringMap& docroots);
 
+/// Where a path below the home is when those folders in it have moved.
+std::string NewPlace(const StringMap& folders, const std::string& path);
+
 /// Digits and letters.
 std::string GenPasswd(int length);
 /// A password that the backup doesn't have. The restore tells the customer to change it.

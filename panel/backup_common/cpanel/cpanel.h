@@ -15,7 +15,7 @@ struct CpanelSite {
   StringMap settings;
   /// Where its files lie below the home: "/public_html". Empty when they lie elsewhere.
   std::string docroot;
-  /// The site in whose folder they come. Several can share one.
+  /// Where they lie here, below the home. Several can share one.
   std::string folder;
 };
 
@@ -60,6 +60,8 @@ class CpanelConv : public convert::Converter {
   void ReadGrants();
   void ReadSites();
   StringMap ReadSettings(const std::string& name) const;
+  /// The folder itself where links lead to a site's own one: many lead "public_html" to their program's.
+  std::string BehindLinks(const std::string& home, const std::string& docroot) const;
   /// By the subdomains that have their sites.
   StringMap AddedDomains() const;
   std::string Text(const std::string& path) const;
@@ -77,7 +79,7 @@ class CpanelConv : public convert::Converter {
   StringMap cp_;                   // the account's settings
   std::string cp_user_, old_home_, new_home_;
   std::map<std::string, CpanelSite> sites_;
-  StringMap docroots_;  // where a site's files were: the folder that has them now
+  StringMap docroots_;  // where the files were of a site that moves: the folder that has them now
   DBUserData db_users_;
   StringMap certificates_;  // by their names
   StringMap forwards_;      // by address: those that get its mail too

@@ -20,9 +20,9 @@ const std::string Unpacked = "cpanel";
 /// Without these a site can't be made.
 constexpr const char* Required[] = {"serveralias", "serveradmin", "ip", "documentroot", "homedir"};
 
-/// "userdata" has more than a file for each site.
+/// "userdata" has more than a file for each site, such as "main" and "cache".
 bool IsSite(const std::string& name) {
-  return name != "main" && !str::EndsWith(name, ".json") && !str::EndsWith(name, ".cache") &&
+  return name.find('.') != name.npos && !str::EndsWith(name, ".json") && !str::EndsWith(name, ".cache") &&
          !str::EndsWith(name, ".yaml") && !str::EndsWith(name, "_SSL");
 }
 
@@ -144,6 +144,25 @@ StringMap CpanelConv::AddedDomains() const {
   return domains;
 }
 
+std::string CpanelConv::BehindLinks(const std::string& home, const std::string& docroot) const try {
+  if (home_.empty() || docroot.empty()) return docroot;
+  const std::string top = work_.GetFolder(home_).RealName();
+  std::string real;
+  for (std::string rest = docroot.substr(1); !rest.empty();) {
+    const std::string name = str::GetWord(rest, '/');
+    const auto folder = work_.GetFolder(home_ + real);
+    if (!folder) return docroot;
+    const std::string target = folder.Info(name).IsLink() ? folder.ReadLink(name) : "";
+    const auto behind = target.starts_with(home + "/") ? work_.GetFolder(home_ + target.substr(home.size()))
+                                                       : work_.GetFolder(home_ + real + "/" + name);
+    if (!behind || !behind.RealName().starts_with(top + "/")) return docroot;
+    real = behind.RealName().substr(top.size());
+  }
+  return real;
+} catch (const axo_file::Fail&) {  // one leads elsewhere
+  return docroot;
+}
+
 void CpanelConv::ReadSites() {
   const StringSet names = convert::Names(backup_, "userdata");
   if (names.empty()) throw std::runtime_error("The backup doesn't tell the account's sites");
@@ -161,17 +180,18 @@ void CpanelConv::ReadSites() {
       continue;
     }
     const std::string home = site.settings["homedir"], files = axo_file::GoodPath(site.settings["documentroot"]);
-    if (!home.empty() && files.starts_with(home + "/")) site.docroot = files.substr(home.size());
+    if (!home.empty() && files.starts_with(home + "/")) site.docroot = BehindLinks(home, files.substr(home.size()));
     if (site.docroot.empty())
       AXO_LOG(logger, WARNING, "The files of '%s' aren't in a folder of their own", name.c_str());
     sites_[name] = site;
   }
   // Of several sites with one folder the main one keeps it.
   for (const auto& [name, site] : sites_)
-    if (!site.docroot.empty() && (name == cp_["DNS"] || !docroots_.contains(site.docroot)))
+    if (!site.docroot.empty() && (name == cp_["DNS"] || !docroots_.contains(site.docroot)) &&
+        (home_.empty() || !StaysThere(home_, site.docroot)))
       docroots_[site.docroot] = "/" + site.folder;
   for (auto& [name, site] : sites_)
-    if (!site.docroot.empty()) site.folder = docroots_[site.docroot].substr(1);
+    if (!site.docroot.empty()) site.folder = convert::NewPlace(docroots_, site.docroot).substr(1);
 }
 
 void CpanelConv::Finish() {
@@ -186,6 +206,7 @@ void CpanelConv::Finish() {
   // A link to the main site's folder, where the sites' folders have to stand.
   if (const auto home = work_.GetFolder(data); home.Info("www").IsLink()) home.Remove("www", false);
 
+  MovePaths(data, convert::MovedFolders(old_home_, new_home_, docroots_));
   // A site can lie in the folder of another one.
   convert::Moves moves;
   for (const auto& [docroot, folder] : docroots_) moves.emplace_back(data + docroot, data + folder);

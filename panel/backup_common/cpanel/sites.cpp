@@ -59,7 +59,7 @@ void CpanelConv::ConvertFtpUser() {
     for (int ids_and_comment = 0; ids_and_comment < 3; ++ids_and_comment) str::GetWord(line, ':');
     std::string home = str::GetWord(line, ':');
     convert::UpdateDocrootPath({{old_home_, ""}}, home);
-    convert::UpdateDocrootPath(docroots_, home);
+    home = convert::NewPlace(docroots_, BehindLinks(old_home_, home));
     for (const char* logs : {"usr/local/apache/domlogs/", "etc/apache2/logs/domlogs/"})
       str::inpl::Replace(home, logs + cp_user_, "logs");
 
@@ -132,6 +132,6 @@ void CpanelConv::ConvertWebDomain() {
     if (!made.certificate.empty()) convert::AddRenewal(List("sslcert"), made, certificates_[made.certificate]);
     const axo_xml::XmlNode elem = convert::AddSite(list, made);
     if (!home_.empty() && !site.docroot.empty())
-      CloseFolders(elem, {setting("homedir"), home_, new_home_}, site.docroot, docroots_);
+      CloseFolders(elem, {setting("homedir"), home_}, site.docroot, docroots_);
   }
 }

@@ -57,7 +57,9 @@ class PleskConv : public convert::Converter {
   std::string UserFiles();
   /// The site's folder below the old home, "/httpdocs".
   std::string RootOf(const axo_xml::XmlNode& site) const;
-  void MoveRest(const std::string& from, const std::string& domain);
+  /// Where a site's folder lies here, below the home.
+  std::string PlaceOf(const std::string& root) const;
+  convert::Moves PlanRest(const std::string& from, const std::string& domain);
 
   /// Whether the site or its mail is switched off by itself. What only rests with its customer wakes with him.
   bool IsSuspended(const axo_xml::XmlNode& node) const;
@@ -84,6 +86,7 @@ class PleskConv : public convert::Converter {
   StringVector addresses_;
   StringSet old_addresses_;  // of all domains
   StringMap docroots_;       // of the domain's sites, and what else has moved: the folder that has the files now
+  bool one_stays_ = false;   // of the domain's sites, among its other files
   StringMap contents_;       // what was unpacked, and where to
   convert::MailPolicies policies_;
   convert::Moves mail_moves_;

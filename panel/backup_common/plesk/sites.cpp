@@ -49,9 +49,22 @@ void PleskConv::ReadSites() {
       if (old_addresses_.insert(addresses_.back()).second) AddAddress(addresses_.back());
     }
   docroots_.clear();
+  one_stays_ = false;
+  const std::string files = UserFiles();
   // Of several sites with one folder the first one keeps it.
-  for (const XmlNode& site : Sites())
-    if (Find(site, "phosting")) docroots_.emplace(RootOf(site), "/www/" + site.GetProp("name"));
+  for (const XmlNode& site : Sites()) {
+    if (!Find(site, "phosting")) continue;
+    const std::string root = RootOf(site);
+    if (!files.empty() && StaysThere(files, root))
+      one_stays_ = true;
+    else
+      docroots_.emplace(root, "/www/" + site.GetProp("name"));
+  }
+}
+
+std::string PleskConv::PlaceOf(const std::string& root) const {
+  const std::string place = convert::NewPlace(docroots_, root);
+  return place == root ? "/" + domain_->node.GetProp("name") + root : place;
 }
 
 void PleskConv::ConvertDns(const XmlNode& site) {
@@ -127,13 +140,13 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
   }
   AXO_LOG(logger, EXTINFO, "Domain %s aliases: %s", name.c_str(), made.aliases.c_str());
   const bool hosted = bool(Find(site, "phosting"));
-  if (hosted) made.home = docroots_[RootOf(site)].substr(1);
+  if (hosted) made.home = PlaceOf(RootOf(site)).substr(1);
   if (!text.empty()) convert::AddRenewal(List("sslcert"), made, text);
   const XmlNode elem = convert::AddSite(List("webdomain"), made);
   if (IsSuspended(site) || IsSuspended(domain_->node)) elem.SetProp("active", "off");
   ConvertClosedFolders(site, elem);
   if (const std::string files = hosted ? UserFiles() : ""; !files.empty())
-    CloseFolders(elem, {OldHome(), files, home_}, RootOf(site), docroots_);
+    CloseFolders(elem, {OldHome(), files}, RootOf(site), docroots_);
 }
 
 /// Plesk keeps them in the web server's settings: no file of the customer's tells of them.
@@ -153,8 +166,7 @@ void PleskConv::ConvertFtpUser() {
     convert::AddParam(user, "name", name);
     AddPasswdOrHash(user, system ? Find(system, "password") : XmlNode());
     convert::UpdateDocrootPath({{OldHome(), ""}}, home);
-    convert::UpdateDocrootPath(docroots_, home = axo_file::GoodPath("/" + home));
-    convert::AddParam(user, "home", home);
+    convert::AddParam(user, "home", convert::NewPlace(docroots_, axo_file::GoodPath("/" + home)));
   };
   // The subscription's own one saw all its folders. They lie among those of his other subscriptions here, so it gets
   // that of the main site.
@@ -184,23 +196,27 @@ void PleskConv::FileOperations() {
     std::ranges::sort(moves, std::ranges::greater(), [](const auto& move) { return move.first.size(); });
     const axo_file::Attrs open(0755);
     if (!unpacked.empty()) {
+      const convert::Moves rest = PlanRest(unpacked, name);
+      MovePaths(unpacked, convert::MovedFolders(OldHome(), home_, docroots_));
       MoveFiles(moves, "web domain", &open);
-      MoveRest(unpacked, name);
+      MoveFiles(rest, "user");
     }
   }
   MoveMail(mail_moves_);
   mail_moves_.clear();
 }
 
-/// What isn't a site's lies beside them, or, where another domain has such files too, in a folder of the domain's name.
-void PleskConv::MoveRest(const std::string& from, const std::string& domain) {
+/// What isn't a site's lies beside them, or, where another domain has such files too, or a site stays among them, in a
+/// folder of the domain's name.
+convert::Moves PleskConv::PlanRest(const std::string& from, const std::string& domain) {
   const auto data = work_.GetFolder("data");
   convert::Moves moves;
   for (auto dir = work_.GetFolder(from).GetDir(); dir.Read();) {
-    const bool taken = !data.Info(dir.name()).IsMissed() || dir.name() == "email";
-    const std::string folder = (taken ? "/" + domain + "/" : "/") + dir.name();
+    if (docroots_.contains("/" + dir.name())) continue;
+    const bool apart = one_stays_ || !data.Info(dir.name()).IsMissed() || dir.name() == "email";
+    const std::string folder = (apart ? "/" + domain + "/" : "/") + dir.name();
     moves.emplace_back(from + "/" + dir.name(), "data" + folder);
-    if (taken) docroots_.emplace("/" + dir.name(), folder);
+    if (apart) docroots_.emplace("/" + dir.name(), folder);
   }
-  MoveFiles(moves, "user");
+  return moves;
 }

@@ -138,6 +138,20 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "cd out/data/email/main.test/info/.maildir; ls -d .I*; ls .INBOX.Sent", ".INBOX.INBOX.Sent\n.INBOX.Sent\ncur\n"},
       {"mkdir homedir/mail/main.test/info/mailboxes", "grep -o 'elid=.email/.*maildir' out/.system/metadata.xml",
        "elid=\"email/main.test/info/.maildir\n"},
+      // A program's parts stay beside each other, and only its public folder is seen.
+      {"cd homedir; mkdir -p laravel/storage wp; mv public_html laravel/public; cd laravel; chmod 750 . public;"
+       "ln -s /home/acct/laravel/public ../public_html; ln -s /home/acct/laravel/storage public/storage;"
+       "echo '<?php require __DIR__ . \"/../vendor/autoload.php\";' >public/index.php",
+       "cd out; grep -o 'home\">[^<]*' .system/metadata.xml; cd data; ls . www laravel; stat -c %a laravel "
+       "laravel/public; readlink public_html laravel/public/storage",
+       "home\">/\nhome\">/www/shop.test\nhome\">laravel/public\nhome\">www/shop.test\n"
+       ".:\nemail\netc\nlaravel\nmail\npublic_html\nwp\nwww\n\nlaravel:\npublic\nstorage\n\nwww:\nshop.test\n755\n755\n"
+       "/var/www/bob/data/laravel/public\n/var/www/bob/data/laravel/storage\n"},
+      {"cd homedir/public_html; mkdir shop.test/public; sed -i 's/shop.test$/&\\/public/' "
+       "../../userdata/shop.main.test;"
+       "echo '<?php dirname( __DIR__ );' >shop.test/public/index.php; touch ../wp-config.php",
+       "cd out; grep -o 'home\">[a-z][^<]*' .system/metadata.xml",
+       "home\">public_html\nhome\">public_html/shop.test/public\n"},
       // What closes a folder closes the site in it too.
       {"mv homedir/public_html/secret/.htaccess homedir/public_html; printf '%s\\n' '<Files admin.php>' 'AuthType "
        "Basic' "

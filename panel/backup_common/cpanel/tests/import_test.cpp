@@ -23,20 +23,26 @@ struct ImportTest : trials::HostingTest {
 };
 
 TEST_F(ImportTest, AnAccountGoesOnHere) {
-  const std::string report =
-      Import("acct",
-             "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim; mkdir va vad;"
-             "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test;"
-             "echo '_dmarc IN TXT \"v=DMARC1; p=reject\"' >>dnszones/main.test.db;"
-             "cd homedir/public_html; mkdir shut shop.test/public; echo 'Deny from all' >shut/.htaccess; "
-             "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
-             "cp shop.test/index.html shop.test/public; "
-             "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
+  // As Laravel lies there: visitors see one folder of the program.
+  const std::string program =
+      "(cd homedir; mkdir app; mv public_html/index.php app/start.php; ln -s /home/acct/app/pictures public_html; "
+      "mkdir app/pictures; echo 'A picture' >app/pictures/a.txt; "
+      "echo '<?php require __DIR__ . \"/../app/start.php\";' >public_html/index.php);";
+  const std::string report = Import(
+      "acct", program +
+                  "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim; mkdir va vad;"
+                  "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test;"
+                  "echo '_dmarc IN TXT \"v=DMARC1; p=reject\"' >>dnszones/main.test.db;"
+                  "cd homedir/public_html; mkdir shut shop.test/public; echo 'Deny from all' >shut/.htaccess; "
+                  "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
+                  "cp shop.test/index.html shop.test/public; "
+                  "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
   EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
       {"curl" + here + "https://main.test/", "Hello from main"},
       {"curl" + here + "http://www.main.test/", "Hello from main"},
+      {"curl" + here + "http://www.main.test/pictures/a.txt", "A picture"},
       {"curl" + here + "http://shop.test/", "The shop"},
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://shop.test/.env", "404"},
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
@@ -73,11 +79,11 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       "crontab -l -u acct | grep -c '^[*0-9]'; mariadb -N acct_shop -e 'SELECT * FROM goods'";
   Sh("cd /var/www/acct/data; rm $(find . -path '*/cur/*' | head -n 1); echo newer >www/shop.test/index.html; "
      "mariadb acct_shop -e 'DELETE FROM goods'");
-  Import("acct", "", "completed");
+  Import("acct", program, "completed");
   EXPECT_EQ(Sh(look), "newer\n2\n2\n");
-  Import("acct", "");
+  Import("acct", program);
   EXPECT_EQ(Sh(look), "The shop\n2\n2\ngreen tea\n");
-  EXPECT_TRUE(Soon(services[5].first, services[5].second));
+  EXPECT_TRUE(Soon(services[6].first, services[6].second));
 }
 
 /// Whatever it has come to, the next one completes it.
