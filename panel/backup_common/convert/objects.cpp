@@ -164,7 +164,7 @@ XmlNode AddSite(const XmlNode& list, const Site& site) {
                    {"charset", "off"},
                    {"currname", site.name},
                    {"ddosshield", "off"},
-                   {"dirindex", "index.html index.php"},
+                   {"dirindex", site.start_pages},
                    {"email", site.email},
                    {"expire_period", "0"},
                    {"expire_times", "expire_times_s"},

@@ -44,6 +44,7 @@ struct Site {
   std::string certificate;  // none: the site has no HTTPS
   std::string ssl_port = "443";
   std::string home;  // below the user's home; "www/NAME" when empty
+  std::string start_pages = "index.html index.php index.htm";
   bool php = false, cgi = false;
 };
 axo_xml::XmlNode AddSite(const axo_xml::XmlNode& list, const Site& site);

@@ -126,7 +126,8 @@ void CpanelConv::ConvertWebDomain() {
                        .email = setting("serveradmin"),
                        .certificate = certificates_.contains(name) ? name : "",
                        .home = site.folder,
-                       .php = true,  // as all sites there
+                       .start_pages = "index.php index.html index.htm",  // in their order there
+                       .php = true,                                      // as all sites there
                        .cgi = setting("hascgi") == "1"};
     if (const std::string port = ReadSettings(name + "_SSL")["port"]; !port.empty()) made.ssl_port = port;
     if (!made.certificate.empty()) convert::AddRenewal(List("sslcert"), made, certificates_[made.certificate]);

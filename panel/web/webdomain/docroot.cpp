@@ -108,6 +108,15 @@ Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty
   return docroot;
 }
 
+bool DropFirstPage(const SiteCursor& site, const UserCursor& owner) {
+  const Folder docroot = owner->GetHome().GetFolder(owner->GetHomeRelPath(site->DocRoot));
+  if (!docroot || !IsCopyOf("etc/" + Skeleton, docroot, site->Name)) return false;
+  StringVector pages;
+  for (auto dir = docroot.GetDir(); dir.Read();) pages.push_back(dir.name());
+  for (const std::string& page : pages) new axo_job::safe::RemoveFile(docroot, page);
+  return true;
+}
+
 void PrepareStatistics(Session& ses, const SiteCursor& site, const UserCursor& owner, const Folder& docroot) {
   const std::string analyzer = site->Analyzer, before = ses.Has("elid") ? ses.OldValue("analyzer") : "off";
   ses.SetIParam("statdir", ConcatPath(site->DocRoot, Statistics));

@@ -19,6 +19,9 @@ std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, cons
 /// something else stands in its place.
 axo_file::safe::Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty);
 
+/// Removes the first page of a site whose owner has put nothing into its folder yet; false when there is more in it.
+bool DropFirstPage(const SiteCursor& site, const UserCursor& owner);
+
 /// Tells the hooks where the statistics lie. When the site gets another analyzer, the reports of the old one are set
 /// aside, and come back with it.
 void PrepareStatistics(Session& ses, const SiteCursor& site, const UserCursor& owner,

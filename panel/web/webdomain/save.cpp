@@ -211,9 +211,11 @@ void DisplaceForegroundSites(Session& ses, const SiteCursor& site) {
 void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   web::LockConfig();  // the owner of a new one may just be suspended
   const UserCursor owner = site->IsNew() ? ChooseOwner(ses, ses.Param("owner")) : GetOwner(site);
+  // Who moves in may have a site here that is still empty: his own files take its first page's place.
+  if (site->IsNew() || (ses.Checked("skip_wwwskel") && DropFirstPage(site, owner)))
+    site->DocRoot = ChooseDocRoot(owner, site->Name, str::Trim(ses.Param("home")));
   if (site->IsNew()) {
     site->User = owner->Id;
-    site->DocRoot = ChooseDocRoot(owner, site->Name, str::Trim(ses.Param("home")));
     if (!owner->Active) {  // it rests and wakes with him
       site->Active = false;
       site->IntSuspend = true;

@@ -174,6 +174,14 @@ TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
   AddSite("old.example", "home=old");
   EXPECT_THAT(Must("-o xml webdomain.edit sok=ok elid=old.example home=new"), HasSubstr("webdomain_folder_stays"));
   AddSite("bare.example", "home=a/b/c skip_wwwskel=on");
+  // What moves in takes the place of the first page, and of nothing else.
+  for (const std::string site : {"empty.example", "busy.example"}) {
+    AddSite(site);
+    if (site == "busy.example") Put(site, "own.txt", "mine");
+    Must("webdomain.edit sok=ok skip_wwwskel=on home=moved elid=" + site);
+  }
+  EXPECT_EQ(Sh("cd /var/www/bob/data && ls -d moved && ls www/busy.example www/empty.example"),
+            "moved\nwww/busy.example:\nindex.html\nown.txt\n\nwww/empty.example:\n");
   EXPECT_EQ(Sh("cd /var/www/bob/data && cat file old/index.html && find a -printf '%p %u\\n'"),
             "mine\nkept\na bob\na/b bob\na/b/c bob\n");
 }
