@@ -110,7 +110,10 @@ Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty
 
 bool DropFirstPage(const SiteCursor& site, const UserCursor& owner) {
   const Folder docroot = owner->GetHome().GetFolder(owner->GetHomeRelPath(site->DocRoot));
-  if (!docroot || !IsCopyOf("etc/" + Skeleton, docroot, site->Name)) return false;
+  // Apache knows protected folders by their whole path.
+  const bool is_protected =
+      !tvo_db::GetCache()->Query("SELECT 1 FROM webdomain_access_dir WHERE webdomain=?", site->Id)->Eof();
+  if (is_protected || !docroot || !IsCopyOf("etc/" + Skeleton, docroot, site->Name)) return false;
   StringVector pages;
   for (auto dir = docroot.GetDir(); dir.Read();) pages.push_back(dir.name());
   for (const std::string& page : pages) new axo_job::safe::RemoveFile(docroot, page);
