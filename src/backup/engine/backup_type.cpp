@@ -3,9 +3,11 @@
 #include <backup/engine/plan.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cstdint>
+#include <ctime>
 #include <vector>
 
 namespace backup_engine::backup_type {
@@ -71,11 +73,12 @@ bool IsSame(const ListRecord& a, const ListRecord& b) {
   return a.attrs() == b.attrs() && a.date() == b.date() && a.size() == b.size() && a.type() == b.type();
 }
 
-// Times are whole seconds: what changed in the one in which it was saved can have changed again since.
-bool IsSure(const ListRecord& base, std::int64_t walked) {
-  static const std::int64_t day = 86400;  // others come from a clock that was wrong
-  const std::int64_t date = str::Int64(base.date());
-  return !walked || date < walked || date > walked + day;
+// Whether a file was changed after that time, whatever its date says: "cp -p", "rsync -t" and npm put a new one in the
+// place of the old with the same date, and perhaps size.
+bool IsTouched(const std::string& path, std::int64_t walked) {
+  struct stat info;
+  // What changed later than now comes from a clock that was wrong.
+  return walked && lstat(path.c_str(), &info) == 0 && info.st_ctime >= walked && info.st_ctime <= time(nullptr);
 }
 
 bool IsIn(const StringList& folders, const std::string& name) {
@@ -107,7 +110,7 @@ void CompareListings(const ReadListing& base_listing, const ReadListing& current
     } else if (order > 0 || base->state() == "del" || IsIn(folders.whole, current->name())) {
       add(*current, "new");
     } else {
-      add(*current, IsSame(*base, *current) && IsSure(*base, folders.walked) ? "old" : "mod");
+      add(*current, IsSame(*base, *current) && !IsTouched(current->name(), folders.walked) ? "old" : "mod");
     }
     if (order <= 0) base.Step();
     if (order >= 0) current.Step();

@@ -121,14 +121,16 @@ TEST_F(Chain, SavesOnlyWhatChanged) {
   EXPECT_EQ(Shell("tar tzf storage/2026-01-02_02-00-00/" + archive + " | grep -v '/$'").text, "." + home + "/big\n");
 }
 
-// A file can change twice in a second, before it is saved and after.
-TEST_F(Chain, SavesWhatChangedInTheSecondOfTheLastBackup) {
+// npm and "rsync -t" put a new file in the place of the old one with its date.
+TEST_F(Chain, SavesWhatWasReplacedByAFileOfTheSameDate) {
+  const auto write = [](const char* text) {
+    WriteFile("home/mail", text);
+    Shell("touch -d 2020-01-01 home/mail");
+  };
   walked = time(nullptr);
-  WriteFile("home/mail", "abcd");
-  Shell("find home -exec touch -hd '-1 hour' {} +; touch -d @" + std::to_string(walked) + " home/mail");
+  write("abcd");
   Save("2026-01-01_02-00-00", "full");
-  WriteFile("home/mail", "efgh");
-  Shell("touch -d @" + std::to_string(walked) + " home/mail");
+  write("efgh");
   walked += 86400;
   const std::string archive = Save("2026-01-02_02-00-00", "inc").get("archive");
   Save("2026-01-03_02-00-00", "inc");

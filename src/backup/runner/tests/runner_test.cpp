@@ -44,7 +44,8 @@ TEST_F(BackupRunner, ACustomerComesBackFromTheLastOfSeveralNights) {
   for (const std::string changes : {"true", "echo two >docs/a; rm docs/old; mkdir docs.bak; echo new >docs.bak/x",
                                     "mv docs/a 'docs/ä b'; mkdir -m 700 empty; ln -s /etc/passwd link",
                                     "echo again >docs/old; mkdir -p docs/$(printf 'd/%.0s' $(seq 600))"}) {
-    InPanel(home + "{ " + changes + "; } && chown -hR bob: docs* && chown -h bob: link empty");
+    // In a second of their own: what changes while it is looked at is saved again.
+    InPanel(home + "{ " + changes + "; } && find docs* link empty -user root -exec chown -h bob: {} +; sleep 1");
     EXPECT_THAT(Save().text, HasSubstr("<ok/>")) << Complaints();
   }
   const std::string tree = home + "find . -printf '%P %u %g %m %y %l\\n' | sort; cat docs/* docs.bak/x";
