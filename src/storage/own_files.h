@@ -41,8 +41,9 @@ inline const OwnFiles PanelFiles = {".panvera-backup",
 /// a newer one's, nor PHP-FPM as an earlier panel started it, and apt has to know which packages are here. With an
 /// earlier panel's settings Apache would send the text of the present sites' scripts, and Postfix tell customers where
 /// the others' mail is forwarded. What programs keep below /var they go on with: an earlier state costs letters and log
-/// lines, PowerDNS its newer keys, and lets in whom a customer has shut out. What is missing here comes back. A "*"
-/// stands for each name that is here.
+/// lines, PowerDNS its newer keys, and lets in whom a customer has shut out. Nor do the settings come back that name
+/// the place of databases, which can have been moved since. What is missing here comes back. A "*" stands for each name
+/// that is here.
 inline const OwnFiles ServiceTables = {"bin",
                                        "boot",
                                        "dev",
@@ -63,6 +64,7 @@ inline const OwnFiles ServiceTables = {"bin",
                                        "etc/crypttab",
                                        "etc/default/grub",
                                        "etc/default/grub.d",
+                                       "etc/docker",
                                        "etc/dovecot/certs",
                                        "etc/dovecot/dovecot.passwd",
                                        "etc/dovecot/ssl",
@@ -85,6 +87,8 @@ inline const OwnFiles ServiceTables = {"bin",
                                        "etc/mail/senders.db",
                                        "etc/mail/virtusertable",
                                        "etc/mail/virtusertable.db",
+                                       "etc/my.cnf",
+                                       "etc/mysql",
                                        "etc/netplan",
                                        "etc/network/interfaces",
                                        "etc/network/interfaces.d",
@@ -100,7 +104,7 @@ inline const OwnFiles ServiceTables = {"bin",
                                        "etc/postfix/domainips",
                                        "etc/postfix/main.cf",
                                        "etc/postfix/master.cf",
-                                       "etc/postgresql/15/main/pg_hba.conf",
+                                       "etc/postgresql",
                                        "etc/postgrey/whitelist_recipients",
                                        "etc/powerdns/named.conf",
                                        "etc/powerdns/zones",

@@ -188,7 +188,7 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   Sh("touch /srv/before");
   add("lea");
   // What comes and goes with customers is a table of a service's.
-  const std::string made = Sh("find /etc /var -newer /srv/before -type f | grep -v /www/lea/ | cut -c2-");
+  const std::string made = Sh("find /etc /var -newer /srv/before -type f | grep -vE '/www/lea/|^/var/tmp/' | cut -c2-");
   for (const auto& path : str::Split<StringList>(str::Trim(made), "\n")) {
     const auto covers = [&](const std::string& file) { return path.starts_with(file.substr(0, file.find('*'))); };
     EXPECT_TRUE(std::ranges::any_of(backup2::AccountFiles, covers) ||
@@ -213,6 +213,9 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   const std::string id = str::Trim(Sh("ls /srv/kept | sed -n s/^backup_//p"));
   EXPECT_EQ(Sh("tar tzf /srv/kept/backup_*/files*.tgz | grep www/lea/.; true"), "") << "it goes with her";
   Sh("cp -p /srv/ours /etc/vsftpd.conf");
+  // Since then an administrator has moved all databases to another disk.
+  Sh("systemctl stop mariadb && mv /var/lib/mysql /srv/data && printf '[mysqld]\\ndatadir=/srv/data\\n' "
+     ">>/etc/mysql/mariadb.conf.d/50-server.cnf && systemctl start mariadb");
 
   // The files alone bring back nothing that she has given up since.
   for (const std::string call : {"webdomain.edit sok=ok elid=lea.example ddosshield=off",

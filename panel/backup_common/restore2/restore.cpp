@@ -188,8 +188,9 @@ class Way {
     if (tables_stay_)
       backup2::SaveFileReport(job_.user, job_.owner,
                               "This server's log-ins, sites, mail domains and zones stay as they are, and so do its "
-                              "packages, disks and network, the panel's key and services, and letters on their way. "
-                              "Such a file only comes back when it is chosen itself",
+                              "packages, disks and network, its database servers' settings, the panel's key and "
+                              "services, and letters on their way. Such a file only comes back when it is chosen "
+                              "itself",
                               backup2::OnPurpose);
   }
 
