@@ -81,9 +81,10 @@ std::string NewSettingsFolder(const std::string& name, int port) {
 void WriteSettings(const std::string& folder) {
   const axo_file::Attrs open_folder(0755), open_file(0644);  // the server doesn't run as root
   if (!axo_file::Exists(folder)) new axo_job::CreateDir(folder, &open_folder);
-  // Of all customers together. As it comes, a single connection can take them, and most sites fail then.
-  new axo_job::CreateFile(axo_file::ConcatPath(folder, "custom.cnf"), "[mysqld]\nmax_prepared_stmt_count = 1048576\n",
-                          &open_file);
+  // As they come, a single connection can take the prepared statements of all, and most sites fail then. And where
+  // there is a binary log, as in MySQL 8, only root can make triggers and functions, or load dumps that have them.
+  const std::string text = "[mysqld]\nmax_prepared_stmt_count = 1048576\nlog_bin_trust_function_creators = 1\n";
+  new axo_job::CreateFile(axo_file::ConcatPath(folder, "custom.cnf"), text, &open_file);
 }
 
 void Pull(const std::string& image) {

@@ -28,10 +28,12 @@ bound_guests docker 3310-3399 60 root
 docker info >/dev/null 2>&1 || service_restart docker
 ! has_systemd || systemctl -q enable docker
 await docker info
-# Earlier versions made the databases' settings without this: one connection could take all prepared queries. It holds from
-# a server's next start.
-grep -sL max_prepared_stmt_count /etc/tvomysql/*/custom.cnf |
-  xargs -r -d '\n' sed -i '0,/^\[mysqld\]$/s//&\nmax_prepared_stmt_count = 1048576/' || true
+# Earlier versions made the databases' settings without these: one connection could take all prepared queries, and in MySQL
+# 8 only root made triggers. They hold from a server's next start.
+for setting in 'max_prepared_stmt_count = 1048576' 'log_bin_trust_function_creators = 1'; do
+  grep -sL "${setting% = *}" /etc/tvomysql/*/custom.cnf |
+    xargs -r -d '\n' sed -i "0,/^\[mysqld\]\$/s//&\n$setting/" || true
+done
 
 # By an earlier version, those that are open to all addresses listened on the loopback only, where no site reached them.
 ps -C docker-proxy -o args= | sed -n 's/.* -host-ip 127\.0\.0\.1 -host-port \([0-9]*\) .*/\1/p' | while read -r port; do
