@@ -71,6 +71,16 @@ TEST_F(Dumps, TextsWithoutAnEndCostOnlyTheirOwnerHisDump) {
   }
 }
 
+TEST_F(Dumps, BringBackTablesThatOnlyOlderServersMade) {
+  AddFilled("wide");
+  AsRoot("SET innodb_strict_mode = OFF; USE wide; CREATE TABLE w (n INT) CHARSET utf8mb4;"
+         " SELECT CONCAT('ALTER TABLE w ADD (', GROUP_CONCAT('c', seq, ' VARCHAR(63)'), ')') INTO @sql FROM seq_1_to_45;"
+         " PREPARE widen FROM @sql; EXECUTE widen; INSERT INTO w (n) VALUES (8)");
+  Must("db.dump name=wide server=MySQL backuptmpdir=" + home);
+  Must("db.restore type=db su=ann server=MySQL name=wide path=" + home + "/wide.sql");
+  EXPECT_EQ(AsRoot("SELECT n FROM wide.w"), "8\n");
+}
+
 TEST_F(Dumps, OfMySql8AreLoadedWithTheNearestCollation) {
   const std::string name = "utf8mb4_0900_ai_ci";
   // Rows of a unique column, which other collations take for the same.
