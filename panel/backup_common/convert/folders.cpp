@@ -18,6 +18,14 @@ std::string Unquoted(const std::string& value) {
   return text.size() > 1 && text.starts_with('"') && text.ends_with('"') ? text.substr(1, text.size() - 2) : text;
 }
 
+/// Whether it is about the old server's PHP. This one has a place of its own for sessions, and shows everybody the text
+/// of scripts for which somebody else is named to run them.
+bool IsForOldPhp(const std::string& setting) {
+  const std::string text = str::Lower(str::Trim(setting));
+  return text.find("session.save_path") != text.npos ||
+         (text.starts_with("sethandler") && text.find("php") != text.npos);
+}
+
 }  // namespace
 
 /// What stands there of the log-in goes from the file: the panel has these rules from now on.
@@ -113,8 +121,7 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
       for (const char* name : {".htaccess", ".user.ini"}) {
         std::string text;
         for (const std::string& line : ReadLines(folder, name))
-          if (line.find("session.save_path") == line.npos)
-            text += line + "\n";  // the old server's: this one has its own
+          if (!IsForOldPhp(line)) text += line + "\n";
         if (!text.empty()) UpdateDocrootPath(folders, text);
         if (text != ReadText(folder, name)) folder.GetFile(name).Write(text);
       }

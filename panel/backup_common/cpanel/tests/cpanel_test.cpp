@@ -130,6 +130,9 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       {R"(printf "%s\n" "auto_prepend_file = '/home/acct/public_html/wall.php'" 'session.save_path = "/var/cpanel/s"' )"
        ">homedir/public_html/.user.ini",
        "cat out/data/www/main.test/.user.ini", "auto_prepend_file = '/var/www/bob/data/www/main.test/wall.php'\n"},
+      {R"(printf "%s\n" '<FilesMatch "[.]php$">' ' SetHandler application/x-lsphp81' '</FilesMatch>' )"
+       R"('SetHandler none' >homedir/public_html/.htaccess)",
+       "cat out/data/www/main.test/.htaccess", "<FilesMatch \"[.]php$\">\n</FilesMatch>\nSetHandler none\n"},
       {"sed 's/^serveralias.*/serveralias: \"*.main.test\"/;s/main.test$/_wildcard_.&/' userdata/main.test "
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
        "grep -oE '>(wildcard|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml",
