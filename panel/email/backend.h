@@ -129,8 +129,6 @@ class EmailReload : public reloader::Reloader {
   using Reloader::Reloader;
 };
 
-/// The line for such a reload that restarts a service, unless that has been switched off meanwhile: a change of mail
-/// servers would find it running again.
-std::string UnlessOff(const std::string& service, const std::string& line);
+using reloader::UnlessOff;
 
 }  // namespace email

@@ -73,12 +73,6 @@ void RegisterPwdInterface(std::shared_ptr<PasswdInterface> object) {
   Keep(passwords, std::move(object));
 }
 
-std::string UnlessOff(const std::string& service, const std::string& line) {
-  if (line.empty()) return "";
-  return "{ [ ! -d /run/systemd/system ] || systemctl -q is-enabled " + service + " || systemctl -q is-active " +
-         service + "; } && { " + line + "; }";
-}
-
 MtaInterface* Mta() {
   return mta;
 }

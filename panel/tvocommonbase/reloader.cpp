@@ -65,6 +65,12 @@ TVO_MODULE(reloader, "") {
 
 }  // namespace
 
+std::string UnlessOff(const std::string& service, const std::string& line) {
+  if (line.empty()) return "";
+  return "{ [ ! -d /run/systemd/system ] || systemctl -q is-enabled " + service + " || systemctl -q is-active " +
+         service + "; } && { " + line + "; }";
+}
+
 void ReportRefusal(const std::string& name, bool hard, const std::string& reason) try {
   tvo_api::RegisterProblem(Refused, name, tvo_api::ProblemError, 5)
       .add_param("service", str::CGetWord(name, '.'))

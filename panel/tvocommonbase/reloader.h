@@ -39,6 +39,10 @@ class Reloader : public tvo_api::Action {
   std::unique_ptr<Data> data_;
 };
 
+/// A hard command for a service that may have been switched off: by an administrator, or by a change of software, which
+/// would find it running again. Then the line isn't run.
+std::string UnlessOff(const std::string& service, const std::string& line);
+
 /// Reports that problem for the reloader of that name: its service was found to refuse its files.
 void ReportRefusal(const std::string& name, bool hard, const std::string& reason);
 

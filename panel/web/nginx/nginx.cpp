@@ -147,7 +147,8 @@ TVO_MODULE(nginx, "") {
 
   Nginx.Register();
   new EventNginx;
-  new web::WebRestart("web.restart", "nginx.restart", ReloadCommand(), axo_cf::GetPath("nginxctl") + " restart",
+  new web::WebRestart("web.restart", "nginx.restart", ReloadCommand(),
+                      reloader::UnlessOff("nginx", axo_cf::GetPath("nginxctl") + " restart"),
                       axo_cf::GetPath("nginx-configtest"));
   new EventReconfigureInitialize;
   new FinishNginxEdit;

@@ -214,6 +214,7 @@ StringVector Work(const StringVector& args) {
   if (args == StringVector{"--resume"}) {
     wishes = unfinished;
     std::erase_if(wishes, [](const auto& wish) { return wish.front() == '='; });
+    if (wishes.empty()) setenv("NEW_VERSION", "yes", 1);  // for common.sh: no package comes or goes
   }
   for (auto& wish : wishes)
     if (const auto package = wish.empty() ? nullptr : catalog.FindSysname(wish.substr(1)))

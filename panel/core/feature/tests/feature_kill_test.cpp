@@ -64,7 +64,13 @@ TEST_F(FeatureKillTest, ANewVersionSetsUpOnceWhatStandsAlready) {
   InPanel("sbin/feature +pkg-ftpb; echo '0 etc/features/common.sh' >var/installed");
   EXPECT_EQ(port_after_start(), "7022\n");
   EXPECT_EQ(port_after_start(), "7099\n");
+
+  InPanel("systemctl disable ftpb; systemctl stop ftpb; echo '1 etc/features/common.sh' >var/installed");
+  EXPECT_EQ(port_after_start(), "7022\n");
+  EXPECT_THAT(Daemons(), testing::Not(testing::HasSubstr("ftpb"))) << "an administrator has stopped it for good";
+  EXPECT_THAT(Call("feature").text, testing::Not(testing::HasSubstr("failed")));
   InPanel("sbin/feature +pkg-ftpb");
+  EXPECT_THAT(Daemons(), testing::HasSubstr("ftpb"));
 }
 
 TEST_F(FeatureKillTest, APackageThatWasHalfWayGoesOnAsItWas) {

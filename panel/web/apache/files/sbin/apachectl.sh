@@ -30,8 +30,11 @@ case ${1-} in graceful | restart) runs || grep -qi '^[[:space:]]*Listen' /etc/ap
 case ${1-} in
 graceful) reload ;;
 restart)
-  # systemd refuses a sixth start within ten seconds.
-  [ ! -d /run/systemd/system ] || systemctl reset-failed apache2
+  if [ -d /run/systemd/system ]; then
+    runs || systemctl -q is-enabled apache2 || exit 0 # an administrator has switched it off
+    # systemd refuses a sixth start within ten seconds.
+    systemctl reset-failed apache2
+  fi
   exec service apache2 restart
   ;;
 stop) exec service apache2 stop ;;

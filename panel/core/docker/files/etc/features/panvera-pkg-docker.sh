@@ -24,6 +24,7 @@ printf '[Service]\nEnvironment="DOCKER_OPTS=--userland-proxy-path=%s/sbin/docker
   put - /etc/systemd/system/docker.service.d/panvera-address.conf
 # While the engine restarts any program could take a container's port. The panel gives its databases those from 3310 on.
 bound_guests docker 3310-3399 60 root
+if stays_down docker; then exec cat "etc/panvera.conf.d/$PACKAGE.conf"; fi
 # An engine that runs is left alone: a restart would stop all of its containers.
 docker info >/dev/null 2>&1 || service_restart docker
 ! has_systemd || systemctl -q enable docker

@@ -158,6 +158,7 @@ service_reload() {
 
 # service_run NAME SYSTEMD-COMMAND INIT-SCRIPT-COMMAND
 service_run() {
+  ! stays_down "$1" || return 0
   if has_systemd; then
     [ "$(systemctl show --value -p NeedDaemonReload "$1")" = no ] || systemctl daemon-reload
     systemctl reset-failed "$1" 2>/dev/null || true
@@ -175,6 +176,12 @@ service_run() {
   fi
   monitoring resume "$1"
 } >&2
+
+# stays_down SERVICE: an administrator has stopped it, also for the next boot. It gets what a new version changes, and isn't
+# started. From then on nothing is awaited either.
+stays_down() {
+  [ -n "${NEW_VERSION-}" ] && has_systemd && ! systemctl -q is-active "$1" && ! systemctl -q is-enabled "$1" && left_down=$1
+} 2>/dev/null
 
 # is_up SERVICE: for a moment it may be down, when the panel has restarted it too.
 is_up() (
@@ -200,6 +207,7 @@ service_stop() {
 
 # await COMMAND...: tries it until it succeeds, for about half a minute.
 await() (
+  [ -z "${left_down-}" ] || exit 0
   for _ in $(seq 300); do
     if "$@" >/dev/null 2>&1; then exit 0; fi
     sleep 0.1

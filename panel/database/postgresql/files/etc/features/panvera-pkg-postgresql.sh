@@ -15,6 +15,7 @@ on)
     version=$(basename "$(printf '%s\n' /usr/lib/postgresql/* | sort -V | tail -n 1)")
     pg_createcluster --locale C.UTF-8 "$version" main >&2
   fi
+  ! stays_down postgresql || exit 0
   # The service "postgresql" only asks its clusters to start, and succeeds whether they do or not.
   if has_systemd; then
     [ "$(systemctl is-enabled postgresql)" != disabled ] || systemctl -q enable postgresql

@@ -53,7 +53,7 @@ done
 restarts_freely clamav-daemon
 if has_systemd; then
   put $ours/clamav-daemon.path /etc/systemd/system/clamav-daemon.path
-  systemctl -q enable --now clamav-freshclam clamav-daemon clamav-daemon.path >&2
+  stays_down clamav-daemon || systemctl -q enable --now clamav-freshclam clamav-daemon clamav-daemon.path >&2
 else
   for daemon in clamav-freshclam clamav-daemon; do service_run $daemon start start; done
 fi
