@@ -44,6 +44,8 @@ Verdict Revive(const std::string& name) {
   if (!entry || Examine(*entry) == services::Running) return {Verdict::Well};
   const Condition condition = interface()->ConditionOf(name);
   if (condition == Condition::Changing) return {Verdict::Undecided};
+  // An administrator has stopped it by other means, also for the next boot.
+  if (condition == Condition::Inactive && !interface()->StartsAtBoot(name)) return {Verdict::Well};
   // A probe takes seconds, in which an administrator may have stopped it.
   if (condition == Condition::Gone || !WatchedEntry(name)) return {Verdict::Well};
 

@@ -72,6 +72,7 @@ class ServiceList {
   virtual void AutoDisableDelSrv(ServiceMap& services, const StringSet& excluded);
 
   virtual Condition ConditionOf(const std::string& /*name*/) const { return Condition::Untold; }
+  virtual bool StartsAtBoot(const std::string& /*name*/) const { return true; }
   /// A word that changes with each start; empty where the manager has none.
   virtual std::string RunOf(const std::string& /*name*/) const { return {}; }
 

@@ -127,6 +127,10 @@ class SystemdServiceList : public services::ServiceList {
     return units.empty() ? Condition::Untold : Resolve(units, name);
   }
 
+  bool StartsAtBoot(const std::string& name) const override {
+    return Execute({systemctl_, "-q", "is-enabled", "--", Unit(name)}, 0).Result() == 0;
+  }
+
   std::string RunOf(const std::string& name) const override {
     return str::Trim(
         Execute({systemctl_, "show", "-p", "InvocationID", "--value", "--", Unit(name)}, Execute::OutPipe).Str());

@@ -91,6 +91,11 @@ TEST_F(SystemServicesTest, TheMonitorRestartsOnlyWhatFails) {
   EXPECT_TRUE(Soon("curl -sI http://127.0.0.1", "200"));
   EXPECT_TRUE(Soon(Row("postfix"), "state=started"));
 
+  InPanel("systemctl disable --now nginx");
+  Monitor();
+  EXPECT_THAT(InPanel(Row("nginx")).text, HasSubstr("state=stopped"));
+  InPanel("systemctl enable --now nginx");
+
   Must("services.suspend elid=nginx");
   Monitor();
   EXPECT_THAT(InPanel(Row("nginx")).text, testing::ContainsRegex("state=stopped.*mon_disable=on"));
