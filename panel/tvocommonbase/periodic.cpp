@@ -85,6 +85,17 @@ TVO_MODULE(periodic, "tvodb") {
       "* * * * *", "Panvera periodic tasks handler (panvera)");
 }
 
+/// What runs in these threads uses all modules, so it ends before the first of them goes.
+class EndThreadsFirst : public axo_job::SafeJob {
+  void onCommit() override {
+    tvo_api::_RegisterComponent(std::shared_ptr<void>(nullptr, [](void*) { autojoin_list->WaitAll(); }));
+  }
+};
+
+TVO_MODULE(periodic_end, "periodic axo:services") {
+  new EndThreadsFirst;
+}
+
 }  // namespace
 }  // namespace tvopriv_helpers
 

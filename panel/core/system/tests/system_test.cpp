@@ -246,6 +246,12 @@ TEST_F(SystemPages, PeriodicFunctionsRunWhenTheirTimeHasCome) {
   InPanel("rm -f var/ticks && mkfifo var/ticks");
   for (int i = 0; i < 3; ++i) Call("periodic");
   EXPECT_EQ(InPanel("sleep 0.5; timeout 5 cat var/ticks").text, "x") << "there is never a second one beside it";
+
+  // The panel ends behind it.
+  Call("periodic");
+  InPanel("(setsid sh -c 'sleep 2; timeout 60 cat var/ticks' >/tmp/last 2>&1 &)");
+  Restart();
+  EXPECT_EQ(InPanel("cat /tmp/last").text, "x");
 }
 
 // The checker runs as root, so only the one that the administrator has named may run.
