@@ -109,8 +109,9 @@ TEST_F(Orders, WhatEndsSoonIsRenewedAndItsRowGoesWithIt) {
 }
 
 TEST_F(Orders, ANameThatIsGivenUpCostsTheOthersNothing) {
-  Must("sslcert.add sok=ok su=bob crttype=selfsigned code=XX state=X city=X org=X department=X name=shop.example "
-       "'domain=shop.example shop2.example' start_date=$(date -I -d '-80 days') end_date=$(date -I -d '5 days')");
+  Must(
+      "sslcert.add sok=ok su=bob crttype=selfsigned code=XX state=X city=X org=X department=X name=shop.example "
+      "'domain=shop.example shop2.example' start_date=$(date -I -d '-80 days') end_date=$(date -I -d '5 days')");
   AddSite("shop.example", "secure=on ssl_cert=shop.example aliases=shop2.example");
   Must("sslcert.endings");
   EXPECT_THAT(Must("problems"), testing::AllOf(HasSubstr("Certificates end soon"), HasSubstr("shop.example (")));
@@ -119,8 +120,9 @@ TEST_F(Orders, ANameThatIsGivenUpCostsTheOthersNothing) {
   const std::string router = "/etc/nginx/vhosts-includes/router.conf";
   Sh("echo 'if ($http_user_agent ~ curl) { return 403; }' >" + router + "; nginx -s reload");
   Point("shop.example");
-  Must("letsencrypt.backup.set sok=ok su=bob verified=on cert_name=shop.example domain_name=shop.example can_renew=on "
-       "'aliases=shop.example shop2.example'");
+  Must(
+      "letsencrypt.backup.set sok=ok su=bob verified=on cert_name=shop.example domain_name=shop.example can_renew=on "
+      "'aliases=shop.example shop2.example'");
   Must("letsencrypt.periodic");
   EXPECT_TRUE(Marked("shop.example", "letsencrypt"));
   EXPECT_TRUE(Trusted("shop.example"));
@@ -131,12 +133,14 @@ TEST_F(Orders, ANameThatIsGivenUpCostsTheOthersNothing) {
 }
 
 TEST_F(Orders, ANameThatIsAwayForAnHourStaysInTheCertificate) {
-  Must("sslcert.add sok=ok su=bob crttype=selfsigned code=XX state=X city=X org=X department=X name=whole.example "
-       "'domain=whole.example briefly.example' start_date=$(date -I -d '-70 days') end_date=$(date -I -d '20 days')");
+  Must(
+      "sslcert.add sok=ok su=bob crttype=selfsigned code=XX state=X city=X org=X department=X name=whole.example "
+      "'domain=whole.example briefly.example' start_date=$(date -I -d '-70 days') end_date=$(date -I -d '20 days')");
   AddSite("whole.example", "secure=on ssl_cert=whole.example aliases=briefly.example");
   Point("whole.example");
-  Must("letsencrypt.backup.set sok=ok su=bob verified=on cert_name=whole.example domain_name=whole.example "
-       "can_renew=on 'aliases=briefly.example whole.example'");
+  Must(
+      "letsencrypt.backup.set sok=ok su=bob verified=on cert_name=whole.example domain_name=whole.example "
+      "can_renew=on 'aliases=briefly.example whole.example'");
   Must("letsencrypt.periodic");
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera problems su=bob", "\"whole.example\" was not issued"));
   EXPECT_THAT(Must("webdomain.edit elid=whole.example"), HasSubstr("ssl_cert: whole.example\n"));
@@ -145,6 +149,7 @@ TEST_F(Orders, ANameThatIsAwayForAnHourStaysInTheCertificate) {
 TEST_F(Orders, ASiteThatCantTakeItsCertificateGetsItLater) {
   AddSite("later.example", "secure=on");
   Point("later.example");
+  Must("letsencrypt_setaliases");  // the server knows them by the first order, whichever case that is
   {
     const Broken broken(web::tests::Nginx);
     Must(Order("later.example"));
