@@ -149,6 +149,7 @@ struct EventDomainDelete : Event {
     const std::string zone = ses.Param("elid");
     // A name that has a base lies in another zone, which may be somebody else's.
     tvo_db::GetCache()->Get<AutoDomain>()->DbDelete("base = ? OR (name = ? AND base IS NULL)", zone, zone);
+    tvo_api::DeleteProblem("dns_names_below", zone);
     try {
       FindRecordsAgain(zone, ses);
     } catch (const axo_err::Error& error) {

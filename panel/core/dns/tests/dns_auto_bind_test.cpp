@@ -296,6 +296,8 @@ TEST_F(Automatic, ANameIsTakenByWhoHasItNearest) {
   Must("domain.delete su=ann elid=later.example");
   Must(zone + "owner=bob name=later.example");
   EXPECT_THAT(Must("problems"), HasSubstr("keep them: mail.later.example"));
+  Must("domain.delete elid=later.example");
+  EXPECT_THAT(Must("problems"), Not(HasSubstr("mail.later.example")));
 
   Must(site + "su=sue name=shop.sueco.example");
   EXPECT_TRUE(Answers("shop.sueco.example A", "192.0.2.1"));
