@@ -2,6 +2,7 @@
 #include <email/tables.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axotypes.h>
+#include <libaxo/reshandle.h>
 #include <tvocommonbase/reloader.h>
 
 #include <memory>
@@ -92,6 +93,9 @@ class Pop3Interface {
   virtual void EndSessions(const Domain& domain) = 0;
   /// Ends those of one box, once the thread's work is committed.
   virtual void EndSessions(const Box& box) = 0;
+  /// Waits until no delivery to a user's boxes runs, for up to ten seconds: he can hold up his own. While the handle
+  /// lives none begins, and the mail server tries them again.
+  virtual ResHandle HoldDeliveries(int uid) = 0;
   virtual ~Pop3Interface() = default;
 };
 

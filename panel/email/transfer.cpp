@@ -74,6 +74,10 @@ class EventPassDomain : public datapass::EventProcessDatapass {
   }
   // Whoever knows a box's password must not read the others by it.
   bool HasClosedFolders() const override { return true; }
+  // A delivery that fails in its last steps has left the letter in the box, and would bring it once more.
+  ResHandle HoldChanges(const DatapassParams& params) const override {
+    return email::Pop3()->HoldDeliveries(tvo_db::UserByName(params.old_owner)->Uid);
+  }
   // A session stays in the folder with which it began, and would make it anew.
   PassResult OnLeave(Session& ses, const DatapassParams& params) const override {
     email::Pop3()->EndSessions(VisibleDomain(ses, params.obj_elid));

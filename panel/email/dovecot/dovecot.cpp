@@ -1,5 +1,6 @@
 #include <email/dovecot/dovecot.h>
 #include <email/email.h>
+#include <fcntl.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axoproc.h>
 #include <tvoapi/execute.h>
@@ -8,6 +9,7 @@
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
 
+#include <chrono>
 #include <utility>
 
 namespace tvopriv_mxmod_dovecot {
@@ -80,6 +82,21 @@ void DovecotInterface::ReloadConfig() {
 
 void DovecotInterface::EndSessions(const Domain& domain) {
   axo_proc::Execute({doveadm_, "kick", "*@" + domain->Name}, axo_proc::Execute::OutAndErr).SetTimeout(30).Str();
+}
+
+ResHandle DovecotInterface::HoldDeliveries(int uid) {
+  // Each delivery has locked one of its owner's places, which are bytes of this file: see src/homeguard.
+  constexpr int places = 100;  // PANVERA_DELIVERIES in Dovecot's settings
+  const ResHandle file = open("/run/dovecot/panvera-deliveries", O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  for (int place = 0; file && place < places; ++place) {
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    lock.l_start = off_t{uid} * places + place;
+    lock.l_len = 1;
+    while (fcntl(file, F_OFD_SETLK, &lock) && std::chrono::steady_clock::now() < end) axo_proc::Sleep(10);
+  }
+  return file;
 }
 
 void DovecotInterface::SetSSLCertForDomain(const std::string& name, const std::string& cert, const std::string& key) {

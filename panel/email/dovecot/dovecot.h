@@ -54,6 +54,7 @@ class DovecotInterface : public email::Pop3Interface {
   void ReloadConfig() override;
   void EndSessions(const Domain& domain) override;
   void EndSessions(const Box& box) override;
+  ResHandle HoldDeliveries(int uid) override;
 
  private:
   /// Sets the MiB that boxes take, by address. False when some or all are missing.

@@ -55,6 +55,9 @@ class EventProcessDatapass : public tvo_api::Event {
   /// Whether the folders in the object's own are mailboxes, and so closed to each other: then links between them stay
   /// behind too, and so do the scripts that sort their mail.
   virtual bool HasClosedFolders() const { return false; }
+  /// Held while the old files are shut, for that lets changes fail which are half done. An object whose programs would
+  /// make them once more waits for them here, and keeps others from beginning.
+  virtual ResHandle HoldChanges(const DatapassParams&) const { return {}; }
   /// The last step of an object with files, seconds after the commit and just before the old ones are deleted. It is
   /// repeated while the answer is Running, and after a kill.
   virtual PassResult OnLeave(tvo_api::Session& ses, const DatapassParams& params) const;

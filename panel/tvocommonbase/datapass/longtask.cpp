@@ -301,6 +301,7 @@ PassResult EventProcessDatapass::ShutOld(const Params& params, const std::string
     tvo_api::NoteUnfinished(CommitNote, params.queue,
                             {{FilesFact + GetQueuePathPart(params), str::Str(mode) + " " + path}});
     if (is_new) {
+      const ResHandle quiet = HoldChanges(params);
       new ShutOriginal(folder, mode);
       known->second.since = ChangeTime(folder);
     }
