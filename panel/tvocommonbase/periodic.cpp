@@ -85,10 +85,11 @@ TVO_MODULE(periodic, "tvodb") {
       "* * * * *", "Panvera periodic tasks handler (panvera)");
 }
 
-/// What runs in these threads uses all modules, so it ends before the first of them goes.
+/// What runs in these threads uses all modules, so it ends before the first of them goes. Nobody is served meanwhile,
+/// so what takes longer than some seconds is taken back.
 class EndThreadsFirst : public axo_job::SafeJob {
   void onCommit() override {
-    tvo_api::_RegisterComponent(std::shared_ptr<void>(nullptr, [](void*) { autojoin_list->WaitAll(); }));
+    tvo_api::_RegisterComponent(std::shared_ptr<void>(nullptr, [](void*) { autojoin_list->WaitAll(5); }));
   }
 };
 
