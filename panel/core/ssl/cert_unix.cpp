@@ -118,9 +118,16 @@ void CheckName(const std::string& name) {
     if (!IsOwnerName(spelling) || spelling.size() > Longest) throw axo_err::Value("name", name, "certname", "");
 }
 
+const std::string Begin = "-----BEGIN CERTIFICATE-----";
+
+/// The chain behind a certificate, if authorities have sent both in one file.
+std::string ChainBehind(const std::string& crt) {
+  const size_t at = crt.find(Begin, crt.find(Begin) + 1);
+  return at == std::string::npos ? "" : crt.substr(at);
+}
+
 // Servers read all certificates of a text, and don't start when one is damaged.
 void DecodeAll(const std::string& text) {
-  static const std::string Begin = "-----BEGIN CERTIFICATE-----";
   x509::Decode(text);
   for (size_t at = text.find(Begin); at != std::string::npos;) {
     const size_t next = text.find(Begin, at + 1);
@@ -321,9 +328,10 @@ void SSLUserCertList::EditCRT(const std::string& crt, const std::string& cacrt) 
   const auto fits = KeyFits(crt, old.Text("ssl_key"));
   if (!fits) throw axo_err::Error("cert", "key");
   if (!*fits) throw axo_err::Error("not_valid_private_key").add_param("input", "crt");
-  CheckChain(cacrt);
-  const bool keep = cacrt.empty() && axo_file::Exists(old.Path("ssl_cacrt"));
-  const std::string chain = keep ? "\n" + axo_file::Read(old.Path("ssl_cacrt")) : cacrt;
+  std::string chain = cacrt.empty() ? ChainBehind(crt) : cacrt;
+  CheckChain(chain);
+  const std::string kept = old.Path("ssl_cacrt");
+  if (chain.empty()) chain = axo_file::Exists(kept) ? "\n" + axo_file::Read(kept) : ChainBehind(old.crt);
   const std::string text = x509::Encode(cert);
   RequireAccepted(text, chain);
 

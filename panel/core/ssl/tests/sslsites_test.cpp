@@ -38,6 +38,16 @@ TEST_F(CertsOnSites, ASiteShowsItsOwnOrAnImportedOne) {
   Issue("next", "a", "a.example", "DNS:a.example");
   Must("sslcert.prolong sok=ok su=bob elid=real" + Pem("crt", "next.crt"));
   EXPECT_TRUE(Shows("a.example", "next"));
+
+  // Authorities send the chain in the same file, too.
+  Sh("cd /root/ca && cat real.crt chain.crt >whole.crt");
+  Must(Import("bob", "whole", "whole", "a"));
+  Edit("a.example", "ssl_cert=whole");
+  EXPECT_TRUE(Shows("a.example", "real"));
+  for (const auto& [sent, shown] : {std::pair{"next", "next"}, {"whole", "real"}}) {
+    Must("sslcert.prolong sok=ok su=bob elid=whole" + Pem("crt", std::string(sent) + ".crt"));
+    EXPECT_TRUE(Shows("a.example", shown));
+  }
 }
 
 TEST_F(CertsOnSites, AKeyOnAnEllipticCurveServesToo) {

@@ -177,8 +177,8 @@ service_run() {
   monitoring resume "$1"
 } >&2
 
-# stays_down SERVICE: an administrator has stopped it, also for the next boot. It gets what a new version changes, and isn't
-# started. From then on nothing is awaited either.
+# stays_down SERVICE: an administrator has stopped it, also for the next boot. It gets what a new version changes, and
+# isn't started. From then on nothing is awaited either.
 stays_down() {
   [ -n "${NEW_VERSION-}" ] && has_systemd && ! systemctl -q is-active "$1" && ! systemctl -q is-enabled "$1" &&
     left_down=$1
