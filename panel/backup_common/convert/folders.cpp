@@ -18,12 +18,17 @@ std::string Unquoted(const std::string& value) {
   return text.size() > 1 && text.starts_with('"') && text.ends_with('"') ? text.substr(1, text.size() - 2) : text;
 }
 
-/// Whether it is about the old server's PHP. This one has a place of its own for sessions, and shows everybody the text
-/// of scripts for which somebody else is named to run them.
-bool IsForOldPhp(const std::string& setting) {
-  const std::string text = str::Lower(str::Trim(setting));
-  return text.find("session.save_path") != text.npos ||
-         (text.starts_with("sethandler") && text.find("php") != text.npos);
+/// A line of Apache's or PHP's settings as this server can have it.
+std::string FitSetting(const std::string& line) {
+  const std::string text = str::Lower(str::Trim(line));
+  // This server has a place of its own for sessions, and shows everybody the text of scripts for which the old one's
+  // PHP is named to run them.
+  if (text.find("session.save_path") != text.npos) return {};
+  if (text.starts_with("sethandler") && text.find("php") != text.npos) return {};
+  // Without PHP's module Apache answers with an error. What switches PHP off mustn't be passed over, then.
+  if ((text.starts_with("php_value") || text.starts_with("php_flag")) && text.find("engine") == text.npos)
+    return "<IfModule php_module>\n" + line + "\n</IfModule>\n";
+  return line + "\n";
 }
 
 }  // namespace
@@ -120,8 +125,7 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
       // One missing file that these settings have PHP load for each page closes the whole site.
       for (const char* name : {".htaccess", ".user.ini"}) {
         std::string text;
-        for (const std::string& line : ReadLines(folder, name))
-          if (!IsForOldPhp(line)) text += line + "\n";
+        for (const std::string& line : ReadLines(folder, name)) text += FitSetting(line);
         if (!text.empty()) UpdateDocrootPath(folders, text);
         if (text != ReadText(folder, name)) folder.GetFile(name).Write(text);
       }
