@@ -36,6 +36,7 @@ const struct {
 } Attacks[] = {
     {"letters", "@zz"},  // harmless: the form has to take it, but for fields that take no letters
     {"line feed", "@\nzzmark", true},
+    {"line feed behind a backslash", "@\\\nzzmark", true},
     {"carriage return", "@\rzzmark"},
     {"code", "@;zzmark;$(zzmark)`zzmark`[% $NAME %]"},
     {"semicolon", "@;zzmark;", false, true},
@@ -792,6 +793,9 @@ class Fields : public trials::HostingTest {
   }
 
   void ExpectUnharmed(const std::string& what, bool may_have_lines) {
+    // Root's scripts read the panel's settings by their lines.
+    if (HasLineOfItsOwn(*files_ / (testkit::PanelDir().substr(1) + "/etc/panvera.conf")))
+      ADD_FAILURE() << what << "a line of its own in the panel's settings";
     for (const auto& daemon : Daemons) {
       bool written = false;
       for (const char* place : daemon.places)
