@@ -477,6 +477,13 @@ int setgroups(size_t count, const gid_t* groups) noexcept {
   return set(count + 1, wanted);
 }
 
+/// Dovecot tells the mail server here whether a box is full. It can't while there is a letter that only root may read,
+/// and would have all others wait for that. It does deliver them.
+void o_stream_nsend_str(void* stream, const char* text) {
+  static const auto send = reinterpret_cast<void (*)(void*, const char*)>(dlsym(RTLD_NEXT, "o_stream_nsend_str"));
+  send(stream, std::string_view(text).starts_with("action=DEFER_IF_PERMIT") ? "action=DUNNO\n\n" : text);
+}
+
 int seteuid(uid_t uid) noexcept {
   TakeDelivery(uid);
   WorkAs(uid);

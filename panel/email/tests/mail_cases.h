@@ -230,6 +230,19 @@ TEST_F(MailTest, AFullBoxRefusesLettersAtOnce) {
   EXPECT_TRUE(Holds("small@over.example", "Subject: again"));
 }
 
+TEST_F(MailTest, ALetterThatWasEditedOrIsRootsClosesNoBox) {
+  AddDomain("odd.example");
+  AddBox("ann@odd.example", "maxsize=9");
+  ASSERT_TRUE(Soon(LogsIn("ann@odd.example")));
+  const std::string letters = "cd ~ann/email/odd.example/ann/.maildir/cur && ";
+  Sh(letters + "printf 'Subject: edited\n\nText\n' >1.M1P1.here,S=9:2,S && chown ann: 1*");
+  EXPECT_TRUE(Soon(Curl("ann@odd.example", "pop3://198.51.100.1/1"), "Subject: edited"));
+  Sh(letters + "umask 077 && echo >2.M1P1.here:2,S");
+  EXPECT_TRUE(Soon(Fetch("ann@odd.example"), "Subject: edited"));
+  ASSERT_TRUE(Sent("ann@odd.example", "next"));
+  EXPECT_TRUE(Holds("ann@odd.example", "Subject: next"));
+}
+
 TEST_F(MailTest, ASitesPageInOneLineArrivesWhole) {
   AddDomain("page.example");
   AddBox("ann@page.example");
