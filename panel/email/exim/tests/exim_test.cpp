@@ -60,6 +60,17 @@ TEST_F(MailTest, MailThatIsThrownAwayLeavesTheQueue) {
   EXPECT_TRUE(Soon("! exim4 -bp | grep bin.example"));
 }
 
+TEST_F(MailTest, WhoWritesToADomainHereThatHasNoMailHearsOfIt) {
+  AddDomain("asks.example");
+  AddBox("ann@asks.example");
+  ASSERT_TRUE(Soon(LogsIn("ann@asks.example")));
+  Sh("systemd-run -q --unit=far python3 " + testkit::SourceDir() +
+     "/panel/email/tests/far_host.py dns; ip addr add 198.51.100.2/32 dev lo; ip addr add 2001:db8::2/128 dev lo; "
+     "sleep 1; printf 'Subject: asked\n\nText\n' | sendmail -f ann@asks.example info@far.example");
+  EXPECT_TRUE(Holds("ann@asks.example", "info@far.example"));
+  Sh("systemctl stop far; ip addr del 198.51.100.2/32 dev lo; ip addr del 2001:db8::2/128 dev lo");
+}
+
 TEST_F(MailTest, MailThatDovecotDidNotTakeIsTriedAgainWithinAMinute) {
   AddDomain("late.example");
   AddBox("ann@late.example");
