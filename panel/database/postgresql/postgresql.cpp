@@ -597,7 +597,8 @@ void PostgreSQL::AwaitTables(const std::string& db) const {
   const std::string locked =
       "SELECT 1 FROM pg_locks JOIN pg_class c ON c.oid = relation WHERE mode = 'AccessExclusiveLock' AND relkind = 'r'"
       " AND relpersistence <> 't' AND database = (SELECT oid FROM pg_database WHERE datname = current_database())";
-  for (int tries = 6000; tries > 0 && !inside->Query(locked)->Eof(); --tries) axo_proc::Sleep(100);
+  for (int tries = 6000; !inside->Query(locked)->Eof(); axo_proc::Sleep(100))
+    if (--tries == 0) throw tvopriv_dbms::ClientFailure("dump_error", "A table is locked");
 }
 
 bool PostgreSQL::IsEmpty(const std::string& db) const {
