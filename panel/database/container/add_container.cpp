@@ -83,7 +83,7 @@ void WriteSettings(const std::string& folder) {
   if (!axo_file::Exists(folder)) new axo_job::CreateDir(folder, &open_folder);
   // As they come, a single connection can take the prepared statements of all, and most sites fail then. And where
   // there is a binary log, as in MySQL 8, only root can make triggers and functions, or load dumps that have them.
-  const std::string text = "[mysqld]\nmax_prepared_stmt_count = 1048576\nlog_bin_trust_function_creators = 1\n";
+  const std::string text = "[mysqld]\nmax_prepared_stmt_count = 1048576\nloose_log_bin_trust_function_creators = 1\n";
   new axo_job::CreateFile(axo_file::ConcatPath(folder, "custom.cnf"), text, &open_file);
 }
 

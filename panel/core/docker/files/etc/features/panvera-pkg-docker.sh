@@ -31,7 +31,7 @@ docker info >/dev/null 2>&1 || service_restart docker
 await docker info
 # Earlier versions made the databases' settings without these: one connection could take all prepared queries, and in MySQL
 # 8 only root made triggers. They hold from a server's next start.
-for setting in 'max_prepared_stmt_count = 1048576' 'log_bin_trust_function_creators = 1'; do
+for setting in 'max_prepared_stmt_count = 1048576' 'loose_log_bin_trust_function_creators = 1'; do
   grep -sL "${setting% = *}" /etc/tvomysql/*/custom.cnf |
     xargs -r -d '\n' sed -i "0,/^\[mysqld\]\$/s//&\n$setting/" || true
 done
