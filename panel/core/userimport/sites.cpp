@@ -146,9 +146,12 @@ void ImportCommonTools::DeleteWWW(Session& ses, axo_xml::XPath& sites, const std
     const std::string name = site.Text(name_field), id = InAscii(name);
     const auto known = here.find(id);
     if (known == here.end()) continue;
+    const std::string root = site.Text("docroot");
+    if (!replace_ && known->second == user_)
+      Call(ses, nullptr, "webdomain.firstpage.drop", {{"elid", id}, {"home", root}}, "webdomain_create", name);
     if (replace_ && known->second == user_) {
       // Where it lies is settled when a site is made.
-      const std::string home = tvo_db::UserByName(user_)->Home, root = site.Text("docroot");
+      const std::string home = tvo_db::UserByName(user_)->Home;
       const std::string there = axo_file::ConcatPath(home, root.empty() ? "www/" + id : root);
       if (axo_file::GoodPath(there) != DocRootOf(id)) {
         PushError(axo_err::Error("userimport", "webdomain_elsewhere", name));

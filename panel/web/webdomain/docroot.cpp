@@ -108,12 +108,16 @@ Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty
   return docroot;
 }
 
-bool DropFirstPage(const SiteCursor& site, const UserCursor& owner) {
-  const Folder docroot = owner->GetHome().GetFolder(owner->GetHomeRelPath(site->DocRoot));
+bool IsUntouched(const SiteCursor& site, const UserCursor& owner) {
   // Apache knows protected folders by their whole path.
-  const bool is_protected =
-      !tvo_db::GetCache()->Query("SELECT 1 FROM webdomain_access_dir WHERE webdomain=?", site->Id)->Eof();
-  if (is_protected || !docroot || !IsCopyOf("etc/" + Skeleton, docroot, site->Name)) return false;
+  if (!tvo_db::GetCache()->Query("SELECT 1 FROM webdomain_access_dir WHERE webdomain=?", site->Id)->Eof()) return false;
+  const Folder docroot = owner->GetHome().GetFolder(owner->GetHomeRelPath(site->DocRoot));
+  return docroot && IsCopyOf("etc/" + Skeleton, docroot, site->Name);
+}
+
+bool DropFirstPage(const SiteCursor& site, const UserCursor& owner) {
+  if (!IsUntouched(site, owner)) return false;
+  const Folder docroot = owner->GetHome().GetFolder(owner->GetHomeRelPath(site->DocRoot));
   StringVector pages;
   for (auto dir = docroot.GetDir(); dir.Read();) pages.push_back(dir.name());
   for (const std::string& page : pages) new axo_job::safe::RemoveFile(docroot, page);

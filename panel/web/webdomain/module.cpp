@@ -86,6 +86,7 @@ void MakeFunctions() {
   new ActionWebDomainAccessUserAdd;
   new ActionRecacheWebdomain;
   new ActionDirAccessRepair;
+  new ActionDropFirstPage;
   new ActionWebdomainFileManage;
   new ActionFileDirAccess;
   for (const char* name : {"web.restart", "web.configtest", "webdomain.chown"}) new tvo_api::EventEntry(name);

@@ -1,7 +1,7 @@
 #pragma once
 #include <web/webdomain/action_webdomain.h>
 
-/// The two functions that take into the tables what others have written into files.
+/// Functions that fit sites to what others have written into files, or are about to.
 namespace tvopriv_action_webdomain {
 
 /// "recache.webdomain": adds the names, addresses, error pages, redirects and protected folders that its hooks have
@@ -20,6 +20,13 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 /// sites on Apache stay as they are.
 struct ActionDirAccessRepair : tvo_api::Action {
   ActionDirAccessRepair() : Action("webdomain.diraccess.repair", axo_access::AccessSuper) {}
+  void Execute(Session& ses) const override;
+};
+
+/// "webdomain.firstpage.drop", before files come that replace nothing: they take the place of the first page of a site
+/// with which nobody has done anything yet. It then lies in `home`, as a new one would.
+struct ActionDropFirstPage : tvo_api::Action {
+  ActionDropFirstPage() : Action("webdomain.firstpage.drop", axo_access::AccessUser) {}
   void Execute(Session& ses) const override;
 };
 

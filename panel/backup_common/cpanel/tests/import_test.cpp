@@ -101,6 +101,15 @@ TEST_F(ImportTest, AKilledImportIsCompleted) {
   EXPECT_EQ(Sh("mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'"), "green tea\n");
 }
 
+/// An administrator has made the account and its site before.
+TEST_F(ImportTest, WhatIsMissingTakesThePlaceOfAFirstPage) {
+  Call("user.delete elid=acct");
+  AddUser("acct", Unlimited);
+  Must("webdomain.edit sok=ok su=acct name=shop.test ipaddrs=192.0.2.1");
+  Import("acct", "", "completed");
+  EXPECT_TRUE(Soon("curl -sS -m 20 --connect-to ::192.0.2.1: http://shop.test/", "The shop"));
+}
+
 /// What the panel or the web server doesn't take of it is told, and costs nothing else. Who was suspended there is so
 /// here.
 TEST_F(ImportTest, ABadCertificateLeavesTheSite) {

@@ -118,6 +118,8 @@ void RestoreMissing(const XmlNode& list, const std::string& above, Query& query,
       for (auto child = elem.FirstChild(); name == "emaildomain" && child; child = child.Next())
         if (child.Name() == "list" && child.GetProp("name") == "email")
           RestoreMissing(child, elem.GetProp("elid"), query, report);
+      if (name == "webdomain")
+        query.Call("webdomain.firstpage.drop", {{"elid", elem.GetProp("elid")}, {"home", ParamText(elem, "home")}});
       elem.Unlink();
     }
     elem = next;

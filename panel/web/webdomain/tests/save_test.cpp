@@ -178,7 +178,7 @@ TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
   for (const std::string site : {"empty.example", "busy.example"}) {
     AddSite(site);
     if (site == "busy.example") Put(site, "own.txt", "mine");
-    Must("webdomain.edit sok=ok skip_wwwskel=on home=moved elid=" + site);
+    Must("webdomain.firstpage.drop home=moved su=bob elid=" + site);
   }
   EXPECT_EQ(Sh("cd /var/www/bob/data && ls -d moved && ls www/busy.example www/empty.example"),
             "moved\nwww/busy.example:\nindex.html\nown.txt\n\nwww/empty.example:\n");
