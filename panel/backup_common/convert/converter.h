@@ -64,7 +64,7 @@ class Converter {
   /// Whether a site stays where it is, as its scripts call for files beside its folder: those of Laravel and Symfony
   /// do. Web servers get in there then. `home` holds the files below the work folder, and `root` is the site's own
   /// folder in it.
-  bool StaysThere(const std::string& home, const std::string& root) const;
+  bool StaysThere(const std::string& home, const std::string& root);
   /// Protects the site's folders that a ".htaccess" has closed, with those who may enter. To be called before the files
   /// move. `root` is the site's own folder below the home, and `roots` are those of all sites that move.
   void CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& root,
@@ -108,8 +108,11 @@ class Converter {
   void Pack(const std::string& archive, const StringVector& options, const std::string& trouble) const;
   void Put(const std::string& name, const std::string& date) const;
 
+  bool ReachesOut(const std::string& folder) const;
+
+  std::map<std::string, bool> stays_;    // by the site's folder, which thousands can share
   std::map<std::string, Rules> rules_;   // that were taken, by folder
-  std::map<std::string, Closed> found_;  // by the site's folder, which thousands can share
+  std::map<std::string, Closed> found_;  // by the site's folder
 };
 
 }  // namespace convert

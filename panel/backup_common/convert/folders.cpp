@@ -83,24 +83,33 @@ void Converter::Close(const axo_xml::XmlNode& site, const OldFiles& home, const 
   if (!users.FirstChild()) Missing("webdomain.diraccess.user", site.GetProp("elid") + path);
 }
 
-bool Converter::StaysThere(const std::string& home, const std::string& root) const try {
-  const auto folder = work_.GetFolder(home + root);
+/// Whether scripts of the site in that folder call for files beside it.
+bool Converter::ReachesOut(const std::string& place) const try {
+  const auto folder = work_.GetFolder(place);
   if (!folder) return false;
   // WordPress looks there for its settings, and without any is anybody's to set up.
-  const auto has = [](const auto& place, const char* name) { return place.Info(name).IsFile(); };
+  const auto has = [](const auto& where, const char* name) { return where.Info(name).IsFile(); };
   const auto beside = folder.GetParent();
-  bool reaches_out = has(beside, "wp-config.php") && !has(beside, "wp-settings.php") && !has(folder, "wp-config.php");
-  for (auto dir = folder.GetDir(); !reaches_out && dir.Read();) {
+  if (has(beside, "wp-config.php") && !has(beside, "wp-settings.php") && !has(folder, "wp-config.php")) return true;
+  for (auto dir = folder.GetDir(); dir.Read();) {
     if (!dir.HasExt(".php") || !dir.Info().IsFile() || dir.Info().Size() > 1 << 20) continue;
     std::string text = folder.GetFile(dir.name()).Read();
     std::erase_if(text, [](unsigned char c) { return std::isspace(c); });
-    for (const char* way : {"../", "dirname(__DIR__", "dirname(dirname("}) reaches_out |= text.find(way) != text.npos;
+    for (const char* way : {"../", "dirname(__DIR__", "dirname(dirname("})
+      if (text.find(way) != text.npos) return true;
   }
-  for (std::string path = root; reaches_out && path.size() > 1; path = axo_file::SplitPath(path).first)
-    work_.GetFolder(home + path).Set(axo_file::Attrs(0755), false);
-  return reaches_out;
+  return false;
 } catch (const axo_file::Fail&) {  // a link that leads elsewhere
   return false;
+}
+
+bool Converter::StaysThere(const std::string& home, const std::string& root) {
+  const auto [known, fresh] = stays_.try_emplace(home + root);
+  if (!fresh) return known->second;
+  known->second = ReachesOut(home + root);
+  for (std::string path = root; known->second && path.size() > 1; path = axo_file::SplitPath(path).first)
+    work_.GetFolder(home + path).Set(axo_file::Attrs(0755), false);
+  return known->second;
 }
 
 void Converter::MovePaths(const std::string& home, const StringMap& folders) const {
