@@ -1,6 +1,7 @@
 #include <backup/engine/backup.h>
 #include <backup/engine/helper.h>
 #include <backup/engine/host.h>
+#include <backup/engine/plan.h>
 #include <backup/engine/storage.h>
 #include <backup/init.h>
 #include <backup/kit/banner.h>
@@ -11,6 +12,7 @@
 #include <backup/private.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userrights.h>
@@ -54,6 +56,24 @@ struct EventShownAll : tvo_api::GlobalEvent {
     static const StringSet own{"backup", "backups", "backupdata", "restore"};
     const std::string name = ses.action.name();
     if (own.contains(str::CGetWord(name, '.'))) tvo_api::RequireAllSeen(ses);
+  }
+};
+
+/// Where an administrator has led a storage to a server of his own, he goes on getting there what all customers have.
+struct EventLeaderGoes : tvo_api::Event {
+  explicit EventLeaderGoes(const std::string& func) : Event(func, "oldbackups.leader", After, "") {}
+
+  void AfterExecute(tvo_api::Session& ses) const override {
+    const std::string leader = ses.Param("elid");
+    StringSet names;
+    for (const auto& plan : FileBases<backup_engine::Plan>())
+      for (const Storage& storage : Storages(plan.get("storage")))
+        if (!leader.empty() && storage.get("led_by") == leader) names.insert(storage.get("name"));
+    if (names.empty()) return;
+    tvo_api::RegisterProblem("backup_leader", leader, tvo_api::ProblemWarning, 0)
+        .add_param("leader", leader)
+        .add_param("names", str::Join(names, ", "))
+        .Post();
   }
 };
 
@@ -112,6 +132,7 @@ void BackupInit::AllocateActions() const {
   new backup_pages::Banner::EventBackupBanners;
   if (info_.need_type_files) MakeFilesPages();
   new EventShownAll;
+  for (const char* func : {"admin.delete.one", "admin.suspend.one"}) new EventLeaderGoes(func);
 }
 
 }  // namespace axo_backup

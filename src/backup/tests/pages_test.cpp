@@ -192,6 +192,10 @@ TEST_F(OldBackups, AnAdministratorHasTheCustomersDataAndNotTheServers) {
        {rule, Plan + "id=late name=Late module_files=on", std::string("backups.new sok=ok storage=2")})
     EXPECT_THAT(Call(call).text, HasSubstr("look where it leads")) << call;
   EXPECT_EQ(Call("backups.new sok=ok storage=2" + as).code, 0);
+  // And when he goes, somebody looks whether the customers' data still go to him.
+  Must("admin.suspend elid=eve");
+  EXPECT_THAT(Must("problems"), HasSubstr("eve has set up"));
+  Must("admin.resume elid=eve");
   Must("backup.storages.edit sok=ok elid=2 name=there");
   Must(rule);
   Must("backup.plan.datafilter.delete plid=night elid=" +
