@@ -54,11 +54,19 @@ StringMap LostViews(const Server& reader, const std::string& db) {
   reader.Query("SET lock_wait_timeout = 60");  // for a table that is being altered; the dump itself waits longer
   StringMap lost = ForbiddenViews(reader, db, true);
   const StringMap texts = lost.empty() ? StringMap() : ViewTexts(reader, db);
-  for (std::size_t before = 0; before != lost.size();) {
-    before = lost.size();
-    for (const auto& [view, text] : texts)
-      for (const auto& [base, unused] : StringMap(lost))
-        if (text.find(Name(db) + "." + Name(base)) != std::string::npos) lost[view] = text;
+  std::map<std::string, StringVector> built_on;  // by quoted names
+  StringSet names;
+  for (const auto& [view, unused] : texts) names.insert(Name(view));
+  for (const auto& [view, text] : texts)
+    for (const auto& base : NamesIn(text, Name(db) + ".", names)) built_on[base].push_back(view);
+
+  StringVector bases;
+  for (const auto& [view, unused] : lost) bases.push_back(view);
+  while (!bases.empty()) {
+    const std::string base = Name(bases.back());
+    bases.pop_back();
+    for (const auto& view : built_on[base])
+      if (lost.emplace(view, texts.at(view)).second) bases.push_back(view);
   }
   return lost;
 }

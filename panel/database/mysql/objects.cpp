@@ -110,15 +110,34 @@ void CreateAsDefiner(const Server& server, const Server& guest, const std::strin
   server.Query("DROP PROCEDURE " + procedure);
 }
 
-/// Creates the first of the views that can be, and answers which. Those that name none of the others are tried first.
+/// Puts those that name others behind them.
+Objects Sorted(Objects views) {
+  std::map<std::string, std::size_t> numbers;  // by quoted names
+  StringSet names;
+  for (std::size_t i = 0; i < views.size(); ++i) numbers[*names.insert(Name(views[i].name)).first] = i;
+  std::vector<std::vector<std::size_t>> above(views.size());
+  std::vector<std::size_t> waits(views.size()), order;
+  for (std::size_t i = 0; i < views.size(); ++i) {
+    for (const auto& name : NamesIn(views[i].tail, "", names))
+      if (const std::size_t base = numbers[name]; base != i) {
+        above[base].push_back(i);
+        ++waits[i];
+      }
+    if (!waits[i]) order.push_back(i);
+  }
+  for (std::size_t at = 0; at < order.size(); ++at)
+    for (const std::size_t i : above[order[at]])
+      if (--waits[i] == 0) order.push_back(i);
+  for (std::size_t i = 0; i < views.size(); ++i)
+    if (waits[i]) order.push_back(i);  // a string can name anything
+
+  Objects sorted;
+  for (const std::size_t i : order) sorted.push_back(std::move(views[i]));
+  return sorted;
+}
+
+/// Creates the first of the views that can be, and answers which.
 Objects::iterator CreateNextView(const Server& guest, Objects& views) {
-  const auto names_none = [&](const Object& view) {
-    return std::ranges::none_of(views, [&](const Object& other) {
-      return &other != &view && view.tail.find(Name(other.name)) != std::string::npos;
-    });
-  };
-  if (const auto free = std::ranges::find_if(views, names_none); free != views.end())
-    std::iter_swap(views.begin(), free);
   std::optional<dbms::Fail> failure;
   for (auto view = views.begin(); view != views.end(); ++view) {
     Object draft = *view;
@@ -142,6 +161,7 @@ void CreateViews(const Server& server, const Server& guest, const std::string& d
   guest.Query("USE " + Name(db));
   for (const auto& view : views)
     if (!view.broken) guest.Query("DROP VIEW IF EXISTS " + Name(view.name));
+  views = Sorted(std::move(views));
   Objects made;
   while (!views.empty()) {
     const auto view = CreateNextView(guest, views);

@@ -109,6 +109,17 @@ std::string MoveView(const std::string& text, const std::string& from, const std
   return moved;
 }
 
+StringSet NamesIn(const std::string& text, const std::string& before, const StringSet& names) {
+  constexpr std::size_t longest = 2 + 64 * 4 * 2;
+  const std::string start = before + "`";
+  StringSet found;
+  for (auto at = text.find(start); at != None; at = text.find(start, at + 1)) {
+    const Text rest = Text(text).substr(at + before.size(), longest);
+    if (const std::string name(rest.substr(0, EndOfToken(rest, 0))); names.contains(name)) found.insert(name);
+  }
+  return found;
+}
+
 std::string NearestCollation(const std::string& name, const StringSet& known, const StringMap& usual) {
   // MySQL 8 names languages by their codes.
   static const StringMap languages = {

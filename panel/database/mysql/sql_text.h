@@ -19,6 +19,10 @@ std::string TriggerBody(const std::string& statement);
 /// A view's text with `to` wherever `from` is the database of one of these tables, views and functions.
 std::string MoveView(const std::string& text, const std::string& from, const std::string& to, const StringSet& members);
 
+/// Which of these quoted names stand in a text right behind `before`, be it in a string. Reads the text once, for a
+/// customer can have thousands of views.
+StringSet NamesIn(const std::string& text, const std::string& before, const StringSet& names);
+
 /// The collation of this server that comes nearest to one of another server. `known` are those that it has, `usual` is
 /// the one of each character set, which serves when there is nothing like it.
 std::string NearestCollation(const std::string& name, const StringSet& known, const StringMap& usual);

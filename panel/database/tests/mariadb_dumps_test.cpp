@@ -1,5 +1,7 @@
 #include "dbkit.h"
 
+#include <chrono>
+
 using Server = dbkit::MariaDb;
 #include "dump_cases.h"
 
@@ -79,6 +81,22 @@ TEST_F(Dumps, BringBackTablesThatOnlyOlderServersMade) {
   Must("db.dump name=wide server=MySQL backuptmpdir=" + home);
   Must("db.restore type=db su=ann server=MySQL name=wide path=" + home + "/wide.sql");
   EXPECT_EQ(AsRoot("SELECT n FROM wide.w"), "8\n");
+}
+
+/// Each view names the next one, if only in a string, and the last one's table has gone.
+TEST_F(Dumps, AreSoonMadeOfManyViews) {
+  AddDatabase("chain", "bob");
+  const std::string client = " | mariadb -uchain -pchain-secret chain 2>&1";
+  EXPECT_EQ(InPanel("(for i in $(seq 1001 1999); do"
+                    " echo \"CREATE VIEW v$i AS SELECT '\\`chain\\`.\\`v$((i + 1))\\`' AS a;\"; done;"
+                    " echo 'CREATE TABLE t (a INT); CREATE VIEW v2000 AS SELECT a FROM t; DROP TABLE t')" +
+                    client)
+                .text,
+            "");
+  const auto begin = std::chrono::steady_clock::now();
+  Must("db.dump name=chain backuptmpdir=/tmp server=MySQL");
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(30));
+  EXPECT_EQ(InPanel("grep -c 'Left out' /tmp/chain.sql").text, "1000\n");
 }
 
 TEST_F(Dumps, OfMySql8AreLoadedWithTheNearestCollation) {
