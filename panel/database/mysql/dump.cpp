@@ -136,6 +136,21 @@ void CheckTables(const std::string& option_file, const axo_db::ConnectionParams&
   }
 }
 
+/// A site that fills a table has it locked until that is done. A dump that begins before, and waits for the lock, would
+/// hold a part of its rows.
+void AwaitTables(const Server& reader, const std::string& db) {
+  reader.Query("SET lock_wait_timeout = 600");
+  for (auto row = reader.Query("SHOW FULL TABLES IN " + Name(db)); !row->Eof(); row->Next()) {
+    if (row->AsString(1) == "VIEW") continue;
+    try {
+      reader.Query("SELECT 1 FROM " + Name(db) + "." + Name(row->AsString(0)) + " LIMIT 0");
+    } catch (const axo_db::Fail&) {  // it may be gone, or damaged
+      if (reader.Query("SHOW ERRORS")->AsString("Code") == "1205")
+        throw ClientFailure("dump_error", "A table is locked");
+    }
+  }
+}
+
 std::function<std::string(const std::string&)> CollationsOf(const Server& server) {
   // Newer ones are listed once for all character sets.
   const bool full_names = server.IsMariaDb() && server.Since("10.10.1", "");
@@ -220,6 +235,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
       made[row->AsString(0)] = row->AsString(1);
     return made;
   };
+  AwaitTables(*guest, db);
   StringMap before = here();
   StringSet tables;  // all at first, and then those that have changed meanwhile, or got another name
   for (int tries = 5;; --tries) {

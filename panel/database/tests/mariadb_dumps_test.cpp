@@ -49,15 +49,19 @@ TEST_F(Dumps, HoldWhatASiteEmptiesDropsOrRenamesMeanwhile) {
   EXPECT_EQ(AsRoot("SELECT n FROM busy.new; SELECT n FROM busy.price"), "5\n9\n");
 }
 
-/// Of large databases the tables are checked for minutes, and many administrators have the server end idle connections.
-TEST_F(Dumps, AreMadeAfterALongCheck) {
+/// Of large databases the tables are checked for minutes. Many administrators have the server end idle connections
+/// meanwhile, and a site may begin to fill a table.
+TEST_F(Dumps, AreWholeAfterALongCheck) {
   AddFilled("checked_long");
-  InPanel("printf '%s\\n' '#!/bin/sh' 'sleep 3; exec mysqlcheck \"$@\"' >/tmp/program && chmod +x /tmp/program");
+  InPanel(
+      "printf '%s\\n' '#!/bin/sh' 'mysqlcheck \"$@\"' '(mariadb checked_long -e \"LOCK TABLES t WRITE; DELETE FROM t;"
+      " DO SLEEP(5); INSERT INTO t (n) VALUES (8)\" &) >/dev/null 2>&1; sleep 3' >/tmp/program && chmod +x /tmp/program");
   Must("pathlist.edit sok=ok elid=mysqlcheck value=/tmp/program");
   AsRoot("SET GLOBAL wait_timeout = 1");
   Must("db.dump name=checked_long backuptmpdir=/tmp server=MySQL");
   AsRoot("SET GLOBAL wait_timeout = 28800");
   Must("pathlist.edit sok=ok elid=mysqlcheck value=");
+  EXPECT_THAT(InPanel("cat /tmp/checked_long.sql").text, HasSubstr("(8,NULL)"));
 }
 
 TEST_F(Dumps, TextsWithoutAnEndCostOnlyTheirOwnerHisDump) {
