@@ -230,19 +230,21 @@ void EndWithoutErrors() {
   std::atexit([] { EndDelivery(0); });
 }
 
+/// Known from the beginning, for Dovecot gives its processes other names.
+const bool is_delivery =
+    !std::strcmp(program_invocation_short_name, "lmtp") || !std::strcmp(program_invocation_short_name, "dovecot-lda");
+
 /// It delivers mail as each box's owner, who can make that wait: by a lock, or by a lease on the box's files. Such
-/// deliveries leave the others places, and one too many ends.
+/// deliveries leave the others places, and one too many ends. The panel waits for them by their places; what looks for
+/// room in a box has its own, and keeps them for a minute.
 void TakeDelivery(uid_t uid) {
   if (deliveries && uid) EndWithoutErrors();
   static int place = 0;
   if (place > 0) syscall(SYS_close, place);
-  place = uid ? TakePlace(deliveries, "/run/dovecot/panvera-deliveries", uid) : 0;
+  const char* const places = is_delivery ? "/run/dovecot/panvera-deliveries" : "/run/dovecot/panvera-questions";
+  place = uid ? TakePlace(deliveries, places, uid) : 0;
   if (place < 0) _exit(0);
 }
-
-/// Known from the beginning, for Dovecot gives its processes other names.
-const bool is_delivery = !std::strcmp(program_invocation_short_name, "lmtp") ||
-                         !std::strcmp(program_invocation_short_name, "dovecot-lda");
 
 /// What a delivery doesn't find. Dovecot follows the compiled form of a box's sorting rules blindly, and can become
 /// root again: by one that the owner has made himself he would lead it anywhere. Without it the rules are compiled for
