@@ -207,6 +207,18 @@ class jCreateDatabase : public Job {
   std::string name_;
 };
 
+/// Those that only an administrator may install, such as PostGIS: a dump counts on them.
+void CopyExtensions(const Server& server, const std::string& from, const std::string& to) {
+  const auto inside = server.Enter(to);
+  for (const auto& name : Column(server.Enter(from)->Query(
+           "SELECT extname FROM pg_extension JOIN pg_roles r ON r.oid = extowner JOIN pg_namespace n ON n.oid ="
+           " extnamespace WHERE rolsuper AND nspname = 'public'")))
+    inside->Query("CREATE EXTENSION IF NOT EXISTS " + Name(name) + " SCHEMA public CASCADE");
+  // Dumps add their own rows to this one.
+  if (!inside->Query("SELECT 1 FROM pg_class WHERE relname = 'spatial_ref_sys'")->Eof())
+    inside->Query("GRANT INSERT ON public.spatial_ref_sys TO PUBLIC");
+}
+
 class jRenameDatabase : public Job {
  public:
   jRenameDatabase(Server server, std::string from, std::string to)
@@ -474,7 +486,9 @@ void PostgreSQL::GetDatabases(StringSet& names) const {
 }
 
 void PostgreSQL::CreateDatabase(const std::string& name, const std::string& charset) const {
-  new pg_job::jCreateDatabase(server(), name, charset, renamed_[name]);
+  const std::string former = renamed_[name];
+  new pg_job::jCreateDatabase(server(), name, charset, former);
+  if (!former.empty()) pg_job::CopyExtensions(server(), former, name);
 }
 
 void PostgreSQL::RenameDatabase(const std::string& from, const std::string& to) const {

@@ -21,6 +21,20 @@ TEST_F(Dumps, WhatOnlyAnAdministratorMayCreateRefusesNoDump) {
   EXPECT_EQ(Number("published"), "8\n");
 }
 
+TEST_F(Dumps, MayNeedWhatOnlyAnAdministratorInstalls) {
+  AddFilled("stamped");
+  InPanel("env -C / runuser -u postgres -- psql -Xq stamped -c 'CREATE EXTENSION moddatetime'");
+  ASSERT_EQ(As("stamped", "stamped",
+               "ALTER TABLE t ADD changed TIMESTAMP; CREATE TRIGGER m BEFORE UPDATE ON t FOR EACH ROW"
+               " EXECUTE FUNCTION moddatetime(changed)")
+                .code,
+            0);
+  Must("db.dump name=stamped server=PostgreSQL backuptmpdir=" + home);
+  for (int times = 0; times < 2; ++times)
+    Must("db.restore type=db su=ann server=PostgreSQL name=stamped path=" + home + "/stamped.sql");
+  EXPECT_EQ(As("stamped", "stamped", "UPDATE t SET n = 8 RETURNING changed IS NULL").text, "f\n");
+}
+
 TEST_F(Dumps, MayBeginByDroppingWhatANewDatabaseLacks) {
   AddFilled("cleaned");
   ASSERT_EQ(As("cleaned", "cleaned",
