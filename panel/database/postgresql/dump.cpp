@@ -70,8 +70,8 @@ std::string ReadTo(std::string_view end, std::istream& in) {
 /// database doesn't have, or create the schema and the language that it has. What needs an extension that was refused
 /// fails by itself. Copying data to other servers and event triggers are an administrator's matter.
 bool TakesNothingAway(const std::string& code, const std::string& statement) {
-  // Refused; there is no such object, table, function or schema; there is one already.
-  static const StringSet codes = {"42501", "42704", "42P01", "42883", "3F000", "42710", "42P06"};
+  // Refused; there is no such object, table, function, schema or extension; there is one already.
+  static const StringSet codes = {"42501", "42704", "42P01", "42883", "3F000", "0A000", "42710", "42P06"};
   static const std::regex harmless(
       "^(GRANT|REVOKE|COMMENT|SET|DROP|ALTER\\s+DEFAULT\\s+PRIVILEGES)\\s"
       "|^CREATE\\s+(EXTENSION|SCHEMA|PROCEDURAL\\s+LANGUAGE)\\s"

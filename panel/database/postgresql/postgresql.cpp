@@ -212,8 +212,13 @@ void CopyExtensions(const Server& server, const std::string& from, const std::st
   const auto inside = server.Enter(to);
   for (const auto& name : Column(server.Enter(from)->Query(
            "SELECT extname FROM pg_extension JOIN pg_roles r ON r.oid = extowner JOIN pg_namespace n ON n.oid ="
-           " extnamespace WHERE rolsuper AND nspname = 'public'")))
-    inside->Query("CREATE EXTENSION IF NOT EXISTS " + Name(name) + " SCHEMA public CASCADE");
+           " extnamespace WHERE rolsuper AND nspname = 'public'"))) {
+    try {
+      inside->Query("CREATE EXTENSION IF NOT EXISTS " + Name(name) + " SCHEMA public CASCADE");
+    } catch (const axo_db::Fail& error) {  // its package may be gone, and the dump do without it
+      AXO_LOG(tvopriv_dbms::logger, WARNING, "'%s' gets no extension '%s': %s", to.c_str(), name.c_str(), error.what());
+    }
+  }
   // Dumps add their own rows to this one.
   if (!inside->Query("SELECT 1 FROM pg_class WHERE relname = 'spatial_ref_sys'")->Eof())
     inside->Query("GRANT INSERT ON public.spatial_ref_sys TO PUBLIC");

@@ -29,6 +29,10 @@ TEST_F(Dumps, MayNeedWhatOnlyAnAdministratorInstalls) {
                " EXECUTE FUNCTION moddatetime(changed)")
                 .code,
             0);
+  // Its package has gone.
+  InPanel(
+      "cd /usr/share/postgresql/15/extension && env -C / runuser -u postgres -- psql -Xq stamped -c"
+      " 'CREATE EXTENSION refint' && mv refint.control /tmp");
   Must("db.dump name=stamped server=PostgreSQL backuptmpdir=" + home);
   for (int times = 0; times < 2; ++times)
     Must("db.restore type=db su=ann server=PostgreSQL name=stamped path=" + home + "/stamped.sql");
