@@ -26,8 +26,9 @@ bool IsView(const Object& object) {
 }
 
 /// Asks the server for views or triggers. It opens their tables for that, and would wait for each that a customer has
-/// locked, one after the other, and all other requests with it. What is still locked after five seconds is left out.
-axo_db::QueryPtr Ask(const Server& server, const std::string& sql) {
+/// locked, one after the other, and all other requests with it. What is still locked after five seconds is left out, or
+/// with `all` a failure.
+axo_db::QueryPtr Ask(const Server& server, const std::string& sql, bool all = false) {
   const auto is_locked = [&server] {
     for (auto row = server.Query("SHOW WARNINGS"); !row->Eof(); row->Next())
       if (row->AsString("Code") == "1205") return true;
@@ -36,7 +37,8 @@ axo_db::QueryPtr Ask(const Server& server, const std::string& sql) {
   if (!server.IsMariaDb() || !server.Since("10.3", "")) return server.Query(sql);
   for (int tries = 50;; --tries) {
     auto rows = server.Query("SET STATEMENT lock_wait_timeout = 0 FOR " + sql);
-    if (tries == 0 || !is_locked()) return rows;
+    if ((tries == 0 && !all) || !is_locked()) return rows;
+    if (tries == 0) throw dbms::Fail("locked_view");
     axo_proc::Sleep(100);
   }
 }
@@ -210,15 +212,47 @@ std::optional<bool> IsWindow(const Server& guest, const std::string& table, cons
   return closed ? std::optional(false) : std::nullopt;
 }
 
+/// Waits until a site lets go of the tables that its views read. Else a view could neither be made again nor come back.
+void AwaitTables(const Server& server, const std::string& db, const Objects& objects) {
+  if (std::ranges::none_of(objects, IsView)) return;
+  const StandIns stand_ins(server, db, objects);
+  const Guest guest(server, {db}, Guest::Read);
+  for (const auto& view : objects) {
+    if (!IsView(view) || view.broken) continue;
+    try {
+      (*guest).Query("LOCK TABLES " + Name(db) + "." + Name(view.name) + " READ");
+      (*guest).Query("UNLOCK TABLES");
+    } catch (const axo_err::Error&) {
+      if ((*guest).Query("SHOW ERRORS")->AsString("Code") == "1205") throw dbms::Fail("view", view.name);
+    }
+  }
+}
+
 class jRedefine : public Job {
  public:
   jRedefine(const Server& server, std::string db, Objects before, const Objects& after)
       : Job(server), db_(std::move(db)), before_(std::move(before)) {
+    AwaitTables(server_, db_, before_);
     AllOrNothing([&] { CreateObjects(server_, db_, after); });
   }
 
  private:
-  void onRollback() override { CreateObjects(server_, db_, before_); }
+  void onRollback() override {
+    try {
+      return CreateObjects(server_, db_, before_);
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, WARNING, "The views in '%s' wait for its tables: %s", db_.c_str(), error.what());
+    }
+    server_.Query("SET lock_wait_timeout = 600");
+    try {
+      CreateObjects(server_, db_, before_);
+    } catch (const std::exception&) {
+      for (const auto& object : before_)
+        AXO_LOG(logger, ERROR, "This may be gone from '%s':%s", db_.c_str(), object.tail.c_str());
+      throw;
+    }
+    server_.Query(ShortWait);
+  }
 
   std::string db_;
   Objects before_;
@@ -287,7 +321,7 @@ StringMap ForbiddenViews(const Server& reader, const std::string& db, bool or_de
   return texts;
 }
 
-Objects ListObjects(const Server& server, const std::string& db) {
+Objects ListObjects(const Server& server, const std::string& db, bool all) {
   const struct {
     const char *columns, *table, *schema, *order;
   } lists[] = {{"ROUTINE_TYPE, ROUTINE_NAME", "ROUTINES", "ROUTINE_SCHEMA", "1"},
@@ -296,9 +330,10 @@ Objects ListObjects(const Server& server, const std::string& db) {
                {"'EVENT', EVENT_NAME", "EVENTS", "EVENT_SCHEMA", "2"}};
   Objects objects;
   for (const auto& [columns, table, schema, order] : lists) {
-    for (auto row =
-             Ask(server, str::Format("SELECT %s, DEFINER, %s FROM information_schema.%s WHERE %s = %s ORDER BY %s",
-                                     columns, schema, table, schema, server.Quote(db).c_str(), order));
+    for (auto row = Ask(server,
+                        str::Format("SELECT %s, DEFINER, %s FROM information_schema.%s WHERE %s = %s ORDER BY %s",
+                                    columns, schema, table, schema, server.Quote(db).c_str(), order),
+                        all);
          !row->Eof(); row->Next()) {
       if (row->AsString(3) != db) continue;  // the server compares without case here
       std::string user = row->AsString(2);

@@ -61,8 +61,9 @@ StringMap ViewTexts(const Server& server, const std::string& db);
 /// `or_definers` also those that don't work because the definer of a function lacks a right.
 StringMap ForbiddenViews(const Server& reader, const std::string& db, bool or_definers);
 
-/// Only kinds, names and definers, in an order in which they can be created.
-Objects ListObjects(const Server& server, const std::string& db);
+/// Only kinds, names and definers, in an order in which they can be created. What a customer has locked for more than
+/// five seconds is missing, or with `all` a failure.
+Objects ListObjects(const Server& server, const std::string& db, bool all = false);
 /// Adds the rest.
 void ReadObjects(const Server& server, const std::string& db, Objects& objects);
 /// In place of those with the same names. A broken view that can't be created is logged with its text and left out.

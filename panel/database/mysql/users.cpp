@@ -2,6 +2,7 @@
 #include <database/mysql/guest.h>
 #include <database/mysql/mysql.h>
 
+#include <algorithm>
 #include <functional>
 #include <set>
 
@@ -293,7 +294,13 @@ void MySQL::PassObjects(const std::string& db, const std::string& user, const st
 void MySQL::ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views) const {
   if (user.empty() || server_.IsAdministrator(user)) throw axo_err::Value("username", user);
   server_.Disconnect(user);
-  for (const auto& db : my_job::DefinedBy(server_, user)) {
+  StringSet defined = my_job::DefinedBy(server_, user);
+  // Who hands his account over could hide a view by a lock, and later read through it what is the next owner's.
+  if (!drop_views && !server_.Accounts(user).empty())
+    for (const auto& db : OwnersDatabases(server_, databases))
+      if (!databases.contains(db) && std::ranges::count(ListObjects(server_, db, true), user, &Object::user))
+        defined.insert(db);
+  for (const auto& db : defined) {
     if (databases.contains(db)) continue;
     if (drop_views) {
       // Who reads there keeps it from being changed, also while he has another database open.

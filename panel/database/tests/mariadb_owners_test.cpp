@@ -308,6 +308,35 @@ TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
   EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "own\np\nw3\nw6\n7\n");
 }
 
+TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
+  for (const char* name : {"hidden", "shown"}) AddDatabase(name, "ann");
+  const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
+  const auto stay = [](const std::string& sql) {
+    InPanel("(setsid mariadb -uhidden -phidden-secret hidden -e '" + sql + "' >/dev/null 2>&1 &); sleep 1");
+  };
+  Must(User("hidden", "su=ann name=shown"));
+  EXPECT_EQ(as("shown",
+               "CREATE TABLE shown.t (a INT); INSERT INTO shown.t VALUES (7); CREATE TABLE hidden.z (b INT);"
+               "INSERT INTO hidden.z VALUES (1); CREATE TABLE hidden.y (b INT);"
+               "CREATE VIEW hidden.v AS SELECT a FROM shown.t, hidden.z"),
+            "");
+  EXPECT_EQ(as("hidden", "REVOKE " + rights + " ON hidden.* FROM shown@localhost;"
+                         "GRANT SELECT ON hidden.z TO shown@localhost; SELECT a FROM hidden.v"),
+            "7\n");
+  const std::string pass = "passdb sok=ok new_owner=bob elid=" + Key("shown");
+  stay("BEGIN; SELECT * FROM z; SELECT SLEEP(99)");
+  stay("RENAME TABLE v TO w, z TO y");  // keeps the view locked while it waits for the table, and then fails
+  EXPECT_TRUE(Refused(pass, "locked by his sites"));
+  AsRoot("KILL USER hidden");
+  stay("LOCK TABLES z WRITE; SELECT SLEEP(99)");
+  EXPECT_TRUE(Refused(pass, "nothing was changed"));
+  AsRoot("KILL USER hidden");
+  EXPECT_EQ(as("hidden", "SELECT a FROM hidden.v"), "7\n");
+
+  Must(pass);
+  EXPECT_THAT(as("hidden", "SELECT a FROM hidden.v"), HasSubstr("ERROR"));
+}
+
 // In a pattern the one name stands for the other too, and some of the server's lists take "P" for "p".
 TEST_F(Owners, LoseNoRowsToAFormerOwnerWhoseDatabaseHasNearlyTheSameName) {
   for (const std::string passed : {"p_t", "Pit"}) {
