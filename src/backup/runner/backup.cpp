@@ -31,6 +31,15 @@ using Listing = DataListing<Data>;
 
 const axo_log::Module logger("backuprun", "core");
 const axo_file::Attrs Closed(0700);
+const std::string ClaimName = "claim";
+
+// Who wants that folder of a storage. The server there may have put something of its own into it.
+StringSet ClaimsIn(const Storage& storage, const std::string& folder) {
+  StringList names;
+  storage.Listing(folder + "/", names);
+  names.remove_if([](const std::string& name) { return !name.starts_with(ClaimName); });
+  return {names.begin(), names.end()};
+}
 
 // Beside a backup's listings as long as it is being made, locked by its runner.
 std::string MarkOf(const std::string& id) {
@@ -92,19 +101,24 @@ class BackupRun {
 // False when another server has a backup of that name: two can share a storage, and cron starts them at the same
 // second.
 bool BackupRun::Claim(const Storage& storage) {
-  const axo_file::Tmp claim(axo_file::ConcatPath(GetBackupTmpDir(), "claim"));
+  const axo_file::Tmp claim(axo_file::ConcatPath(GetBackupTmpDir(), ClaimName));
   const std::string folder = Record::Prefix() + id_, name = folder + "/" + axo_file::Name(claim.path);
   StringList names;
   storage.Listing("/", names);
-  if (std::find(names.begin(), names.end(), folder) != names.end()) return false;
+  if (std::find(names.begin(), names.end(), folder) != names.end()) {
+    // Nobody would ever get a name at a place that the plan has twice.
+    const StringSet others = ClaimsIn(storage, folder);
+    if (std::ranges::any_of(claims_, [&](const auto& ours) { return others.contains(axo_file::Name(ours.second)); }))
+      throw EBackup("no_storage_available", storage.get("name"));
+    return false;
+  }
   stored_[storage.id()] = StringSet(names.begin(), names.end());
   storage.Upload(claim.path, folder + "/");
-  names.clear();
-  storage.Listing(folder + "/", names);
-  if (names.empty()) throw EBackup("file_was_not_put", name);
-  if (names.size() == 1) claims_[storage.id()] = name;
-  if (names.size() > 1) storage.Remove(name);
-  return names.size() == 1;
+  const std::size_t all = ClaimsIn(storage, folder).size();
+  if (all == 0) throw EBackup("file_was_not_put", name);
+  if (all == 1) claims_[storage.id()] = name;
+  if (all > 1) storage.Remove(name);
+  return all == 1;
 }
 
 bool BackupRun::ClaimAll() {

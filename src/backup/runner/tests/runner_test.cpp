@@ -493,6 +493,17 @@ TEST_F(BackupRunner, AStorageThatFailsCostsNoBackup) {
   Must(plan + "1");
 }
 
+// The run looked for a name that was free in both, for ever, and all plans waited.
+TEST_F(BackupRunner, APlaceThatAPlanHasTwiceIsUsedOnce) {
+  const std::string storage = Texts("backup.storages.edit sok=ok type=local path=/srv/kept name=same", "/doc/id");
+  const std::string plan = "backup.plan.edit sok=ok elid=night name=Nightly archiver=tgz storage=";
+  Must(plan + "1," + storage);
+  EXPECT_THAT(InPanel("timeout 60 sbin/backuprun -m panvera --plan night backup").text, HasSubstr("<ok/>"));
+  EXPECT_THAT(InPanel("cat etc/.panvera-backup/backups/backup_" + Newest() + "/user-bob*").text,
+              HasSubstr("storage_put"));
+  Must(plan + "1");
+}
+
 TEST_F(BackupRunner, WhatAStorageMissedIsMadeUpForLater) {
   InPanel("mkdir /srv/far");
   const std::string storage = Texts("backup.storages.edit sok=ok type=local path=/srv/far name=far", "/doc/id");
