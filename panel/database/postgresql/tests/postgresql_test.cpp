@@ -100,11 +100,12 @@ TEST_F(Postgres, AnAccountOfTheSystemOpensNoNamesakesDatabase) {
 }
 
 TEST_F(Postgres, ItStartsThoughACustomerHasTakenAllSharedMemory) {
-  EXPECT_EQ(
-      InPanel("runuser -u bob -- python3 -c 'import ctypes\nwhile ctypes.CDLL(None).shmget(0, 1, 0o1600) >= 0: pass' "
-              "&& systemctl restart postgresql@15-main; state=$?; ipcrm -a; exit $state")
-          .code,
-      0);
+  const auto done = InPanel(R"sh(mount -o remount,size=9m /dev/shm
+    runuser -u bob -- python3 -c 'import ctypes
+while ctypes.CDLL(None).shmget(0, 1, 0o1600) >= 0: pass'
+    runuser -u bob -- timeout 20 sh -c 'while :; do cat /dev/zero >>/dev/shm/all; done' 2>/dev/null &
+    sleep 1; systemctl restart postgresql@15-main; state=$?; kill $!; wait; ipcrm -a; rm /dev/shm/all; exit $state)sh");
+  EXPECT_EQ(done.code, 0) << done.text;
 }
 
 TEST_F(Postgres, ACustomersFunctionDoesNotAnswerInPlaceOfTheServers) {

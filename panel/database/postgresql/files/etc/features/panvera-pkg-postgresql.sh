@@ -42,8 +42,12 @@ on)
   # Databases from older servers bring md5 hashes of passwords, which Debian's lines refuse. These take both kinds.
   as_server sed -Ei 's/^(host +all +all +(127\.0\.0\.1\/32|::1\/128) +)scram-sha-256$/\1md5/' "$hba"
   pg_ctlcluster "$version" main reload >&2
+  # As it comes, it shares memory among its processes by files in /dev/shm, which a customer's program can fill: large
+  # queries would fail, and each start. From its next start on it has segments of its own for that, too.
+  #
   # What a customer leaves in these would keep him from being deleted. His programs begin in "postgres", to list databases.
   (cd / && runuser -u postgres -- psql -Xq postgres) >&2 <<'SQL'
+ALTER SYSTEM SET dynamic_shared_memory_type = sysv;
 REVOKE CONNECT ON DATABASE template1 FROM PUBLIC;
 REVOKE EXECUTE ON FUNCTION lo_creat(int), lo_create(oid), lo_from_bytea(oid, bytea) FROM PUBLIC;
 SQL
