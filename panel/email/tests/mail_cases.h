@@ -230,6 +230,26 @@ TEST_F(MailTest, AFullBoxRefusesLettersAtOnce) {
   EXPECT_TRUE(Holds("small@over.example", "Subject: again"));
 }
 
+// Its owner reads his mail elsewhere.
+TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
+  if (server.software == "sendmail") return;
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp; "
+     "head -c 800000 /dev/urandom | base64 >/tmp/most");
+  AddDomain("away.example");
+  AddBox("sender@away.example");
+  AddBox("full@away.example", "maxsize=1 forward=you@far.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("full@away.example")));
+  for (const char* subject : {"fills", "late"})
+    ASSERT_TRUE(Sent("full@away.example", subject, "--from sender@away.example --body @/tmp/most"));
+  EXPECT_TRUE(Soon("grep -h ^Subject /tmp/far.late", "late"));
+  EXPECT_TRUE(Delivered("! mailq | grep away.example"));
+  EXPECT_EQ(Sh(Inbox("sender@away.example")), "");
+  EXPECT_EQ(Sh(Subjects("full@away.example")), "[fills]\n");
+  Sh("systemctl stop far far-dns");
+}
+
 TEST_F(MailTest, ALetterThatWasEditedOrIsRootsClosesNoBox) {
   AddDomain("odd.example");
   AddBox("ann@odd.example", "maxsize=9");
