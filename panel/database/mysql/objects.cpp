@@ -25,10 +25,30 @@ bool IsView(const Object& object) {
   return object.kind == "VIEW";
 }
 
+/// Ends customers' statements that wait for a table. They can have others locked meanwhile, and for days: so does a
+/// RENAME of two. False when there were none.
+bool EndWaiting(const Server& server) {
+  bool any = false;
+  for (auto row = server.Query("SELECT ID, USER FROM information_schema.PROCESSLIST"
+                               " WHERE STATE LIKE 'Waiting for table metadata lock%'");
+       !row->Eof(); row->Next()) {
+    if (server.IsAdministrator(row->AsString(1)) || dbms::IsTemporaryUser(row->AsString(1))) continue;
+    any = true;
+    try {
+      server.Query("KILL " + row->AsString(0));
+    } catch (const axo_db::Fail&) {  // it has ended by itself
+    }
+  }
+  return any;
+}
+
+/// What becomes of views and triggers that a customer has locked for longer than a moment.
+enum class Locked { LeftOut, Freed, Refused };
+
 /// Asks the server for views or triggers. It opens their tables for that, and would wait for each that a customer has
 /// locked, one after the other, and all other requests with it. What is still locked after five seconds is left out, or
-/// with `all` a failure.
-axo_db::QueryPtr Ask(const Server& server, const std::string& sql, bool all = false) {
+/// a failure. `Freed` ends what waits and hides them after one second, and doesn't wait for the rest.
+axo_db::QueryPtr Ask(const Server& server, const std::string& sql, Locked locked = Locked::LeftOut) {
   const auto is_locked = [&server] {
     for (auto row = server.Query("SHOW WARNINGS"); !row->Eof(); row->Next())
       if (row->AsString("Code") == "1205") return true;
@@ -37,9 +57,11 @@ axo_db::QueryPtr Ask(const Server& server, const std::string& sql, bool all = fa
   if (!server.IsMariaDb() || !server.Since("10.3", "")) return server.Query(sql);
   for (int tries = 50;; --tries) {
     auto rows = server.Query("SET STATEMENT lock_wait_timeout = 0 FOR " + sql);
-    if ((tries == 0 && !all) || !is_locked()) return rows;
-    if (tries == 0) throw dbms::Fail("locked_view");
-    axo_proc::Sleep(100);
+    if (!is_locked()) return rows;
+    const bool late = locked != Locked::LeftOut && tries <= 40, freed = late && EndWaiting(server);
+    if (tries == 0 && locked == Locked::Refused) throw dbms::Fail("locked_view");
+    if (tries == 0 || (late && !freed && locked == Locked::Freed)) return rows;
+    if (!freed) axo_proc::Sleep(100);
   }
 }
 
@@ -321,6 +343,21 @@ StringMap ForbiddenViews(const Server& reader, const std::string& db, bool or_de
   return texts;
 }
 
+StringSet DefinedBy(const Server& server, const std::string& user) {
+  StringSet databases;
+  server.Query("SET lock_wait_timeout = 1");  // for servers on which Ask() can't tell it
+  const std::string start = server.Quote(user + "@");
+  // Triggers first: only they tell of what is locked.
+  for (const std::string list :
+       {"EVENT_OBJECT_SCHEMA FROM information_schema.TRIGGERS", "TABLE_SCHEMA FROM information_schema.VIEWS",
+        "ROUTINE_SCHEMA FROM information_schema.ROUTINES", "EVENT_SCHEMA FROM information_schema.EVENTS"})
+    databases.merge(tvopriv_dbms::Column(
+        Ask(server, "SELECT DISTINCT " + list + " WHERE LEFT(DEFINER, CHAR_LENGTH(" + start + ")) = " + start,
+            Locked::Freed)));
+  server.Query(ShortWait);
+  return databases;
+}
+
 Objects ListObjects(const Server& server, const std::string& db, bool all) {
   const struct {
     const char *columns, *table, *schema, *order;
@@ -328,12 +365,16 @@ Objects ListObjects(const Server& server, const std::string& db, bool all) {
                {"'VIEW', TABLE_NAME", "VIEWS", "TABLE_SCHEMA", "2"},
                {"'TRIGGER', TRIGGER_NAME", "TRIGGERS", "EVENT_OBJECT_SCHEMA", "ACTION_ORDER"},
                {"'EVENT', EVENT_NAME", "EVENTS", "EVENT_SCHEMA", "2"}};
+  // A locked view is left out of its list without a word.
+  if (all)
+    Ask(server, "SELECT 1 FROM information_schema.TRIGGERS WHERE EVENT_OBJECT_SCHEMA = " + server.Quote(db),
+        Locked::Refused);
   Objects objects;
   for (const auto& [columns, table, schema, order] : lists) {
     for (auto row = Ask(server,
                         str::Format("SELECT %s, DEFINER, %s FROM information_schema.%s WHERE %s = %s ORDER BY %s",
                                     columns, schema, table, schema, server.Quote(db).c_str(), order),
-                        all);
+                        all ? Locked::Refused : Locked::LeftOut);
          !row->Eof(); row->Next()) {
       if (row->AsString(3) != db) continue;  // the server compares without case here
       std::string user = row->AsString(2);

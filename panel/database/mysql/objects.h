@@ -61,6 +61,9 @@ StringMap ViewTexts(const Server& server, const std::string& db);
 /// `or_definers` also those that don't work because the definer of a function lacks a right.
 StringMap ForbiddenViews(const Server& reader, const std::string& db, bool or_definers);
 
+/// The databases in which something runs in the user's name.
+StringSet DefinedBy(const Server& server, const std::string& user);
+
 /// Only kinds, names and definers, in an order in which they can be created. What a customer has locked for more than
 /// five seconds is missing, or with `all` a failure.
 Objects ListObjects(const Server& server, const std::string& db, bool all = false);

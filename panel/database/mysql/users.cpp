@@ -186,22 +186,6 @@ class jSetPasswordMysql8 : public jSetPassword {
   }
 };
 
-/// The databases in which something runs in the user's name. The server looks at all tables for it, and would wait for
-/// each that a customer has locked, one after the other. It doesn't see those.
-StringSet DefinedBy(const Server& server, const std::string& user) {
-  StringSet databases;
-  server.Query(server.IsMariaDb() && server.Since("10.3", "") ? "SET lock_wait_timeout = 0"
-                                                              : "SET lock_wait_timeout = 1");
-  const std::string start = server.Quote(user + "@");
-  for (const std::string list :
-       {"ROUTINE_SCHEMA FROM information_schema.ROUTINES", "TABLE_SCHEMA FROM information_schema.VIEWS",
-        "EVENT_OBJECT_SCHEMA FROM information_schema.TRIGGERS", "EVENT_SCHEMA FROM information_schema.EVENTS"})
-    databases.merge(Column(
-        server.Query("SELECT DISTINCT " + list + " WHERE LEFT(DEFINER, CHAR_LENGTH(" + start + ")) = " + start)));
-  server.Query(ShortWait);
-  return databases;
-}
-
 /// Whether a user loses what he may do in a database.
 using Loses = std::function<bool(const std::string& db, const std::string& user)>;
 
@@ -294,7 +278,7 @@ void MySQL::PassObjects(const std::string& db, const std::string& user, const st
 void MySQL::ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views) const {
   if (user.empty() || server_.IsAdministrator(user)) throw axo_err::Value("username", user);
   server_.Disconnect(user);
-  StringSet defined = my_job::DefinedBy(server_, user);
+  StringSet defined = DefinedBy(server_, user);
   // Who hands his account over could hide a view by a lock, and later read through it what is the next owner's.
   if (!drop_views && !server_.Accounts(user).empty())
     for (const auto& db : OwnersDatabases(server_, databases))

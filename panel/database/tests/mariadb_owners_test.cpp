@@ -324,17 +324,30 @@ TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
                          "GRANT SELECT ON hidden.z TO shown@localhost; SELECT a FROM hidden.v"),
             "7\n");
   const std::string pass = "passdb sok=ok new_owner=bob elid=" + Key("shown");
-  stay("BEGIN; SELECT * FROM z; SELECT SLEEP(99)");
-  stay("RENAME TABLE v TO w, z TO y");  // keeps the view locked while it waits for the table, and then fails
-  EXPECT_TRUE(Refused(pass, "locked by his sites"));
-  AsRoot("KILL USER hidden");
   stay("LOCK TABLES z WRITE; SELECT SLEEP(99)");
   EXPECT_TRUE(Refused(pass, "nothing was changed"));
   AsRoot("KILL USER hidden");
   EXPECT_EQ(as("hidden", "SELECT a FROM hidden.v"), "7\n");
 
+  // This keeps the view locked while it waits for the table, and then fails.
+  const auto hide = [&] {
+    stay("BEGIN; SELECT * FROM z; SELECT SLEEP(99)");
+    stay("RENAME TABLE v TO w, z TO y");
+  };
+  hide();
   Must(pass);
+  AsRoot("KILL USER hidden");
   EXPECT_THAT(as("hidden", "SELECT a FROM hidden.v"), HasSubstr("ERROR"));
+
+  // Nor from who wants a name that somebody else had: the view would read his tables.
+  AddDatabase("known", "ann");
+  EXPECT_EQ(as("hidden", "DROP VIEW hidden.v; GRANT " + rights + " ON hidden.* TO known@localhost"), "");
+  EXPECT_EQ(as("known", "CREATE TABLE known.t (a INT); CREATE VIEW hidden.v AS SELECT a FROM known.t"), "");
+  EXPECT_EQ(as("hidden", "REVOKE " + rights + " ON hidden.* FROM known@localhost"), "");
+  Must("db.delete su=ann elid=" + Key("known"));
+  hide();
+  EXPECT_TRUE(Refused(NewDatabase("known", "bob"), "is taken"));
+  AsRoot("KILL USER hidden");
 }
 
 // In a pattern the one name stands for the other too, and some of the server's lists take "P" for "p".
