@@ -80,7 +80,8 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   ASSERT_TRUE(Sent("you@far.example", "halted", LoggedIn("ann@halt.example")));
   Must("email.suspend elid=ann@halt.example");
   const std::string run = "exim4 -qff; test ! -e /tmp/far.halted";
-  Sh("systemd-run -q --unit=far ip netns exec outside " + far + "smtp; sleep 1; " + run);
+  Sh("rm /var/spool/exim4/db/retry*; systemd-run -q --unit=far ip netns exec outside " + far + "smtp; sleep 1; " + run);
+  Sh("printf 'Subject: free\n\nText\n' | sendmail -odq you@far.example; exim4 -q; test -e /tmp/far.free");
   Must("emaildomain.suspend elid=halt.example");
   Must("email.resume elid=ann@halt.example");
   Sh(run);
