@@ -1,6 +1,7 @@
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/emailnotify.h>
@@ -137,7 +138,8 @@ std::string GetNotifyAxoUrl(const Session& ses) {
   // A name that only the request claims may be anybody's.
   std::string host = ses.conn.env("SERVER_NAME");
   if (known.empty()) {
-    host = ses.conn.env("SERVER_ADDR");
+    // At its address the browser would warn of the certificate; behind a router nobody reaches that.
+    if (host != axo_net::GetHostName()) host = ses.conn.env("SERVER_ADDR");
   } else if (std::find(known.begin(), known.end(), host) == known.end()) {
     host = known.front();
   }

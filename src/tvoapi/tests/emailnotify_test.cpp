@@ -1,4 +1,5 @@
 #include <libaxo/axodate.h>
+#include <libaxo/axonet_host.h>
 #include <tvoapi/emailnotify.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/stddb.h>
@@ -99,6 +100,7 @@ TEST_F(EmailNotifyTest, LinksLeadOnlyToNamesOfThisServer) {
     return GetNotifyAxoUrl(Session(request, who, function));
   };
   EXPECT_EQ(url("", "evil.example"), "https://192.0.2.1:1500/panvera");
+  EXPECT_EQ(url("", axo_net::GetHostName()), "https://" + axo_net::GetHostName() + ":1500/panvera");
   EXPECT_EQ(url("one.example  two.example", "two.example"), "https://two.example:1500/panvera");
   EXPECT_EQ(url("one.example two.example", "evil2.example"), "https://one.example:1500/panvera");
 }
