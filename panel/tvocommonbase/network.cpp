@@ -117,6 +117,13 @@ std::set<long> PanelPorts() {
   return ports.empty() ? std::set<long>{1500} : ports;
 }
 
+std::string PanelCertificate() {
+  // An administrator's own may lack the last line's end.
+  const std::string crt = str::Trim(axo_file::ReadE("etc/manager.crt")),
+                    key = str::Trim(axo_file::ReadE("etc/manager.key"));
+  return crt.empty() || key.empty() ? "" : crt + "\n" + key + "\n";
+}
+
 StringVector GetServersNames() {
   const std::string servers = axo_cf::GetParam("NameServers") + ' ' + axo_cf::GetParam("MailServers");
   auto names = str::Split<StringVector>(str::Lower(axo_net::GetHostName() + ' ' + servers), " ");

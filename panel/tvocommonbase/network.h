@@ -25,6 +25,9 @@ bool IsPanelsName(const std::string& name);
 /// Where the front server listens, by its file.
 std::set<long> PanelPorts();
 
+/// The panel's certificate with its key, for servers that want both in one file; empty before the front server has run.
+std::string PanelCertificate();
+
 /// The names by which everybody finds the server's domains and mail: its own, and those of the name servers and mail
 /// servers of all domains. In the same form.
 StringVector GetServersNames();

@@ -57,7 +57,7 @@ std::string CertificateFile() {
 /// That of the panel, with its key. A copy: the web servers wouldn't start if it went away.
 bool PutCertificate() {
   const std::string file = CertificateFile();
-  std::string text = axo_file::ReadE("etc/manager.crt") + axo_file::ReadE("etc/manager.key");
+  std::string text = tvo_api::PanelCertificate();
   if (text.empty() && !axo_file::Exists(file)) {  // the front server hasn't run yet
     axo_crypto::SelfSignCert own(2048);
     own.AddToSubject("CN", axo_net::GetHostName()).SetNotAfter(3650).Sign();

@@ -7,6 +7,7 @@
 #include <tvocommonbase/apistat.h>
 #include <tvocommonbase/default_user.h>
 #include <tvocommonbase/happyfilter.h>
+#include <tvocommonbase/network.h>
 #include <tvocommonbase/user_add_event.h>
 #include <tvodb/limit_totals.h>
 #include <tvodb/tvodb.h>
@@ -180,7 +181,7 @@ struct ActionRestoreFTPUsers : tvo_api::Action {
 /// The panel's certificate can be another one since the servers' set-up copied it. They read the file at each log-in.
 void RenewCertificate() {
   const std::string file = "/etc/ssl/private/panvera-ftp.pem";
-  const std::string text = axo_file::ReadE("etc/manager.crt") + axo_file::ReadE("etc/manager.key");
+  const std::string text = tvo_api::PanelCertificate();
   if (text.empty() || !axo_file::Exists(file) || axo_file::Read(file) == text) return;
   const axo_file::Attrs closed(0600);
   try {

@@ -188,6 +188,18 @@ TEST_F(FtpServer, ALoginByHandStaysUntilItsHomeIsSomebodyElses) {
   EXPECT_EQ(Admitted("known:secret1 byhand:secret1"), "known:secret1");
 }
 
+// Some authorities send files whose last line has no end.
+TEST_F(FtpServer, StartsWithACertificateThatAnAdministratorHasGivenThePanel) {
+  Add("certain");
+  const std::string made =
+      "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=own -keyout etc/manager.key 2>/dev/null";
+  ASSERT_EQ(InPanel("crt=$(" + made + ") && printf %s \"$crt\" >etc/manager.crt").code, 0);
+  Restart();
+  const auto started = InPanel("systemctl restart '*ftpd.service'");
+  EXPECT_EQ(started.code, 0) << started.text;
+  EXPECT_TRUE(Soon("curl -sSvlk --ssl-reqd -u certain:secret1 ftp://192.0.2.1/ 2>&1", "CN=own"));
+}
+
 TEST_F(FtpServer, ARequestThatFailsLaterLeavesEverythingAsItWas) {
   Add("kept");
   Add("named");

@@ -22,7 +22,7 @@ retire() {
 put_certificate() {
   file=/etc/ssl/private/panvera-ftp.pem
   if [ -s etc/manager.crt ] && [ -s etc/manager.key ]; then
-    cat etc/manager.crt etc/manager.key | put - $file 600
+    awk 1 etc/manager.crt etc/manager.key | put - $file 600
   elif [ ! -s $file ]; then # the front server hasn't run yet
     openssl req -x509 -newkey rsa:2048 -nodes -days 3650 -subj "/CN=$(hostname | cut -c-64)" -keyout - -out - 2>/dev/null |
       put - $file 600
