@@ -114,6 +114,9 @@ void CpanelConv::AddZone(const axo_xml::XmlNode& list, const std::string& zone) 
       for (; at + 1 < words.size(); ++at) str::inpl::Append(record.before, words[at], " ");
       record.target = words[at];
     }
+    // The old server itself. Behind a router it knows only its inner address, and the world goes by this one.
+    if (record.type == "A" && (record.name == "cpanel" || record.name == "cpanel." + zone + "."))
+      AddAddress(record.target);
     convert::AddRecord(records, zone, record, policies_);
   }
 }

@@ -81,7 +81,9 @@ void PleskConv::ConvertDns(const XmlNode& site) {
   for (const XmlNode& param : FindAll(zone, "dns-zone-param"))
     if (param.GetProp("name") == "refresh") ttl = param.GetProp("value");
   convert::AddSoa(records, zone.GetProp("email"), ttl);
-  for (const XmlNode& record : FindAll(zone, "dnsrec"))
+  for (const XmlNode& record : FindAll(zone, "dnsrec")) {
+    // The old server itself. Behind a router it knows only its inner address, and the world goes by this one.
+    if (record.GetProp("src") == "ipv4." + name + ".") AddAddress(record.GetProp("dst"));
     convert::AddRecord(
         records, name,
         {.name = Ascii(record.GetProp("src")),
@@ -89,6 +91,7 @@ void PleskConv::ConvertDns(const XmlNode& site) {
          .before = record.GetProp("opt"),
          .target = record.GetProp("type") == "TXT" ? record.GetProp("dst") : Ascii(record.GetProp("dst"))},
         policies_);
+  }
 }
 
 void PleskConv::ConvertSSL(const XmlNode& site) {

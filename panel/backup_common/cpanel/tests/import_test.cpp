@@ -32,6 +32,8 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       "acct", program +
                   "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim; mkdir va vad;"
                   "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test;"
+                  "sed -i 's/203.0.113.10/10.0.0.10/' cp/acct userdata/*;"  // behind a router
+                  "echo 'cpanel IN A 203.0.113.10' >>dnszones/main.test.db;"
                   "echo '_dmarc IN TXT \"v=DMARC1; p=reject\"' >>dnszones/main.test.db;"
                   "cd homedir/public_html; mkdir shut shop.test/public; echo 'Deny from all' >shut/.htaccess; "
                   "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "

@@ -26,7 +26,10 @@ struct PleskImportTest : trials::HostingTest {
 TEST_F(PleskImportTest, ACustomerGoesOnHere) {
   InPanel("sbin/webgated 127.0.0.1 1500");
   std::string report =
-      Upload("root", "new", "cp ../certificate /root/old.pem; sed -i 's/\"jdoe\"/\"jdoe@main.test\"/' backup_info_*");
+      Upload("root", "new",
+             "cp ../certificate /root/old.pem; sed -i 's/\"jdoe\"/\"jdoe@main.test\"/;"
+             "s/address>203.0.113.10/address>10.0.0.10/;"  // behind a router
+             "s/<dnsrec type=\"A\" src=\"/&ipv4.main.test.\" dst=\"203.0.113.10\"\\/>&/' backup_info_*");
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
       {"curl" + here + "https://main.test/", "Hello from main"},
@@ -46,6 +49,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"crontab -l -u jdoe", "/var/www/jdoe/data/www/main.test/cron.php"},
       {"cat /var/www/jdoe/data/private/notes", "mine"},
       {"sbin/axoctl -m panvera -o xml sslcert", "<letsencrypt>on"},
+      {"dig +short main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."},
   };
