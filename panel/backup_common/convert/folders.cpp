@@ -120,7 +120,7 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
       StringVector links;
       for (auto dir = folder.GetDir(); dir.Read();) {
         const auto entry = dir.Info();
-        if (entry.IsDir()) waiting.push_back(path + "/" + dir.name());
+        if (entry.IsDir() && !IsTooDeep(path)) waiting.push_back(path + "/" + dir.name());
         if (entry.IsLink()) links.push_back(dir.name());
       }
       for (const std::string& link : links) {
@@ -149,6 +149,7 @@ void Converter::FindRules(const OldFiles& home, const std::string& root, const S
   while (!waiting.empty()) {
     const std::string path = waiting.back();
     waiting.pop_back();
+    if (IsTooDeep(path)) throw axo_file::Fail("open", path);
     const auto folder = work_.GetFolder(home.place + path);
     if (!folder) continue;
     const Rules rules = TakeRules(home.place + path);

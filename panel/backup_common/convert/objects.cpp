@@ -122,6 +122,10 @@ std::string NewPlace(const StringMap& folders, const std::string& path) {
   return path;
 }
 
+bool IsTooDeep(const std::string& path) {
+  return std::ranges::count(path, '/') > 100;
+}
+
 std::string GenPasswd(int length) {
   const std::string letters = "1234567890abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
   std::string password;

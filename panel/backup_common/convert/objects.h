@@ -22,6 +22,8 @@ StringMap MovedFolders(const std::string& from, const std::string& to, const Str
 
 /// Where a path below the home is when those folders in it have moved.
 std::string NewPlace(const StringMap& folders, const std::string& path);
+/// Whether nobody honest has a folder so deep. Each look into one takes long, and a stranger can pack thousands.
+bool IsTooDeep(const std::string& path);
 
 /// Digits and letters.
 std::string GenPasswd(int length);

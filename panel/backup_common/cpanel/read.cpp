@@ -145,20 +145,17 @@ StringMap CpanelConv::AddedDomains() const {
 }
 
 std::string CpanelConv::BehindLinks(const std::string& home, const std::string& docroot) const try {
-  if (home_.empty() || docroot.empty()) return docroot;
-  const std::string top = work_.GetFolder(home_).RealName();
-  std::string real;
-  for (std::string rest = docroot.substr(1); !rest.empty();) {
-    const std::string name = str::GetWord(rest, '/');
-    const auto folder = work_.GetFolder(home_ + real);
-    if (!folder) return docroot;
-    const std::string target = folder.Info(name).IsLink() ? folder.ReadLink(name) : "";
-    const auto behind = target.starts_with(home + "/") ? work_.GetFolder(home_ + target.substr(home.size()))
-                                                       : work_.GetFolder(home_ + real + "/" + name);
-    if (!behind || !behind.RealName().starts_with(top + "/")) return docroot;
-    real = behind.RealName().substr(top.size());
+  if (home_.empty() || docroot.empty() || convert::IsTooDeep(docroot)) return docroot;
+  auto folder = work_.GetFolder(home_);
+  const std::string top = folder.RealName();
+  for (std::string rest = docroot.substr(1); folder && !rest.empty();) {
+    const std::string name = str::GetWord(rest, '/'), target = folder.Info(name).IsLink() ? folder.ReadLink(name) : "";
+    folder = target.empty()                   ? folder.GetFolder(name)
+             : target.starts_with(home + "/") ? work_.GetFolder(home_ + target.substr(home.size()))
+                                              : work_.GetFolder(folder.RealName() + "/" + name);
   }
-  return real;
+  const std::string real = folder ? folder.RealName() : "";
+  return real.starts_with(top + "/") ? real.substr(top.size()) : docroot;
 } catch (const axo_file::Fail&) {  // one leads elsewhere
   return docroot;
 }
@@ -181,6 +178,7 @@ void CpanelConv::ReadSites() {
     }
     const std::string home = site.settings["homedir"], files = axo_file::GoodPath(site.settings["documentroot"]);
     if (!home.empty() && files.starts_with(home + "/")) site.docroot = BehindLinks(home, files.substr(home.size()));
+    if (convert::IsTooDeep(site.docroot)) site.docroot.clear();
     if (site.docroot.empty())
       AXO_LOG(logger, WARNING, "The files of '%s' aren't in a folder of their own", name.c_str());
     sites_[name] = site;

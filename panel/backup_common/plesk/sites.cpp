@@ -37,7 +37,7 @@ std::vector<XmlNode> PleskConv::Aliases(const XmlNode& site) {
 
 std::string PleskConv::RootOf(const XmlNode& site) const {
   std::string root = Find(site, "phosting").GetProp("www-root");
-  if (root.empty()) root = site == domain_->node ? UsualRoot : site.GetProp("name");
+  if (root.empty() || convert::IsTooDeep(root)) root = site == domain_->node ? UsualRoot : site.GetProp("name");
   return axo_file::GoodPath("/" + root);
 }
 
