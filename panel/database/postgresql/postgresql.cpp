@@ -610,14 +610,26 @@ double PostgreSQL::GetDatabaseSize(const std::string& db) const {
 }
 
 // A site that empties a table and fills it anew has it locked until that is done. To a dump that begins before, and
-// waits for the lock, the table stays empty.
+// waits for the lock, the table stays empty. Busy sites always have one locked or another, so each is awaited by
+// itself.
 void PostgreSQL::AwaitTables(const std::string& db) const {
   const auto inside = server().Enter(db);
-  const std::string locked =
-      "SELECT 1 FROM pg_locks JOIN pg_class c ON c.oid = relation WHERE mode = 'AccessExclusiveLock' AND relkind = 'r'"
-      " AND relpersistence <> 't' AND database = (SELECT oid FROM pg_database WHERE datname = current_database())";
-  for (int tries = 6000; !inside->Query(locked)->Eof(); axo_proc::Sleep(100))
-    if (--tries == 0) throw tvopriv_dbms::ClientFailure("dump_error", "A table is locked");
+  inside->Query(
+      "SELECT set_config(name, '10min', false) FROM pg_settings WHERE name IN ('lock_timeout', 'statement_timeout')");
+  for (auto row = inside->Query(
+           "SELECT DISTINCT c.oid, c.oid::regclass::text FROM pg_locks JOIN pg_class c ON c.oid = relation WHERE mode ="
+           " 'AccessExclusiveLock' AND relkind = 'r' AND relpersistence <> 't' AND database ="
+           " (SELECT oid FROM pg_database WHERE datname = current_database())");
+       !row->Eof(); row->Next()) {
+    inside->Begin();
+    try {
+      inside->Query("LOCK TABLE " + row->AsString(1) + " IN ACCESS SHARE MODE");
+    } catch (const axo_db::Fail&) {  // it may be gone by now
+      if (!inside->Query("SELECT 1 FROM pg_class WHERE oid = " + row->AsString(0))->Eof())
+        throw tvopriv_dbms::ClientFailure("dump_error", "A table is locked");
+    }
+    inside->Rollback();
+  }
 }
 
 bool PostgreSQL::IsEmpty(const std::string& db) const {

@@ -55,7 +55,17 @@ TEST_F(Dumps, MayBeginByDroppingWhatANewDatabaseLacks) {
 TEST_F(Dumps, HoldATableThatItsSiteJustFillsAnew) {
   AddFilled("filled");
   InPanel("(" + Server::Client("filled", "filled-secret", "filled", "localhost") +
-          "'BEGIN; TRUNCATE t; INSERT INTO t VALUES (8); SELECT pg_sleep(4); COMMIT' &) >/dev/null 2>&1; sleep 1");
+          "'BEGIN; TRUNCATE t; INSERT INTO t VALUES (8); SELECT pg_sleep(12); COMMIT' &) >/dev/null 2>&1; sleep 1");
   Must("db.dump name=filled backuptmpdir=/tmp server=PostgreSQL");
   EXPECT_THAT(InPanel("cat /tmp/filled.sql").text, HasSubstr("\n8\t"));
+}
+
+TEST_F(Dumps, DontWaitUntilNoTableIsLocked) {
+  AddFilled("queue");
+  const std::string client = Server::Client("queue", "queue-secret", "queue", "localhost");
+  InPanel("for i in 1 2 3 4; do (timeout 60 sh -c " +
+          testkit::Quote("while :; do " + client + "'BEGIN; LOCK TABLE t; SELECT pg_sleep(0.2); COMMIT'; done") +
+          " &) >/dev/null 2>&1; done; sleep 1");
+  EXPECT_EQ(InPanel("timeout 30 sbin/axoctl -m panvera db.dump name=queue backuptmpdir=/tmp server=PostgreSQL").code,
+            0);
 }
