@@ -39,7 +39,7 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     browser.Await("#pma_navigation_tree li.database");
   }
 
-  /// "Local" files are the server's. She gets what she uploads.
+  /// "Local" files are the server's. She gets what she uploads, also if it is large.
   static void LoadFiles(testkit::Browser& browser) {
     InPanel("mariadb shop -e 'CREATE OR REPLACE TABLE got (line TEXT)'; echo topsecret >/var/www/bob/data/config.php");
     const std::string load = R"js((fields) => {
@@ -54,7 +54,8 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     const std::string said =
         browser.Eval("(" + load +
                      ")({import_type: 'table', table: 'got', charset_of_file: 'utf-8', ldi_local_option: 'on', "
-                     "ldi_terminated: ';', ldi_new_line: 'auto', import_file: new File(['uploaded\\n'], 'a.csv')})");
+                     "ldi_terminated: ';', ldi_new_line: 'auto', "
+                     "import_file: new File(['uploaded;', 'x'.repeat(3e6), '\\n'], 'a.csv')})");
     EXPECT_EQ(InPanel("mariadb shop -Ne 'SELECT * FROM got'").text, "uploaded\n") << said.substr(0, 2000);
   }
 

@@ -54,6 +54,8 @@ chmod 600 $pool $apache
 grep -q '^env.PHPMYADMIN_SECRET' $pool || echo "env[PHPMYADMIN_SECRET] = $(openssl rand -hex 16)" >>$pool
 grep -q PHPMYADMIN_SECRET $apache ||
   printf '<Directory /usr/share/phpmyadmin>\n\tSetEnv PHPMYADMIN_SECRET %s\n</Directory>\n' "$(openssl rand -hex 16)" >>$apache
+# As in the pool: by itself PHP takes no dump of more than 2 MB.
+grep -q upload_max_filesize $apache || cat $from/apache-uploads.conf >>$apache
 put $from/secret.php "$(dirname $servers)/panvera-secret.php"
 put $from/storage.php $storage
 
