@@ -25,12 +25,13 @@ bool IsView(const Object& object) {
   return object.kind == "VIEW";
 }
 
-/// Ends customers' statements that wait for a table. They can have others locked meanwhile, and for days: so does a
+/// Ends customers' statements that wait for a table and can have others locked meanwhile, and for days: so does a
 /// RENAME of two. False when there were none.
 bool EndWaiting(const Server& server) {
   bool any = false;
   for (auto row = server.Query("SELECT ID, USER FROM information_schema.PROCESSLIST"
-                               " WHERE STATE LIKE 'Waiting for table metadata lock%'");
+                               " WHERE STATE LIKE 'Waiting for table metadata lock%' AND"
+                               " COALESCE(INFO, '') NOT REGEXP '^(SELECT|INSERT|UPDATE|DELETE|REPLACE) '");
        !row->Eof(); row->Next()) {
     if (server.IsAdministrator(row->AsString(1)) || dbms::IsTemporaryUser(row->AsString(1))) continue;
     any = true;
@@ -487,15 +488,24 @@ bool DropWindows(const Server& server, const std::string& db, const StringSet& d
         unclear |= !is_window;
       }
     }
+    // Who uses one can have another database open. But with rights on his own a customer could end anybody's
+    // connections: those of others end only when they are in the way.
+    StringSet users = OwnersAccounts(server, other);
+    const auto drop = [&](const std::string& window) {
+      for (const auto& user : users) server.Disconnect(user);
+      server.Disconnect("", other);
+      server.Query("DROP TABLE IF EXISTS " + window);
+    };
     for (const auto& window : windows) {
       AXO_LOG(logger, WARNING, "The table %s led to '%s', which is no longer its owner's, and goes", window.c_str(),
               db.c_str());
-      // It may be in use, also by who has another database open.
-      for (const auto& user :
-           tvopriv_dbms::Column(server.Query("SELECT User FROM mysql.db WHERE User <> '' AND " + server.IsDb(other))))
-        server.Disconnect(user);
-      server.Disconnect("", other);
-      server.Query("DROP TABLE IF EXISTS " + window);
+      try {
+        drop(window);
+      } catch (const axo_db::Fail&) {
+        users.merge(
+            tvopriv_dbms::Column(server.Query("SELECT User FROM mysql.db WHERE User <> '' AND " + server.IsDb(other))));
+        drop(window);
+      }
     }
   }
   return !unclear;

@@ -67,9 +67,9 @@ class jDropUser : public Job {
  private:
   void onCommit() override {
     RevokeAll(server_, db_, user_);
+    if (keep_account_) return;  // and its other connections: a customer can give a stranger rights, and take them again
     // From another database he could go on reading what he has opened with HANDLER, or made a temporary table of.
     if (!db_goes_) server_.Disconnect(user_);
-    if (keep_account_) return;
     // A temporary one may also read the owner's other databases.
     if (!dbms::IsTemporaryUser(user_) &&
         server_.Query("SELECT COUNT(*) FROM mysql.db WHERE User = " + server_.Quote(user_))->Int())

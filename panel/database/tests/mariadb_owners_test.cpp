@@ -308,6 +308,23 @@ TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
   EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "own\np\nw3\nw6\n7\n");
 }
 
+/// They can give anybody rights on their own databases, and take them again.
+TEST_F(Owners, EndNoStrangersConnections) {
+  AddDatabase("honest", "ann");
+  for (const char* name : {"spiteful", "lure"}) AddDatabase(name, "bob");
+  Must(User("lure", "su=bob name=spiteful"));
+  EXPECT_EQ(As("spiteful", "spiteful",
+               "GRANT SELECT ON spiteful.* TO honest@localhost; CREATE TABLE lure.t (a INT) ENGINE=MyISAM;"
+               "CREATE TABLE w (a INT) ENGINE=MERGE UNION=(lure.t)")
+                .text,
+            "");
+  InPanel("(setsid mariadb -uhonest -phonest-secret -e 'SELECT SLEEP(99)' >/dev/null 2>&1 &); sleep 1");
+  Must("db.delete su=bob elid=" + Key("lure"));
+  EXPECT_EQ(AsRoot("SHOW TABLES FROM spiteful"), "");
+  Must("db.users.delete su=bob elid=honest plid=" + Key("spiteful"));
+  EXPECT_EQ(AsRoot("SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE USER = 'honest'"), "1\n");
+}
+
 TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
   for (const char* name : {"hidden", "shown"}) AddDatabase(name, "ann");
   const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
