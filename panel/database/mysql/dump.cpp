@@ -127,7 +127,7 @@ StringVector Client(const std::string& tool, const std::string& failure, const s
 /// Repairs what a crash has damaged. A check that takes too long keeps nobody from trying the dump.
 void CheckTables(const std::string& option_file, const axo_db::ConnectionParams& server, const std::string& db) {
   StringVector command = Client("mysqlcheck", "check_error", option_file, server);
-  command.insert(command.end(), {"--auto-repair", "--", db});
+  command.insert(command.end(), {"--auto-repair", "--silent", "--", db});
   Execute checking(command, Execute::OutAndErr);
   checking.SetTimeout(LongestCheck);
   if (const std::string output = checking.Str(); checking.Result() > 0) {
