@@ -113,6 +113,14 @@ void Converter::AddAddress(const std::string& ip) const {
 }
 
 void Converter::SaveMetadata() const {
+  for (const auto& [limit, list] : StringMap{{"limit_db", "db"},
+                                             {"limit_emails", "email"},
+                                             {"limit_ftp_users", "ftp.user"},
+                                             {"limit_webdomains", "webdomain"}}) {
+    const auto param = metadata_.GetNode("/doc/elem/param[@name='" + limit + "']");
+    const auto used = std::ssize(metadata_.GetNodes("//list[@name='" + list + "']/elem"));
+    if (param && !param.Str().empty() && str::Int64(param.Str()) < used) param.SetContent(std::to_string(used));
+  }
   const std::string path = InWork(".system/metadata.xml");
   AXO_LOG(logger, INFO, "Save metadata %s", path.c_str());
   metadata_.Save(path);

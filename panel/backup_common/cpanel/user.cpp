@@ -13,10 +13,9 @@ axo_log::Module logger("backup2_from_cpanel", "panvera");
 
 constexpr int PasswordLength = 8;
 
-/// A limit as the account has it; empty when there is none. `least` is what it has in use already.
-std::string Limit(const std::string& value, long long least = 0) {
-  if (value.empty() || value == "unlimited") return {};
-  return std::to_string(std::max(str::Int64(value), least));
+/// A limit as the account has it, and some more; empty when there is none.
+std::string Limit(const std::string& value, long long more = 0) {
+  return value.empty() || value == "unlimited" ? "" : std::to_string(str::Int64(value) + more);
 }
 
 }  // namespace
@@ -25,14 +24,9 @@ void CpanelConv::ConvertUser() {
   AXO_LOG(logger, INFO, "Convert user");
   convert::Rights rights;
   rights.databases = Limit(cp_["MAXSQL"]);
-  rights.boxes = Limit(cp_["MAXPOP"]);
-  // Addresses that only forward don't count there.
-  if (!rights.boxes.empty()) rights.boxes = std::to_string(str::Int64(rights.boxes) + std::ssize(forwards_));
-  const auto accounts = str::Split<StringVector>(Text("proftpdpasswd"), "\n");
-  rights.ftp_users = Limit(cp_["MAXFTP"], static_cast<long long>(accounts.size()));
-  // The main site and subdomains don't count there.
-  const std::string more = Limit(cp_["MAXADDON"]);
-  if (!more.empty()) rights.sites = Limit(std::to_string(str::Int64(more) + 1), static_cast<long long>(sites_.size()));
+  rights.boxes = Limit(cp_["MAXPOP"], std::ssize(forwards_));  // addresses that only forward don't count there
+  rights.ftp_users = Limit(cp_["MAXFTP"]);
+  rights.sites = Limit(cp_["MAXADDON"], 1);  // nor does the main site
   if (const long long quota = str::Int64(Text("quota")); quota > 0) rights.quota = std::to_string(quota);
   rights.shell = axo_file::Name(Text("shell")) != "noshell";
   rights.ssl = !Text("ssldomain").empty() || !convert::Names(backup_, "apache_tls").empty();

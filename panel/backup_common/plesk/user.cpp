@@ -87,11 +87,7 @@ void PleskConv::ConvertUser() {
                          .ssl = allowed("manage_phosting_ssl"),
                          .cgi = allowed("manage_phosting_cgi"),
                          .php = allowed("manage_php_settings") || allowed("manage_phosting_php")};
-  // Plesk counts subdomains by themselves.
-  size_t sites = domains_.size();
-  for (const PleskDomain& domain : domains_) sites += FindAll(domain.node, "phosting/sites/site").size();
-  if (!rights.sites.empty()) rights.sites = std::to_string(std::max<long long>(str::Int64(rights.sites), sites));
-  // And not the account that each subscription has anyway.
+  // Plesk doesn't count the account that each subscription has anyway.
   if (!rights.ftp_users.empty()) rights.ftp_users = std::to_string(str::Int64(rights.ftp_users) + domains_.size());
   home_ = HomeOf(ArchiveName());
   const XmlNode user = convert::AddUser(meta_root_, user_name_, rights);
