@@ -14,14 +14,13 @@ void SafeThread::operator()() {
     Process();
     axo_db::CommitDatabases();
     axo_job::Commit();
-    return;
   } catch (const axo_err::Error& error) {
-    AXO_LOG(tvopriv_helpers::logger, ERROR, "Failed to process SafeThread, we should rollback. Reason: %s",
-            error.what());
+    axo_job::Rollback();  // before the log, where a thread that was asked to stop stops once more
+    AXO_LOG(tvopriv_helpers::logger, ERROR, "SafeThread failed, and was rolled back: %s", error.what());
   } catch (...) {
-    AXO_LOG(tvopriv_helpers::logger, ERROR, "Unknown error occured while process SafeThread, we should rollback");
+    axo_job::Rollback();
+    AXO_LOG(tvopriv_helpers::logger, ERROR, "SafeThread failed for an unknown reason, and was rolled back");
   }
-  axo_job::Rollback();
 }
 
 }  // namespace axo_thread

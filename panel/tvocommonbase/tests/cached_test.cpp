@@ -1,7 +1,10 @@
 #include <kit/testkit.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axoproc.h>
 #include <tvoapi/tvoapi.h>
 #include <tvocommonbase/cached.h>
+#include <tvocommonbase/safethread.h>
 
 #include <thread>
 
@@ -72,6 +75,19 @@ TEST(IsInvalid, AsksForARenewalOnceInAPeriod) {
   }
   axo_job::Rollback();
   EXPECT_TRUE(cached::IsInvalid("stale", 2)) << "the renewal failed";
+}
+
+TEST(SafeThread, TakesBackWhatItHasChangedWhenItIsStopped) {
+  struct Long : axo_thread::SafeThread {
+    void Process() override {
+      new axo_job::CreateFile("half", "done");
+      axo_proc::Sleep(60'000);
+    }
+  };
+  axo_thread::List threads(0, 10);
+  threads.Start("long", Long());
+  threads.WaitAll(1);
+  EXPECT_FALSE(axo_file::Exists("half"));
 }
 
 }  // namespace
