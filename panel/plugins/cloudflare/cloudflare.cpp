@@ -4,8 +4,6 @@
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
 
-#include <memory>
-
 namespace tvopriv_cloudflare {
 namespace {
 
@@ -29,10 +27,6 @@ TVO_MODULE(cloudflare, "tvodb webdomain periodic") {
   MakeRefresh(list);
   MakeAdminList();
   MakeRemoval();
-  // What runs in the background uses all this, so it ends first.
-  tvo_api::_RegisterComponent(std::shared_ptr<void>(nullptr, [](void*) {
-    for (const char* thread : {RefreshThread, RecordsThread}) axo_thread::GetAutoThreadList().Wait(thread, 5);
-  }));
 }
 
 }  // namespace

@@ -82,8 +82,8 @@ void SwitchOff(const cloudflare_db::CFDomainCur& domain);
 void SSLSelect(tvo_api::Session& ses);
 void SecurityLevelSelect(tvo_api::Session& ses);
 
-/// The names of the threads in which Cloudflare is asked while nobody waits.
-inline constexpr char RefreshThread[] = "cloudflare", RecordsThread[] = "cloudflare.records";
+/// The name of the thread in which Cloudflare is told of records.
+inline constexpr char RecordsThread[] = "cloudflare.records";
 
 /// A transaction of its own in the background. What fails is logged, and the next one begins.
 struct Unit : axo_thread::SafeThread {

@@ -226,7 +226,7 @@ class CFPeriodic : public tvo_api::Action {
     void onCommit() override {
       TellOfRecords();
       try {
-        axo_thread::GetAutoThreadList().Start(RefreshThread, [] {
+        axo_thread::GetAutoThreadList().Start("cloudflare", [] {
           CheckPartialZones();
           RefreshAll();
         });
