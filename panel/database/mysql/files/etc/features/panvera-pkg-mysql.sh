@@ -8,6 +8,9 @@ on)
   start_anyhow mariadb
   bound_guests mariadb 3306 60 mysql
   put etc/features/mysql/temporary.conf /etc/systemd/system/mariadb.service.d/panvera-temporary.conf
+  # A customer's table can have 8,192 parts with two files each. As it comes, two such tables take all that the server may
+  # open, also once nobody uses them: nobody else gets a connection, a new table, or the answer to a larger query.
+  printf '[Service]\nLimitNOFILE=524288\n' | put - /etc/systemd/system/mariadb.service.d/panvera-files.conf
   ! has_systemd || put etc/features/mysql/temporary.cnf /etc/mysql/conf.d/00-panvera.cnf
   put_once etc/features/mysql/panvera.cnf $conf
   # A server that runs with that is left alone: this script also runs when phpMyAdmin comes or goes.
