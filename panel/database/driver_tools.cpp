@@ -13,6 +13,8 @@
 #include <chrono>
 #include <future>
 #include <limits>
+#include <map>
+#include <mutex>
 #include <optional>
 
 namespace tvopriv_dbms {
@@ -22,11 +24,16 @@ axo_log::Module logger("database", "panvera");
 namespace {
 
 using axo_proc::Execute;
+using namespace std::chrono_literals;
 
 constexpr std::size_t Block = 256 * 1024;
 constexpr std::size_t MostErrors = 1024 * 1024, MostToReport = 8 * 1024;
 /// An owner can lock a table, and servers let a dump wait for a day: the backups of the others wait behind it.
 constexpr std::chrono::minutes LongestSilence{10};
+
+/// By owner: since when his dumps' waits are counted, and how long they were.
+std::map<std::string, std::pair<std::chrono::steady_clock::time_point, std::chrono::steady_clock::duration>> waits;
+std::mutex waits_mutex;
 
 /// Nothing when the server runs afterwards, else the reason.
 using Failure = std::optional<std::string>;
@@ -201,6 +208,22 @@ void SettingJob::onRollback() {
 
 axo_err::Error ClientFailure(const std::string& object, const std::string& output) {
   return dbms::Fail(object).add_param("errval", output, axo_access::AccessAdmin);
+}
+
+LockPatience::LockPatience(std::string owner) : owner_(std::move(owner)) {
+  const std::lock_guard lock(waits_mutex);
+  auto& [since, waited] = waits.try_emplace(owner_, began_, 0s).first->second;
+  if (began_ - since > 12h) std::tie(since, waited) = std::tuple(began_, 0s);
+}
+
+LockPatience::~LockPatience() {
+  const std::lock_guard lock(waits_mutex);
+  waits[owner_].second += std::chrono::steady_clock::now() - began_;
+}
+
+std::string LockPatience::Seconds() const {
+  const std::lock_guard lock(waits_mutex);
+  return waits[owner_].second < 30min ? "600" : "5";
 }
 
 void WriteDump(Execute program, const ResHandle& file, const std::function<bool(const std::string&)>& forgives) {

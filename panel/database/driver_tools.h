@@ -5,6 +5,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 
+#include <chrono>
 #include <functional>
 #include <iosfwd>
 #include <string>
@@ -58,6 +59,21 @@ class SettingJob : public axo_job::SafeJob {
 
 /// A failure of a client program; only administrators see what it printed.
 axo_err::Error ClientFailure(const std::string& object, const std::string& output);
+
+/// How long a dump waits for tables that its owner's sites have locked, for the backups of all others wait behind it:
+/// ten minutes. Once his dumps have waited for half an hour within half a day, it is a moment.
+class LockPatience {
+ public:
+  explicit LockPatience(std::string owner);
+  ~LockPatience();
+  LockPatience(const LockPatience&) = delete;
+  LockPatience& operator=(const LockPatience&) = delete;
+  std::string Seconds() const;
+
+ private:
+  const std::string owner_;
+  const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
+};
 
 /// Runs a dump program with its output in the file. Throws "dump_error", also when nothing comes for ten minutes; not
 /// for errors that `forgives`.

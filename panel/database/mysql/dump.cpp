@@ -138,8 +138,9 @@ void CheckTables(const std::string& option_file, const axo_db::ConnectionParams&
 
 /// A site that fills a table has it locked until that is done. A dump that begins before, and waits for the lock, would
 /// hold a part of its rows.
-void AwaitTables(const Server& reader, const std::string& db) {
-  reader.Query("SET lock_wait_timeout = 600");
+void AwaitTables(const Server& reader, const std::string& db, const std::string& owner) {
+  const tvopriv_dbms::LockPatience patience(owner);
+  reader.Query("SET lock_wait_timeout = " + patience.Seconds());
   for (auto row = reader.Query("SHOW FULL TABLES IN " + Name(db)); !row->Eof(); row->Next()) {
     if (row->AsString(1) == "VIEW") continue;
     try {
@@ -201,6 +202,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
 
   const Objects objects = ListObjects(server_, db);
   const StandIns stand_ins(server_, db, objects);
+  AwaitTables(*guest, db, owner);
   CheckTables(options.path, params_, db);
 
   // Only an administrator may read others' routines, and his dump program would look at views too. They come first, for
@@ -235,7 +237,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
       made[row->AsString(0)] = row->AsString(1);
     return made;
   };
-  AwaitTables(*guest, db);
+  AwaitTables(*guest, db, owner);  // the check may have taken long
   StringMap before = here();
   StringSet tables;  // all at first, and then those that have changed meanwhile, or got another name
   for (int tries = 5;; --tries) {

@@ -104,11 +104,12 @@ namespace dbms {
 
 // The database is named in the environment: as an argument, "host=..." would be read as the way to another server.
 
-void PostgreSQL::DumpTo(const std::string&, const std::string& db, const ResHandle& file, const std::string&) const {
+void PostgreSQL::DumpTo(const std::string& owner, const std::string& db, const ResHandle& file,
+                        const std::string&) const {
   StringVector command = Client("pg_dump", "dump_error", params_.host, params_.user);
   command.push_back("--no-owner");
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("PGDumpOptions"))) command.push_back(option);
-  AwaitTables(db);
+  AwaitTables(db, owner);
   tvopriv_dbms::WriteDump(Execute(command, 0).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file);
 }
 

@@ -612,10 +612,11 @@ double PostgreSQL::GetDatabaseSize(const std::string& db) const {
 // A site that empties a table and fills it anew has it locked until that is done. To a dump that begins before, and
 // waits for the lock, the table stays empty. Busy sites always have one locked or another, so each is awaited by
 // itself.
-void PostgreSQL::AwaitTables(const std::string& db) const {
+void PostgreSQL::AwaitTables(const std::string& db, const std::string& owner) const {
   const auto inside = server().Enter(db);
-  inside->Query(
-      "SELECT set_config(name, '10min', false) FROM pg_settings WHERE name IN ('lock_timeout', 'statement_timeout')");
+  const tvopriv_dbms::LockPatience patience(owner);
+  inside->Query("SELECT set_config(name, '" + patience.Seconds() +
+                "s', false) FROM pg_settings WHERE name IN ('lock_timeout', 'statement_timeout')");
   for (auto row = inside->Query(
            "SELECT DISTINCT c.oid, c.oid::regclass::text FROM pg_locks JOIN pg_class c ON c.oid = relation WHERE mode ="
            " 'AccessExclusiveLock' AND relkind = 'r' AND relpersistence <> 't' AND database ="

@@ -65,7 +65,7 @@ class PostgreSQL : public Interface {
  private:
   Server server() const;
   void FindSettings() const;
-  void AwaitTables(const std::string& db) const;
+  void AwaitTables(const std::string& db, const std::string& owner) const;
 
   mutable StringMap renamed_;  // the new names of databases, by their old ones
 };
