@@ -1,10 +1,13 @@
 // In which zone a name gets its records, and what is remembered of it.
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/objbusy.h>
+#include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 #include <algorithm>
 
@@ -63,10 +66,16 @@ void Remember(const std::string& name, const std::string& base) {
   row->Post();
 }
 
+bool MayHaveMore(const std::string& owner) {
+  const auto user = tvo_db::UserByName(owner);
+  const std::string limit = tvo_limit::GetLimit(user, "domains");
+  return limit.empty() || str::Int(tvo_limit::GetUsed(user, "domains")) < str::Int(limit);
+}
+
 /// False when the owner may have no zones, or a restore has brought back all that he had: this one is somebody else's,
-/// who may come later, or on another server.
+/// who may come later, or on another server. A restore opens him the page of zones, and he may have none all the same.
 bool CreateZone(const std::string& owner, const std::string& zone, const std::string& ips, Session& ses) {
-  if (ses.Checked("has_zones")) return false;
+  if (ses.Checked("has_zones") || (tvo_api::HasAllRights(ses.auth) && !MayHaveMore(owner))) return false;
   const StringMap fields = {{"name", zone}, {"ip", ips}, {"type", "master"}, {"sok", "ok"}};
   if (!CallAsOwner(ses, owner, "domain.edit", fields).GetNode("/doc/ok")) return false;
   AddAutoCreateDomain(ses, owner, zone, ips);
