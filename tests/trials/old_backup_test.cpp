@@ -50,6 +50,11 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
         "scheduler.edit schedule_type=type_basic run_every=every_day time_hour=5 time_min=6 command='date, true'",
         "scheduler.prop mailto=master@amy.example path=/usr/bin:/srv/bin"})
     Must(call + std::string(" sok=ok su=amy"));
+  Must("letsencrypt.backup.set sok=ok su=amy cert_name=amy.example domain_name=amy.example verified=on can_renew=on");
+  // Whom the form's defaults allow no zones.
+  AddUser("ned", "limit_webdomains= limit_emaildomains=");
+  for (const char* kind : {"webdomain", "emaildomain"})
+    Must(kind + std::string(".edit sok=ok su=ned name=ned.example"));
   Must("userrights.group.edit sok=ok name=few level=level_16");
   Must("userrights.group.users.resume plid=few elid=amy");
   Must("dnsparam sok=ok usednssec=on");
@@ -71,6 +76,9 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
       {sql + "'SELECT a FROM t'", "kept"},
       {"dig +short @192.0.2.1 alone.example", "192.0.2.7"},
       {"sbin/axoctl -m panvera userrights.group.users elid=few | grep amy", "on"},
+      {"sbin/axoctl -m panvera -o xml sslcert su=amy", "<letsencrypt>"},
+      {"sbin/axoctl -m panvera webdomain", "ned.example"},
+      {"sbin/axoctl -m panvera emaildomain", "ned.example"},
       {"crontab -u amy -l", "date, true"},
       {"crontab -u amy -l", "/srv/bin"},
       {"sbin/axoctl -m panvera whoami authinfo=amy:amy-secret", "amy"},
@@ -86,7 +94,7 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
       "wlimit=8 mlimit=7 rewrite_today=on");
   EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan night backup"), HasSubstr("<ok/>"));
   const std::string id = str::Trim(Sh("ls /var/www/keep/data/kept | sed -n s/backup_//p"));
-  Must("user.delete elid=amy");
+  for (const char* name : {"amy", "ned"}) Must("user.delete elid=" + std::string(name));
   Must("backup.dropsettings sok=ok");
   AddStorage();
   // The lost server had Apache for PHP.
@@ -94,9 +102,9 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
      "grep -q mod");
   // First to where nothing is, then over what has changed since.
   for (const std::string behavior : {"skip_existant", "edit_existant"}) {
-    EXPECT_THAT(
-        Sh("sbin/backuprun -m panvera --backup " + id + " --behavior " + behavior + " --data user-amy-- restore"),
-        HasSubstr("<ok/>"));
+    EXPECT_THAT(Sh("sbin/backuprun -m panvera --backup " + id + " --behavior " + behavior +
+                   " --data 'user-amy--, user-ned--' restore"),
+                HasSubstr("<ok/>"));
     ASSERT_EQ(Sh("grep WARN var/backuprun.log || true"), "") << Must("problems");
     for (const auto& [door, behind] : doors) EXPECT_TRUE(Soon(door, behind)) << behavior;
     EXPECT_TRUE(Soon(signing, keys)) << behavior;

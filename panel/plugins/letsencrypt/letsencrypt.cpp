@@ -1,4 +1,5 @@
 // The table, and how it keeps in step with the store of certificates and with backups.
+#include <core/backup/old_part.h>
 #include <libaxo/axostr.h>
 #include <plugins/letsencrypt/letsencrypt.h>
 #include <tvoapi/action.h>
@@ -155,6 +156,28 @@ struct BackupSet : tvo_api::Action {
   }
 };
 
+/// In the older backups the record lies beside the certificate's texts.
+struct EventDump : tvo_api::Event {
+  EventDump() : Event("sslcert.dump", "letsencrypt", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const Cert cert = GetCursor();
+    std::string name = ses.Param("name");
+    str::GetWord(name, Separator);
+    if (!cert->FindCert(ses.Param("owner"), name)) return;
+    const auto data = ses.xml.GetNode("/doc/data");
+    for (const char* field : Record) data.AppendChild(field, cert->FieldByName(field)->AsString());
+  }
+};
+
+struct EventRestore : tvo_api::Event {
+  EventRestore() : Event("restore.sslcert", "letsencrypt", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (ses.Has("cert_name")) backup2::OldPart(ses).Send("letsencrypt.backup.set");
+  }
+};
+
 TVO_MODULE(letsencrypt, "letsencrypt_challenge periodic") {
   axo_cf::AddParam(DirectoryParam, DefaultDirectory);
   GetCache()->Register<CertTable>();
@@ -165,6 +188,8 @@ TVO_MODULE(letsencrypt, "letsencrypt_challenge periodic") {
   new EventChown;
   new BackupGet;
   new BackupSet;
+  new EventDump;
+  new EventRestore;
 }
 
 }  // namespace
