@@ -150,6 +150,16 @@ TEST_F(Sites, AutomaticSubdomainsFindTheirFolders) {
   EXPECT_TRUE(Answers("http://also.example/", "<h1>next.example</h1>"));
 }
 
+/// Another panel's backup brings them for a site that is here.
+TEST_F(Sites, ASiteFollowsItsFilesAndWhatIsClosedStaysClosed) {
+  AddSite("moved.example");
+  Must("webdomain.diraccess.edit sok=ok su=bob mode=manual plid=moved.example path=/closed");
+  Sh("cd /var/www/bob/data; mkdir -p new/closed; echo new >new/index.html; touch new/closed/a.txt; chown -R bob: new");
+  Must("webdomain.edit sok=ok su=bob skip_wwwskel=on follows_files=on home=new elid=moved.example");
+  EXPECT_THAT(Get("http://moved.example/"), testing::HasSubstr("new"));
+  EXPECT_THAT(Get("http://moved.example/closed/a.txt"), testing::HasSubstr(" 401 "));
+}
+
 TEST_F(Sites, ADeletedSiteLeavesTheConfigurationAsItWas) {
   const std::string before = Configuration();
   AddSite("gone.example", "secure=on ssl_port=9443");

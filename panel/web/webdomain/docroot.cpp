@@ -109,8 +109,6 @@ Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty
 }
 
 bool IsUntouched(const SiteCursor& site, const UserCursor& owner) {
-  // Apache knows protected folders by their whole path.
-  if (!tvo_db::GetCache()->Query("SELECT 1 FROM webdomain_access_dir WHERE webdomain=?", site->Id)->Eof()) return false;
   const Folder docroot = owner->GetHome().GetFolder(owner->GetHomeRelPath(site->DocRoot));
   return docroot && IsCopyOf("etc/" + Skeleton, docroot, site->Name);
 }

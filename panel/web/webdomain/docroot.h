@@ -19,8 +19,7 @@ std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, cons
 /// something else stands in its place.
 axo_file::safe::Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty);
 
-/// Whether the owner has done nothing with the site yet: its folder holds the first page at most, and no part of it
-/// asks for a password.
+/// Whether the owner has done nothing with the site yet: its folder holds the first page at most.
 bool IsUntouched(const SiteCursor& site, const UserCursor& owner);
 /// Removes the first page of such a site, which can lie elsewhere then. False for another one, which stays as it is.
 bool DropFirstPage(const SiteCursor& site, const UserCursor& owner);

@@ -10,6 +10,7 @@
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <web/bulk_change.h>
+#include <web/site_children.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
 #include <web/webdomain/certificate.h>
@@ -206,14 +207,24 @@ void DisplaceForegroundSites(Session& ses, const SiteCursor& site) {
       .SetParam("value", displaced);
 }
 
+/// Where a site lies is settled when it is made. Who moves in may have the site here: it follows his files. But it
+/// doesn't leave a folder of theirs, for what lies beside that may be for nobody.
+void ChoosePlace(Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  const bool moves =
+      ses.Checked("skip_wwwskel") && !site->IsNew() && (DropFirstPage(site, owner) || ses.Checked("follows_files"));
+  if (!site->IsNew() && !moves) return;
+  const std::string before = site->DocRoot, root = ChooseDocRoot(owner, site->Name, str::Trim(ses.Param("home")));
+  if (before == root || before.starts_with(root + "/")) return;
+  site->DocRoot = root;
+  if (moves) web::RewriteAllChildren(ses);  // Apache knows protected folders by their whole path
+}
+
 }  // namespace
 
 void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   web::LockConfig();  // the owner of a new one may just be suspended
   const UserCursor owner = site->IsNew() ? ChooseOwner(ses, ses.Param("owner")) : GetOwner(site);
-  // Who moves in may have a site here that is still empty: his own files take its first page's place.
-  if (site->IsNew() || (ses.Checked("skip_wwwskel") && DropFirstPage(site, owner)))
-    site->DocRoot = ChooseDocRoot(owner, site->Name, str::Trim(ses.Param("home")));
+  ChoosePlace(ses, site, owner);
   if (site->IsNew()) {
     site->User = owner->Id;
     if (!owner->Active) {  // it rests and wakes with him

@@ -86,6 +86,10 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
   Import("acct", program);
   EXPECT_EQ(Sh(look), "The shop\n2\n2\ngreen tea\n");
   EXPECT_TRUE(Soon(services[6].first, services[6].second));
+  // Its program no longer needs what lies beside the site, so that has another place.
+  Import("acct", "echo '<?php echo \"All is new\";' >homedir/public_html/index.php");
+  EXPECT_TRUE(Soon(services[1].first, "All is new"));
+  EXPECT_TRUE(Soon(services[5].first, services[5].second)) << "the folder stays closed";
 }
 
 /// Whatever it has come to, the next one completes it.

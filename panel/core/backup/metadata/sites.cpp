@@ -48,6 +48,8 @@ class WebDomainRestorer : public BaseRestorer {
     FitCertificate(site);
     FitFlag(site, "cgi", "limit_cgi", "backup2_change_cgi");
     AddParam(elem, "skip_wwwskel", "on");  // his own files come back
+    // Another panel's lie where its converter has put them.
+    if (!query.ours) AddParam(elem, "follows_files", "on");
     const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
     if (made && is_weak_) site.Tell("backup2_webdomain_ssl");
     for (const std::string& name : made ? refused_ : StringVector())
