@@ -24,6 +24,7 @@ constexpr long long kChunk = 65536;
 constexpr size_t kMaxLine = 262144;
 constexpr size_t kMaxText = 8 << 20;    // of all that isn't a file: it stays in memory
 constexpr long long kLarge = 16 << 20;  // of a file
+constexpr size_t kMaxBoundary = 200;    // with a long one a body made for it would keep a processor busy for hours
 constexpr int kSilence = 30000;         // milliseconds
 
 /// The attributes of a header line, such as: form-data; name="backup"; filename="a;b.zip". The first word has no name.
@@ -263,6 +264,7 @@ std::string BoundaryOf(std::string type) {
   std::string boundary = str::GetWord(type, ';');
   if (boundary.size() > 1 && boundary.starts_with('"') && boundary.ends_with('"'))
     boundary = boundary.substr(1, boundary.size() - 2);
+  if (boundary.size() > kMaxBoundary) throw std::runtime_error("The form's boundary is too long");
   return boundary;
 }
 

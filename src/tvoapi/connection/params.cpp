@@ -18,6 +18,8 @@ const std::string InternalPrefix = "internal_";
 
 // Anybody may send them, before he is known.
 constexpr size_t MaxParams = 100000;
+// Far more than MIME allows. With a mark of a hundred kilobytes a body made for it would keep a processor busy for hours.
+constexpr size_t LongestBoundary = 200;
 
 [[noreturn]] void TooLarge() {
   throw axo_err::Error("connection", "too_large");
@@ -143,6 +145,7 @@ void BaseConnection::ParseMultipart(const std::string& type) {
   const auto mark = type.find("boundary=");
   if (mark == std::string::npos) throw conn::Fail("boundary");
   const std::string first = "--" + type.substr(mark + 9);
+  if (first.size() > LongestBoundary) throw conn::Fail("boundary");
   const std::string next = "\r\n" + first;
   const Body& body = Get().postdata;
 

@@ -97,6 +97,8 @@ TEST_F(Requests, AreReadQuicklyHoweverLong) {
       {"multipart/form-data; boundary=X", part + "\r\n\r\n" + std::string(20 << 20, 'x') + "\r\n--X--",
        "connection too_large", 0},
       {"multipart/form-data; boundary=X", repeat("\r\n--X"), "connection too_large", 0},
+      {"multipart/form-data; boundary=" + std::string(100000, '-') + "X", std::string(20 << 20, '-'),
+       "connection boundary", 0},
       {"text/plain", std::string(20 << 20, 'x'), "connection too_large", 0},
       {"text/plain", names, "connection too_large", 0},
   };

@@ -133,6 +133,8 @@ TEST(Body, HasLimits) {
   const std::string form = Part("form-data; name=\"v\"", lines);
   for (const char* type : {"multipart/form-data; boundary=XX", "multipart/form-data; boundary=YY", "text/plain"})
     EXPECT_EQ(Caught([&] { Post(form, 60000, type)->Param("v"); }), "The form has too much text") << type;
+  const std::string endless = "multipart/form-data; boundary=" + std::string(100000, '-');
+  EXPECT_EQ(Caught([&] { Post(form, 60000, endless)->Param("v"); }), "The form's boundary is too long");
 
   // The client goes before he has sent everything.
   const Post cut("a=1&b=2", 3);
