@@ -85,6 +85,9 @@ void CpanelConv::AddZone(const axo_xml::XmlNode& list, const std::string& zone) 
   convert::AddParam(domain, "name", zone);
   const axo_xml::XmlNode records = convert::AddList(domain, "domain.record");
 
+  // Resolvers refuse the domain as long as its registrar goes on naming such a key.
+  if (!convert::Names(backup_, "dnssec_keys/" + zone).empty()) Missing("dnssec", zone);
+
   std::string ttl, owner;
   ZoneReader reader(convert::ReadText(backup_, "dnszones/" + zone + ".db"));
   for (StringVector words; reader.Next(words);) {
