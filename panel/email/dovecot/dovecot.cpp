@@ -112,7 +112,8 @@ void DovecotInterface::SetSSLCertForDomain(const std::string& name, const std::s
 }
 
 // One broken box makes the program fail, but it still tells of the others. An owner can also keep it waiting, by locks
-// and pipes among his boxes' files: so each is asked about by himself.
+// and pipes among his boxes' files: so each is asked about by himself. And of a small compressed letter it can make any
+// number of gigabytes, in /tmp and then in memory.
 bool DovecotInterface::CacheQuota(std::map<std::string, int>& used) const {
   std::map<std::string, StringVector> owners;
   const auto box = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
@@ -122,7 +123,8 @@ bool DovecotInterface::CacheQuota(std::map<std::string, int>& used) const {
   const axo_file::Tmp list("/tmp/boxes");
   for (const auto& [uid, boxes] : owners) {
     axo_file::Write(list.path, str::Join(boxes, "\n") + "\n");
-    axo_proc::Execute report({doveadm_, "-o", "mail_max_lock_timeout=5s", "-f", "tab", "quota", "get", "-F", list.path},
+    axo_proc::Execute report({"prlimit", "--data=1073741824", "--fsize=1073741824", doveadm_, "-o",
+                              "mail_max_lock_timeout=5s", "-f", "tab", "quota", "get", "-F", list.path},
                              axo_proc::Execute::OutPipe);
     report.SetTimeout(60 + static_cast<int>(boxes.size() / 10));
     for (std::string& line : str::Split<StringVector>(report.Str(), "\n")) {

@@ -115,7 +115,7 @@ TEST_F(MailTest, LimitsHold) {
   EXPECT_TRUE(Fails("email.edit sok=ok name=two plid=dan.example passwd=secret", "2 mailboxes"));
 }
 
-TEST_F(MailTest, ALockedBoxKeepsNoOtherFromBeingMeasured) {
+TEST_F(MailTest, ALockedOrVastBoxKeepsNoOtherFromBeingMeasured) {
   AddDomain("locked.example");
   AddDomain("measured.example", "", "bob");
   AddBox("box@locked.example");
@@ -128,8 +128,15 @@ TEST_F(MailTest, ALockedBoxKeepsNoOtherFromBeingMeasured) {
   Sh("cd ~ann/email/locked.example/box/.maildir && mkfifo /tmp/held && "
      "(runuser -u ann -- python3 -c " +
      testkit::Quote(lock) + " >/tmp/held 2>&1 &) && head -n 1 /tmp/held");
+  AddBox("vast@locked.example");
+  const std::string gigabytes =
+      "import sys; sys.stdout.buffer.write(bytes.fromhex('28b52ffd0040' + '02001041' * 32768 + '0b000041'))";
+  Sh("runuser -u ann -- sh -c " +
+     testkit::Quote("python3 -c \"" + gigabytes + "\" >~ann/email/locked.example/vast/.maildir/new/1"));
   EXPECT_EQ(InPanel("timeout 50 sbin/axoctl -m panvera recache.email.used").code, 0);
   EXPECT_EQ(Sh("sqlite3 etc/panvera.db \"SELECT used FROM email WHERE path LIKE '%/measured.example/box'\""), "3\n");
+  EXPECT_EQ(Sh("sqlite3 etc/panvera.db \"SELECT used FROM email WHERE path LIKE '%/vast'\""), "0\n")
+      << "it was unpacked for that";
 }
 
 TEST_F(MailTest, APasswordTravelsAsItsHash) {
