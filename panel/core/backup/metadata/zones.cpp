@@ -5,6 +5,7 @@
 #include <tvocommonbase/network.h>
 
 #include <algorithm>
+#include <map>
 
 // What belongs to a zone: its records, and its keys.
 namespace tvopriv_action_metadata {
@@ -41,7 +42,7 @@ class DomainRecordSaver : public BaseSaver {
   }
 };
 
-/// Makes the zone's records those of the document.
+/// Makes the zone's records those of the document, or adds those for which it has nothing.
 class DomainRecordRestorer : public BaseRestorer {
  public:
   using BaseRestorer::BaseRestorer;
@@ -51,7 +52,9 @@ class DomainRecordRestorer : public BaseRestorer {
     const Xml present = query.Call(func, {{"plid", plid}, {"elid", elid}, {"p_disable", "on"}});
     const std::string parent = Text(present, "/doc/plid");
     PointHere(list);
-    const std::vector<XmlNode> superfluous = Superfluous(present, list);
+    const bool keeps = list.GetProp("onlymissing") == "yes";
+    if (keeps) DropAnswered(present, list, report);
+    const auto superfluous = keeps ? std::vector<XmlNode>() : Superfluous(present, list);
 
     Children now, later, last;
     for (auto record = list.FirstChild(); record; record = record.Next()) {
@@ -94,6 +97,32 @@ class DomainRecordRestorer : public BaseRestorer {
       if (row.Text("rtype") != "ns" || served.contains(name)) rows.push_back(row);
     }
     return rows;
+  }
+
+  /// What a record is about. Texts at one name differ in that: "v=spf1 a", "google-site-verification=x".
+  static std::string Subject(const std::string& type, const std::string& text) {
+    return type == "txt" ? type + " " + str::CGetWord(text, ' ') : type;
+  }
+
+  /// Takes out of the document what the zone has its own word for, and tells of mail that went to others.
+  static void DropAnswered(const Xml& present, const XmlNode& list, backup2::BackupReport& report) {
+    std::map<std::string, StringSet> here;  // subjects by name
+    for (const auto& row : present.GetNodes("/doc/elem"))
+      here[row.Text("name")].insert(Subject(row.Text("rtype"), row.Text("value")));
+    for (auto record = list.FirstChild(), next = record; record; record = next) {
+      next = record.Next();
+      if (!record.IsNode()) continue;
+      const std::string name = ParamText(record, "name"), type = ParamText(record, "rtype");
+      const StringSet& known = here[name];
+      const bool answered = known.contains(Subject(type, ParamText(record, "value"))) || known.contains("cname") ||
+                            (type == "cname" && !known.empty());
+      if (!answered && !type.empty()) continue;
+      const std::string key = record.GetProp("elid");
+      if (type == "mx" && !("." + ParamText(record, "domain")).ends_with("." + name) &&
+          !RestoreObjectExist(present, key))
+        AddError(report, key, "domain.record", "backup2_unread");
+      record.Unlink();
+    }
   }
 
   /// An alias stands alone at its name.
