@@ -188,16 +188,18 @@ TEST_F(FtpServer, ALoginByHandStaysUntilItsHomeIsSomebodyElses) {
   EXPECT_EQ(Admitted("known:secret1 byhand:secret1"), "known:secret1");
 }
 
-// Some authorities send files whose last line has no end.
-TEST_F(FtpServer, StartsWithACertificateThatAnAdministratorHasGivenThePanel) {
-  Add("certain");
-  const std::string made =
-      "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=own -keyout etc/manager.key 2>/dev/null";
-  ASSERT_EQ(InPanel("crt=$(" + made + ") && printf %s \"$crt\" >etc/manager.crt").code, 0);
+// Authorities send their own behind it, and some leave out the end of the last line.
+TEST_F(FtpServer, ShowsTheCertificateThatAnAdministratorHasGivenThePanel) {
+  const auto made = InPanel(R"sh(for name in authority own; do
+    openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=$name -keyout etc/manager.key -out /tmp/$name.crt || exit
+  done; printf %s "$(cat /tmp/own.crt /tmp/authority.crt)" >etc/manager.crt)sh");
+  ASSERT_EQ(made.code, 0) << made.text;
   Restart();
   const auto started = InPanel("systemctl restart '*ftpd.service'");
   EXPECT_EQ(started.code, 0) << started.text;
-  EXPECT_TRUE(Soon("curl -sSvlk --ssl-reqd -u certain:secret1 ftp://192.0.2.1/ 2>&1", "CN=own"));
+  const std::string ask = "openssl s_client -connect 192.0.2.1:21 -starttls ftp -showcerts </dev/null 2>&1";
+  EXPECT_TRUE(Soon(ask, " 0 s:CN = own"));
+  EXPECT_THAT(InPanel(ask).text, testing::HasSubstr(" 1 s:CN = authority"));
 }
 
 TEST_F(FtpServer, ARequestThatFailsLaterLeavesEverythingAsItWas) {
