@@ -108,7 +108,8 @@ bool IsPresent(const Xml& present, const std::string& list, const XmlNode& elem)
   return BaseRestorer::RestoreObjectExist(present, key);
 }
 
-/// Restores what the user lacks in a list. Of a mail domain that he has these are boxes, and of a zone records.
+/// Restores what the user lacks in a list. Of a mail domain that he has these are boxes, of a database its users, and
+/// of a zone records.
 void RestoreMissing(const XmlNode& list, const std::string& above, Query& query, backup2::BackupReport& report) {
   const std::string name = list.GetProp("name");
   const Xml present = query.Call(name, {{"elid", above}, {"p_disable", "on"}});
@@ -117,8 +118,8 @@ void RestoreMissing(const XmlNode& list, const std::string& above, Query& query,
     if (elem.IsNode() && IsPresent(present, name, elem)) {
       for (auto child = elem.FirstChild(); child; child = child.Next()) {
         const std::string kind = child.Name() == "list" ? child.GetProp("name") : "";
-        if (name == "emaildomain" && kind == "email") RestoreMissing(child, elem.GetProp("elid"), query, report);
-        if (name == "domain" && kind == "domain.record")
+        if (kind == "email" || kind == "db.users") RestoreMissing(child, elem.GetProp("elid"), query, report);
+        if (kind == "domain.record")
           GetRestorer(query, kind)->RestoreList(elem.GetProp("elid"), "", child.SetProp("onlymissing", "yes"), report);
       }
       if (name == "webdomain")
