@@ -126,8 +126,9 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
 
 TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
   Must("backup.dropsettings sok=ok");
-  for (const char* call : {"webdomain.edit name=sold.example", "webdomain.edit name=blog.sold.example",
-                           "emaildomain.edit name=sold.example", "webdomain.edit name=lost.example"})
+  for (const char* call :
+       {"webdomain.edit name=sold.example", "webdomain.edit name=blog.sold.example",
+        "emaildomain.edit name=sold.example", "webdomain.edit name=lost.example aliases=other.example"})
     Must(call + std::string(" sok=ok su=amy"));
   AddStorage();
   Must("backup.plan.edit sok=ok id=names name=Names module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
@@ -142,11 +143,13 @@ TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
       "grep -Eo '[a-z.]*(sold|lost).example' | sort -u";
   ASSERT_EQ(Sh(all + "; true"), "");
   // His name servers are elsewhere, and so he has no zone here.
-  Must("webdomain.edit sok=ok su=keep name=sold.example");
+  for (const char* name : {"sold.example", "other.example"})
+    Must("webdomain.edit sok=ok su=keep name=" + std::string(name));
   Must("domain.delete su=keep elid=sold.example");
   Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore");
   EXPECT_EQ(Sh(all), "lost.example\n");
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("A restore is not complete"));
+  EXPECT_THAT(Must("webdomain su=amy"), HasSubstr("lost.example")) << "without the name that it shared";
 
   // What an administrator has given him comes back, but so would what he had added where the backup lies.
   Must("webdomain.edit sok=ok owner=amy name=given.sold.example");

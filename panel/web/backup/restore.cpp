@@ -1,3 +1,4 @@
+#include <backup_common/kit/arrival.h>
 #include <core/backup/old_part.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -77,7 +78,7 @@ void AddSelect(Session& ses, const std::string& name, const StringVector& choice
 
 }  // namespace
 
-axo_xml::Xml ActionRestore::Perform(const Session& ses) const {
+axo_xml::Xml ActionRestore::Perform(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   backup2::OldPart part(ses);
   StringMap parent = {{"elid", ses.Param("plid")}};
@@ -94,7 +95,17 @@ axo_xml::Xml ActionRestore::Perform(const Session& ses) const {
     part.fields["plid"] = ses.Param("plid");
   }
   if (part.Has(type_, key, parent)) part.fields["elid"] = key;
-  return part.Send(type_ + ".edit");
+  for (StringVector refused;;) {
+    try {
+      const auto reply = part.Send(type_ + ".edit");
+      if (!refused.empty()) ses.NewNode("refused", str::Join(refused, "\n"));
+      return reply;
+    } catch (const axo_err::Error& error) {
+      const std::string name = error.value();
+      if (refused.size() == backup2::MostDropped || !backup2::DropAlias(part.fields["aliases"], name)) throw;
+      refused.push_back(name);
+    }
+  }
 }
 
 void ActionRestore::Execute(Session& ses) const {

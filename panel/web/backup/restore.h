@@ -15,8 +15,9 @@ class ActionRestore : public tvo_api::Action {
   void Execute(tvo_api::Session& ses) const override;
 
  protected:
-  /// Returns the form's answer.
-  axo_xml::Xml Perform(const tvo_api::Session& ses) const;
+  /// Returns the form's answer. A site comes without the aliases that are somebody else's by now, and `refused` in the
+  /// reply names them.
+  axo_xml::Xml Perform(tvo_api::Session& ses) const;
 
  private:
   const std::string type_, key_;

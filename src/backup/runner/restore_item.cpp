@@ -305,6 +305,8 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
     const auto reply = InternalCall("restore." + part.typeonly(), Params(part));
     target = reply.GetRoot().Text("path");
     str::inpl::Append(notes_.given, reply.GetRoot().Text("given"), "\n");
+    if (const std::string refused = reply.GetRoot().Text("refused"); !refused.empty())
+      listing_.data.AddWarning("names_refused", refused);
     notes_.has_rights |= bool(reply.GetNode("/doc/rights"));
     finished = !reply.GetNode("/doc/wait");
   }
