@@ -241,8 +241,10 @@ TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
   AddBox("full@away.example", "maxsize=1 forward=you@far.example");
   ASSERT_TRUE(Settled());
   ASSERT_TRUE(Soon(LogsIn("full@away.example")));
-  for (const char* subject : {"fills", "late"})
-    ASSERT_TRUE(Sent("full@away.example", subject, "--from sender@away.example --body @/tmp/most"));
+  const std::string most = "--from sender@away.example --body @/tmp/most";
+  ASSERT_TRUE(Sent("full@away.example", "fills", most));
+  ASSERT_TRUE(Holds("full@away.example", "Subject: fills"));
+  ASSERT_TRUE(Sent("full@away.example", "late", most));
   EXPECT_TRUE(Soon("grep -h ^Subject /tmp/far.late", "late"));
   EXPECT_TRUE(Delivered("! mailq | grep away.example"));
   EXPECT_EQ(Sh(Inbox("sender@away.example")), "");
