@@ -82,6 +82,7 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   const std::string run = "exim4 -qff; test ! -e /tmp/far.halted";
   Sh("rm /var/spool/exim4/db/retry*; systemd-run -q --unit=far ip netns exec outside " + far + "smtp; sleep 1; " + run);
   Sh("printf 'Subject: free\n\nText\n' | sendmail -odq you@far.example; exim4 -q; test -e /tmp/far.free");
+  Sh("! grep -i 'retry time not' /var/log/exim4/mainlog");  // a line for each letter, each minute
   Must("emaildomain.suspend elid=halt.example");
   Must("email.resume elid=ann@halt.example");
   Sh(run);
