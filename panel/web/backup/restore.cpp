@@ -10,6 +10,7 @@
 #include <web/webdomain/action_webdomain.h>
 
 #include <algorithm>
+#include <utility>
 
 namespace tvopriv_web_backup {
 namespace {
@@ -101,6 +102,12 @@ axo_xml::Xml ActionRestore::Perform(Session& ses) const {
       if (!refused.empty()) ses.NewNode("refused", str::Join(refused, "\n"));
       return reply;
     } catch (const axo_err::Error& error) {
+      // The panel has taken the certificate, but the web server doesn't: old ones are weak by now.
+      const auto cert = part.fields.find("ssl_cert");
+      if (error.object() == "configtest" && cert != part.fields.end() && cert->second != "selfsigned") {
+        refused.push_back(std::exchange(cert->second, "selfsigned"));
+        continue;
+      }
       const std::string name = error.value();
       if (refused.size() == backup2::MostDropped || !backup2::DropAlias(part.fields["aliases"], name)) throw;
       refused.push_back(name);

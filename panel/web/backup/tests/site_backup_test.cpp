@@ -102,6 +102,15 @@ TEST_F(SiteBackup, ASuspendedSiteComesBackSuspendedForTheSameReason) {
   EXPECT_THAT(Get("http://own.example/"), HasSubstr("has been suspended"));
 }
 
+// An older server took it.
+TEST_F(SiteBackup, AWeakCertificateCostsNoSite) {
+  Sh("openssl req -x509 -newkey rsa:1024 -nodes -subj /CN=weak.example -keyout /srv/key -out /srv/crt");
+  Must("sslcert.add sok=ok su=bob crttype=existing crtname=weak key=\"$(cat /srv/key)\" crt=\"$(cat /srv/crt)\"");
+  EXPECT_THAT(Must("restore.webdomain name=weak.example owner=bob secure=on ssl_cert=weak"),
+              HasSubstr("refused: weak"));
+  EXPECT_THAT(Must("webdomain.edit elid=weak.example"), HasSubstr("secure: on"));
+}
+
 TEST_F(SiteBackup, MissingAddressesAreReplacedAsTheFormSays) {
   EXPECT_THAT(Must("-o xml backups.restore datatypes=db,user"),
               AllOf(HasSubstr("<rest_ipsrc>none<"), HasSubstr("<msg>2001:db8::1</msg>")));
