@@ -243,8 +243,8 @@ void AwaitTables(const Server& server, const std::string& db, const Objects& obj
   for (const auto& view : objects) {
     if (!IsView(view) || view.broken) continue;
     try {
-      (*guest).Query("LOCK TABLES " + Name(db) + "." + Name(view.name) + " READ");
-      (*guest).Query("UNLOCK TABLES");
+      // A lock of our own would also wait for all who write, and a busy shop always does.
+      (*guest).Query("SELECT 1 FROM " + Name(db) + "." + Name(view.name) + " LIMIT 0");
     } catch (const axo_err::Error&) {
       if ((*guest).Query("SHOW ERRORS")->AsString("Code") == "1205") throw dbms::Fail("view", view.name);
     }
