@@ -367,6 +367,16 @@ TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
   AsRoot("KILL USER hidden");
 }
 
+TEST_F(Owners, ChangeWhileTheirSitesWrite) {
+  AddDatabase("written", "ann");
+  Must(User("written", "su=ann username=writer password=writer-secret"));
+  EXPECT_EQ(As("written", "written", "CREATE TABLE t (n INT); CREATE VIEW v AS SELECT n FROM t").text, "");
+  InPanel(
+      "(setsid mariadb -uwriter -pwriter-secret written -e 'BEGIN; INSERT INTO t VALUES (7); SELECT SLEEP(30); COMMIT'"
+      " >/dev/null 2>&1 &); sleep 1");
+  Must(User("written", "su=ann elid=written username=author"));
+}
+
 // In a pattern the one name stands for the other too, and some of the server's lists take "P" for "p".
 TEST_F(Owners, LoseNoRowsToAFormerOwnerWhoseDatabaseHasNearlyTheSameName) {
   for (const std::string passed : {"p_t", "Pit"}) {
