@@ -24,7 +24,7 @@ axo_log::Module logger("main", "panvera");
 
 const std::string Manager = "panvera", Program = "backup2_load";
 
-constexpr long long LargestLogin = 1 << 20;
+constexpr long long LargestLogin = 1 << 16;  // the front server has all of it before this program starts
 constexpr size_t LongestReason = 1000;
 constexpr char NoRoom[] = "There is no room for this backup on the server";
 

@@ -18,7 +18,9 @@ axo_log::Module logger("cgi", "core");
 
 constexpr int kPatience = 3000;  // milliseconds in which a program may end by itself
 constexpr int kLook = 100;
-constexpr size_t kBegin = 32768;  // so much of a long request is there when its program starts
+// So much of a long request is there when its program starts. From strangers no program takes more: any that waited for
+// the rest would hold a megabyte of memory, and a thousand of them a small server's.
+constexpr size_t kBegin = 65536;
 
 /// A program whose request is over.
 struct Leaving {

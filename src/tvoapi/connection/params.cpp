@@ -18,7 +18,7 @@ const std::string InternalPrefix = "internal_";
 
 // Anybody may send them, before he is known.
 constexpr size_t MaxParams = 100000;
-// Far more than MIME allows. With a mark of a hundred kilobytes a body made for it would keep a processor busy for hours.
+// Far more than MIME allows. With one of a hundred kilobytes, a body made for it would keep a processor busy for hours.
 constexpr size_t LongestBoundary = 200;
 
 [[noreturn]] void TooLarge() {

@@ -160,11 +160,11 @@ TEST(Programs, AreNotKeptWaitingByWhoSendsSlowly) {
   const Front front;
   Program("begun", "echo x >begun; echo; head -c $CONTENT_LENGTH");
   const Client slow(Front::Ip());
-  slow.Send("POST /mancgi/begun HTTP/1.0\r\nContent-Length: 4\r\n\r\nbo");
+  slow.Send("POST /mancgi/begun HTTP/1.0\r\nContent-Length: 60002\r\n\r\n" + std::string(60000, 'x'));
   axo_proc::Sleep(500);
   EXPECT_EQ(axo_file::ReadE("begun"), "");
-  slow.Send("dy");
-  EXPECT_THAT(slow.Read(), EndsWith("body"));
+  slow.Send("yz");
+  EXPECT_THAT(slow.Read(), EndsWith("xyz"));
 }
 
 TEST(Programs, HaveTheirTimeToTakeWhatIsSent) {
