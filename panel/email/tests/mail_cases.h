@@ -197,7 +197,8 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   ASSERT_TRUE(Sent("small@full.example", "too-much", large));
   EXPECT_TRUE(Delivered(Inbox("sender@full.example") + " | grep -iE 'quota|is full'"));
   Must("recache.email.used");
-  EXPECT_THAT(Must("-o xml email elid=full.example"), HasSubstr("<size_used>1</size_used>"));
+  EXPECT_THAT(Must("-o xml email elid=full.example"), HasSubstr("<size_used>2</size_used>"));
+  EXPECT_THAT(Must("-o xml free_space_notify"), HasSubstr("small@full.example"));
   // So many mail programs delete it.
   const std::string imap = Curl("small@full.example", "imap://198.51.100.1/INBOX -X ");
   EXPECT_TRUE(Soon(imap + "'CREATE Trash' && " + imap + "'COPY 1 Trash'"));
