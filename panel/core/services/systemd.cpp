@@ -22,8 +22,13 @@ const StringVector UnitFolders = {
     "/run/systemd/transient",      "/run/systemd/generator",        "/run/systemd/generator.early",
     "/run/systemd/generator.late", "/usr/local/lib/systemd/system", "/usr/lib/systemd/system"};
 
-/// It opens a root shell at the console, without a password. So the panel never starts it, nor does its monitor.
-constexpr char OpenShell[] = "debug-shell";
+/// Why neither the panel nor its monitor ever starts a service; null for all others.
+const char* Danger(const std::string& name) {
+  if (name == "debug-shell") return "It gives a root shell to everybody at the console, without a password.";
+  if (name == "named-resolvconf" || name == "bind9-resolvconf")
+    return "This server would look up names at its own name server, and so believe each customer's domains.";
+  return nullptr;
+}
 
 std::string Unit(const std::string& name) {
   return name + ".service";
@@ -106,7 +111,8 @@ class SystemdServiceList : public services::ServiceList {
   }
 
   Outcome Enable(const std::string& name) override {
-    return name == OpenShell ? Refused() : Order({"enable"}, name, "Failed to enable service");
+    if (const char* danger = Danger(name)) return {false, danger};
+    return Order({"enable"}, name, "Failed to enable service");
   }
   Outcome Disable(const std::string& name) override { return Order({"disable"}, name, "Failed to disable service"); }
 
@@ -176,11 +182,9 @@ class SystemdServiceList : public services::ServiceList {
     return RunTool(words, warning);
   }
 
-  static Outcome Refused() { return {false, "It gives a root shell to everybody at the console, without a password."}; }
-
   /// An order after which the service is to run.
   Outcome Launch(const StringVector& words, const std::string& name, const char* warning) const {
-    if (name == OpenShell) return Refused();
+    if (const char* danger = Danger(name)) return {false, danger};
     // systemd refuses the sixth start within ten seconds, however good the last repair was.
     RunTool({systemctl_, "reset-failed", "--", Unit(name), Instances(name)});
     const std::time_t began = std::time(nullptr);
