@@ -15,7 +15,7 @@ namespace {
 using tvo_db::GetCache;
 
 // Beyond these Dovecot would follow none of the box's rules.
-constexpr size_t MostRules = 200, MostClauses = 30, MostRedirects = 4;
+constexpr size_t MostRules = 200, MostClauses = 30;
 const std::string Last = "pos_last";
 
 /// The choices of the forms' selects; the first is the default.
@@ -112,9 +112,6 @@ void Append(Rule& rule, const Kind& kind, const Input& input) {
 }
 
 void Store(const RuleRow& row, const Rule& rule) {
-  const auto redirects = std::ranges::count_if(rule.actions, [](const Clause& a) { return a["deed"] == "redirect"; });
-  if (static_cast<size_t>(redirects) > MostRedirects)
-    throw axo_err::Error("emailfilter", "redirects", str::Str(MostRedirects));
   row->Rule = rule.Stored();
   row->Post();
 }

@@ -110,7 +110,8 @@ TEST_F(MailTest, TheResponderAnswersPeopleOnceADay) {
 
 TEST_F(MailTest, RulesSortMailInTheirOrder) {
   AddDomain("sort.example");
-  for (const char* name : {"ann", "boss"}) AddBox(std::string(name) + "@sort.example");
+  AddBox("ann@sort.example");
+  AddBox("boss@sort.example", "'aliases=b c d e'");
   const std::string box = "ann@sort.example", add = "addsorter sok=ok su=ann pos=pos_last plid=" + box;
   Must(add + R"( name=bills what_1=subject 'text_1=b"i\ll' deed_1=stop deed_2=fileinto folder_2=Work.Bills)");
   Must(add +
@@ -118,6 +119,8 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
        " match_3=matches 'text_3=?unk*' deed_1=discard");
   Must(add + " name=boss what_1=header header_1=X-Rank match_1=is text_1=high what_2=from match_2=is text_2=" +
        Stranger + " deed_1=redirect address_1=boss@sort.example deed_2=keep");
+  for (const std::string other : {"b", "c", "d", "e"})
+    Must(add + " name=" + other + " what_1=subject text_1=urgent deed_1=redirect address_1=" + other + "@sort.example");
   Must(add + " name=unfinished deed_1=discard");
   ASSERT_TRUE(Settled());
   ASSERT_TRUE(Sent(box, "plain"));
