@@ -52,7 +52,10 @@ void TakeSettings(Session& ses, bool of_admin) {
 Xml Restore(const Session& ses, const std::string& form) {
   backup2::OldPart record(ses, ses.Param("owner"));
   record.fields.erase("owner");
-  if (ses.Has("elid")) record.fields["elid"] = ses.Param("elid");
+  if (ses.Has("elid")) {
+    record.fields["elid"] = ses.Param("elid");
+    record.fields.erase("active");  // who was suspended since stays so, and who has paid since stays awake
+  }
   // The account's lock goes by his state. In the row it would outlast that, and lock him out of a later copy.
   const auto hash = record.fields.find("safepasswd");
   if (hash != record.fields.end() && ses.Param("active") == "off" && hash->second.starts_with("!$"))

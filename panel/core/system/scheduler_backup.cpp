@@ -70,6 +70,8 @@ class EventSchedulerBackup : public tvo_api::Event {
       const auto data = elem.AppendChild("data");
       const auto form = tvo_api::InternalCall(ses.conn, owner, "scheduler.edit", "elid=" + key.Str());
       for (const auto& field : form.GetNodes("/doc/*[count(*) = 0 and name() != 'elid']")) data.AppendChild(field);
+      // With a suspended owner all are off, and wake with him but for those that he had switched off himself.
+      if (!tvo_db::UserByName(user)->Active && data.Text("stays_off") != "on") data.FindNode("active").SetContent("on");
       for (const auto& [name, field] : Common) data.AppendChild(name, common.GetRoot().Text(field));
     }
   }
@@ -92,6 +94,7 @@ class ActionRestore : public tvo_api::Action {
       if (!job.fields[name].empty() && now.GetRoot().Text(field).empty()) common[field] = job.fields[name];
       job.fields.erase(name);
     }
+    if (!tvo_db::UserByName(backup2::OldPart::Owner(ses))->Active) job.fields["active"] = "off";  // it wakes with him
     job.Send("scheduler.edit");
     if (common.size() > 1) job.Send("scheduler.prop", common);
   }

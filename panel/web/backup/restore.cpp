@@ -6,6 +6,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/network.h>
+#include <tvodb/user.h>
 #include <web/backup/restore.h>
 #include <web/webdomain/action_webdomain.h>
 
@@ -137,11 +138,12 @@ void ActionRestoreWebDomain::Execute(Session& ses) const {
   // Only administrators make it a server's default site: its owner's form doesn't take that.
   if (ses.Checked("foreground") && ses.Param("given_names") != "others")
     tvo_api::Submit(ses, "webdomain.edit", {{"elid", site}, {"foreground", "on"}});
-  if (ses.Param("active") != "off") return;
+  const bool with_owner = ses.Checked("int_suspend");
+  if (ses.Param("active") != "off" || (with_owner && tvo_db::UserByName(backup2::OldPart::Owner(ses))->Active)) return;
   // A query can't carry an internal parameter.
   const auto suspend = tvo_api::InternalConnection(ses.conn, "webdomain.suspend", "");
   suspend->set_param("elid", site);
-  suspend->set_param("internal_suspend", ses.Param("int_suspend"));
+  suspend->set_param("internal_suspend", str::OnOff(with_owner));
   tvo_api::Submit(*suspend, ses.auth, "webdomain.suspend");
 }
 

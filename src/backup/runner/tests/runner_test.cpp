@@ -61,6 +61,16 @@ TEST_F(BackupRunner, ACustomerComesBackFromTheLastOfSeveralNights) {
   EXPECT_EQ(Call("whoami authinfo=bob:bob-secret").code, 0);
   EXPECT_THAT(InPanel("crontab -u bob -l").text, HasSubstr("/bin/true"));
   EXPECT_EQ(InPanel("ls -A tmp/.panvera-backup").text, ".backuptmpdir\nbanners\n");
+  // Who was suspended since stays so, whatever he was when he was saved.
+  Must("user.suspend elid=bob");
+  Restore("user-bob--");
+  EXPECT_THAT(Must("user.edit elid=bob"), HasSubstr("active: off"));
+  EXPECT_THAT(InPanel("crontab -u bob -l").text, HasSubstr("###"));
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  Must("user.resume elid=bob");
+  Restore("user-bob--");
+  EXPECT_THAT(Must("user.edit elid=bob"), HasSubstr("active: on"));
+  EXPECT_THAT(InPanel("crontab -u bob -l").text, Not(HasSubstr("###")));
   InPanel("rm -r /var/www/bob/data/docs/d");
 
   // What is there already may be what an earlier restore left when it broke off.
