@@ -23,6 +23,8 @@ class S3 {
   /// Amazon's own.
   static std::string GetToken(const std::string& access_key, const std::string& secret_key, const std::string& bucket,
                               const std::string& model, const std::string& service);
+  /// Where its requests go.
+  static std::string Address(const std::string& token);
   /// Only the keys and the bucket.
   std::string token() const;
   void DropToken() {}
@@ -53,6 +55,7 @@ class S3 {
 
  protected:
   struct Client;
+  static std::unique_ptr<Client> MakeClient(std::string token);
   explicit S3(std::unique_ptr<Client> client);
 
  private:

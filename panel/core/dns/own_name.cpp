@@ -2,6 +2,7 @@
 // mail. Whoever leads such a name elsewhere gets the passwords.
 #include <backup/engine/storage.h>
 #include <libaxo/axonet_host.h>
+#include <libaxo/axorpc_s3.h>
 #include <libaxo/axostr.h>
 #include <storage/token.h>
 #include <tvoapi/action.h>
@@ -45,12 +46,15 @@ std::string HostIn(std::string address) {
 }
 
 /// Where people log in to the panel, and the panel to others: by SSH and HTTPS a host has to prove who it is, but not
-/// by FTP or SMTP, nor as a database server.
+/// by HTTP, FTP or SMTP, nor as a database server.
 StringSet LoginHosts() {
   auto addresses = str::Split<StringSet>(axo_cf::GetParam("ServerNameParam"), " ");
   addresses.insert(axo_cf::GetParam("SMTPServer"));
-  if (const backup2::BackupToken storage(axo_cf::GetParam("BackupToken")); storage.Type() == "ftp")
-    addresses.insert(storage.GetParam("url"));
+  const backup2::BackupToken backups(axo_cf::GetParam("BackupToken"));
+  if (backups.Type() == "ftp") addresses.insert(backups.GetParam("url"));
+  const std::string bucket = backups.Type() == "s3" ? axo_rpc::S3::Address(backups.GetParam("token")) : "";
+  for (const std::string& address : {bucket, axo_cf::GetParam("NumarelURL")})
+    if (!address.starts_with("https://")) addresses.insert(address);
   if (tvo_api::HasFeature("oldbackup"))
     for (const auto& storage : backup_engine::Storages())
       if (storage.get("type") == "ftp") addresses.insert(storage.settings()["url"]);

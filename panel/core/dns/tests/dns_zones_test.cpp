@@ -136,7 +136,17 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheStorageOfTheBackupsElsewhere) {
   store_at("box.far.test");
   EXPECT_TRUE(Refused("domain.edit sok=ok name=far.test owner=ann ip=192.0.2.66" + low, words));
   Must(change + low);
-  store_at("");
+
+  // Nor does a host of an S3 storage prove who it is, but by HTTPS. The bucket stands before it, or in the path.
+  const std::string again = Record("own.test", "ip=192.0.2.67 elid='box.own.test. A  192.0.2.66'");
+  for (const std::string place : {"box:subdomain:http://own.test", "b:urlpath:http://box.own.test:9000"}) {
+    Must("paramlist.edit sok=ok elid=BackupToken 'value=type=s3;token=key:secret:" + place + "'");
+    EXPECT_TRUE(Refused(again + low, words)) << place;
+  }
+  Must("paramlist.edit sok=ok elid=BackupToken value=");
+  Must("paramlist.edit sok=ok elid=NumarelURL value=http://box.own.test/numarel");
+  EXPECT_TRUE(Refused(again + low, words));
+  Must("paramlist.edit sok=ok elid=NumarelURL value=");
 
   // The same holds for where people log in to the panel, for database servers, and for the older backups' storages.
   const std::string back = Record("own.test", "ip=192.0.2.9 elid='box.own.test. A  192.0.2.66'");

@@ -290,15 +290,14 @@ S3::S3(std::unique_ptr<Client> client) : client_(std::move(client)) {
   AXO_LOG(logger, EXTINFO, "Bucket location: %s", client_->region.c_str());
 }
 
-S3::S3(const std::string& token)
-    : S3([&] {
-        std::string rest = token;
-        const auto access = str::GetWord(rest, ':'), secret = str::GetWord(rest, ':'), bucket = str::GetWord(rest, ':');
-        const bool in_path = str::GetWord(rest, ':') == "urlpath";
-        return std::make_unique<Client>(Client::Words{"S3 Storage", "amazon", "S3"},
-                                        access + ":" + secret + ":" + bucket,
-                                        str::Trim(rest).empty() ? "https://" + AmazonHost() : rest, in_path);
-      }()) {}
+std::unique_ptr<S3::Client> S3::MakeClient(std::string token) {
+  const auto access = str::GetWord(token, ':'), secret = str::GetWord(token, ':'), bucket = str::GetWord(token, ':');
+  const bool in_path = str::GetWord(token, ':') == "urlpath";
+  return std::make_unique<Client>(Client::Words{"S3 Storage", "amazon", "S3"}, access + ":" + secret + ":" + bucket,
+                                  str::Trim(token).empty() ? "https://" + AmazonHost() : token, in_path);
+}
+
+S3::S3(const std::string& token) : S3(MakeClient(token)) {}
 
 Amazon::Amazon(const std::string& token)
     : S3(std::make_unique<Client>(Client::Words{"AmazonStorage", "Amazon", "Amazon"}, token, "https://" + AmazonHost(),
@@ -310,6 +309,10 @@ S3::S3(S3&&) noexcept = default;
 std::string S3::GetToken(const std::string& access_key, const std::string& secret_key, const std::string& bucket,
                          const std::string& model, const std::string& service) {
   return access_key + ":" + secret_key + ":" + bucket + ":" + model + ":" + service;
+}
+
+std::string S3::Address(const std::string& token) {
+  return MakeClient(token)->address;
 }
 
 std::string Amazon::GetToken(const std::string& access_key, const std::string& secret_key, const std::string& bucket) {
