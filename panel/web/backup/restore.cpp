@@ -154,7 +154,7 @@ void WebIpFormEvent::AfterExecute(Session& ses) const {
 
   AddAnotherForm(ses, "check.restore.ip", "/doc/metadata/form");
   AddSelect(ses, "rest_ipsrc", {"auto", "manual", "none"});
-  ses.NewNode("rest_ipsrc", "none");
+  ses.NewNode("rest_ipsrc", "auto");
   StringVector addresses;
   tvo_api::GetIpAddrList(addresses);
   AddSelect(ses, "rest_ipaddrs", addresses);

@@ -113,7 +113,7 @@ TEST_F(SiteBackup, AWeakCertificateCostsNoSite) {
 
 TEST_F(SiteBackup, MissingAddressesAreReplacedAsTheFormSays) {
   EXPECT_THAT(Must("-o xml backups.restore datatypes=db,user"),
-              AllOf(HasSubstr("<rest_ipsrc>none<"), HasSubstr("<msg>2001:db8::1</msg>")));
+              AllOf(HasSubstr("<rest_ipsrc>auto<"), HasSubstr("<msg>2001:db8::1</msg>")));
   EXPECT_THAT(Must("-o xml backups.restore datatypes=db"), Not(HasSubstr("rest_ipsrc")));
 
   const struct {
