@@ -36,6 +36,14 @@ TEST_F(FtpServer, ALinkInPlaceOfTheFolderLeadsToNobodyElse) {
   Must("ftp.reconfigure");
 }
 
+TEST_F(FtpServer, AllHomesCanLieOnAnotherDiskBehindALink) {
+  Add("far", "home=/far");
+  InPanel("mv /var/www /srv/www && ln -s /srv/www /var/www");
+  const auto sent = Curl("far:secret1", "-T /etc/hostname");
+  InPanel("rm /var/www && mv /srv/www /var/www");
+  EXPECT_EQ(sent.code, 0) << sent.text;
+}
+
 // The server is still root when it has shut him in, and would take his files for the system's.
 TEST_F(FtpServer, NoAccountsAreLookedUpInHisFolder) {
   Add("shut", "home=shut");

@@ -6,7 +6,7 @@ constexpr ftpkit::Server Tested{"proftpd", "proftpd-core proftpd-mod-crypto"};
 
 namespace ftpkit {
 
-// It looks for links before it enters a folder. What a swapped link leads to looks like any other path by then.
+// What a link leads to looks like any other path when it enters a folder.
 TEST_F(FtpServer, NobodyIsShutIntoANeighboursFolder) {
   EXPECT_EQ(InPanel("grep -c homeguard /proc/$(cat /run/proftpd.pid)/maps >/dev/null && . /etc/default/proftpd && "
                     "for folder in ~bob ~ann /var/www; do python3 -c 'import os, pwd, sys; "

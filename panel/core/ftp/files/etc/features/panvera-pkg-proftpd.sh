@@ -15,12 +15,14 @@ sed -i 's/^#\(LoadModule mod_tls.c\)$/\1/' /etc/proftpd/modules.conf
 keep_copy /etc/proftpd/proftpd.conf
 # Debian has places for three or four people, whose programs open several connections each.
 sed -i 's/^\(MaxInstances[[:space:]]*\)30$/\1200/' /etc/proftpd/proftpd.conf
+# An earlier version's: nobody could log in where all homes lie on another disk, behind a link.
+sed -i '/^AllowChrootSymlinks off$/d' /etc/proftpd/proftpd.conf
 install -d -m 700 /var/lib/panvera-proftpd
 # Everybody could read in there what others send and fetch, and from where.
 install -d -m 750 -g adm /var/log/proftpd
 add_settings etc/features/ftp/proftpd.conf /etc/proftpd/proftpd.conf
-# It looks for links on the way to an account's folder, and only then enters it, as root. And a session is a process of its
-# user, who could halt it while it has the lock of a file that all need.
+# It enters an account's folder as root, also by a link. And a session is a process of its user, who could halt it while it
+# has the lock of a file that all need.
 guard_homes /etc/default/proftpd haltguard
 proftpd --configtest >&2
 
