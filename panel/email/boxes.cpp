@@ -11,6 +11,7 @@
 #include <tvoapi/dbdata.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
+#include <tvocommonbase/caller.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
@@ -136,6 +137,13 @@ void SetFields(const Session& ses, const Box& box, const UserCursor& owner) {
   if (!ses.IParam(Secret).empty()) box->Passwd = ses.IParam(Secret);
 }
 
+/// Each is a change of the mail server's tables, and all other changes wait meanwhile: with thousands for hours.
+void RefuseMany(const Session& ses, const StringVector& before, const StringVector& names) {
+  constexpr size_t most = 1000;
+  if (names.size() > std::max(most, before.size()) && !tvo_api::MayGiveNames(ses))
+    throw axo_err::Error("emailbox", "many", str::Str(most));
+}
+
 /// Whether the box or one to which it forwards keeps its mail, or another server gets it.
 bool IsKept(const Box& box, StringSet& asked) {
   if (!box->DontSave) return true;
@@ -153,6 +161,7 @@ StringVector SetNames(const Session& ses, const Box& box, const Domain& domain) 
   StringVector dropped = email::GetAliases(box);
   if (ses.Has("aliases")) {
     StringVector aliases = Words(ses.Param("aliases"));
+    RefuseMany(ses, dropped, aliases);
     for (std::string& alias : aliases) {
       if (!Has(dropped, alias)) alias = LocalPart("aliases", alias, domain->Name);
       if (!Has(dropped, alias)) AssertFree(alias, domain);
@@ -164,6 +173,7 @@ StringVector SetNames(const Session& ses, const Box& box, const Domain& domain) 
   const StringVector before = email::GetForwards(box);
   if (ses.Has("forward") && ses.Param("forward") != str::Join(before, " ")) {
     StringVector forwards = Words(ses.Param("forward"));
+    RefuseMany(ses, before, forwards);
     for (std::string& target : forwards) {
       if (Has(before, target)) continue;
       if (!IsAddress(target)) throw axo_err::Value("forward", target, "mail_address", "");

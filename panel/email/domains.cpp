@@ -152,8 +152,10 @@ class ActionGetSize : public tvo_api::ConstAction {
     StringVector names;
     axo_session::SplitElid(ses.Param("elids"), names);
     Sizes sizes;
+    StringSet seen;  // one that is named thousands of times would keep a processor busy for hours
     for (const std::string& name : names) {
       const Domain domain = VisibleDomain(ses, name);
+      if (!seen.insert(domain->Name).second) continue;
       const UserCursor owner = GetOwner(domain);
       if (const auto folder = safe_file::OpenDir(owner->GetHome(), owner->GetHomeRelPath(DomainFolder(domain))))
         Add(folder, static_cast<axo_file::UidType>(int(owner->Uid)), 0, sizes);

@@ -75,7 +75,7 @@ TEST_F(MailTest, AUserReachesOnlyHisOwn) {
 
   Sh("head -c 3000 /dev/zero >~ann/email/anns.example/ann/.maildir/new/roots");
   // Dovecot may have written its indexes meanwhile, as the owner.
-  EXPECT_EQ(Sh("sbin/axoctl -m panvera emaildomain.getsize elids=anns.example | "
+  EXPECT_EQ(Sh("sbin/axoctl -m panvera emaildomain.getsize 'elids=anns.example, Anns.example' | "
                "awk '/^whole/ { n += $2 } /^owner/ { n -= $2 } END { print n }'"),
             "3000\n");
 
@@ -113,6 +113,8 @@ TEST_F(MailTest, LimitsHold) {
   EXPECT_THAT(Must("email.edit elid=one@dan.example"), HasSubstr("maxsize: 10\n"));
   EXPECT_TRUE(Fails("email.edit sok=ok elid=one@dan.example maxsize=11", "11 MiB"));
   EXPECT_TRUE(Fails("email.edit sok=ok name=two plid=dan.example passwd=secret", "2 mailboxes"));
+  for (const char* list : {"aliases=$(seq -s' ' 1001)", "forward=$(seq -s' ' -f %g@x.example 1001)"})
+    EXPECT_TRUE(Fails(std::string("email.edit sok=ok elid=one@dan.example su=dan \"") + list + '"', "have 1000 other"));
 }
 
 TEST_F(MailTest, ALockedOrVastBoxKeepsNoOtherFromBeingMeasured) {

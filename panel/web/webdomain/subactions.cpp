@@ -80,8 +80,10 @@ void ActionWebDomain::Go::Execute(Session& ses) const {
 
 void ActionWebDomain::GetSize::Execute(Session& ses) const {
   datapass::SizeDescr total;
+  StringSet seen;  // one that is named thousands of times would keep a processor busy for hours
   for (std::string names = ses.Param("elids"); !names.empty();) {
     const SiteCursor site = GetDomain(ses, axo_session::GetElid(names));
+    if (!seen.insert(site->Name).second) continue;
     const auto size = datapass::GetSize(GetOwner(site)->Name, site->DocRoot);
     total.whole_size += size.whole_size;
     total.owner_size += size.owner_size;
