@@ -13,6 +13,8 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <iterator>
+#include <sstream>
 
 namespace tvopriv_action_dns {
 
@@ -143,9 +145,8 @@ std::string ToNameServer(const std::string& name) {
 }
 
 StringVector Words(const std::string& text) {
-  StringVector words;
-  for (std::string rest = str::Trim(text); !rest.empty();) words.push_back(str::GetWord(rest));
-  return words;
+  std::istringstream words(text);
+  return {std::istream_iterator<std::string>(words), {}};
 }
 
 std::string MoveSpf(const std::string& text, const std::function<std::string(const std::string&)>& place) {

@@ -9,6 +9,8 @@
 #include <web/webdomain/limits.h>
 
 #include <algorithm>
+#include <iterator>
+#include <sstream>
 
 // What follows in a site's open form when one of its fields changes.
 namespace tvopriv_action_webdomain {
@@ -85,8 +87,8 @@ void OnOwner(Session& ses, const UserCursor& owner) {
 void OnAutoSubdomain(Session& ses, bool on) {
   if (ses.Param("name").empty()) return;
   const std::string wildcard = "*." + ses.Param("name");
-  StringVector aliases;
-  for (std::string rest = str::Trim(ses.Param("aliases")); !rest.empty();) aliases.push_back(str::GetWord(rest));
+  std::istringstream names(ses.Param("aliases"));
+  StringVector aliases{std::istream_iterator<std::string>(names), {}};
   const auto found = std::ranges::find(aliases, wildcard);
   if (found == aliases.end() && on) {
     aliases.push_back(wildcard);
