@@ -711,6 +711,20 @@ class EventUser : public tvo_api::Event {
   }
 };
 
+/// A new daemon's account gets the highest number below 1000 that is free, and databases in containers get 999. Whoever
+/// had that before, and has left a set-uid program in /var/tmp, would be that daemon.
+class KeepForDaemons : public tvo_api::Event {
+ public:
+  KeepForDaemons(const char* func, const char* number) : Event(func, "daemons", After, ""), number_(number) {}
+
+  void AfterExecute(tvo_api::Session& ses) const override {
+    if (const long number = str::Int(ses.Param(number_)); number >= 900 && number < 1000) ses.NewNode("fail");
+  }
+
+ private:
+  const char* const number_;
+};
+
 /// The right to a shell.
 class ShellLimit : public tvo_limit::Limit {
  public:
@@ -780,6 +794,8 @@ TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   tvo_api::OnUnfinished(account::NoteKind, std::bind_front(&LinuxInterface::Repair, server));
   new tvo_api::EventEntry("checkuid");
   new tvo_api::EventEntry("checkgid");
+  new KeepForDaemons("checkuid", "uid");
+  new KeepForDaemons("checkgid", "gid");
   new EventUser("user");
   new EventUser("admin");
   new ShellLimit;
