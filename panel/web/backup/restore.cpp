@@ -23,8 +23,9 @@ using tvo_api::Session;
 const std::string DirectoryUser = "webdomain.diraccess.user";
 
 void RemapAddresses(const Session& ses, StringMap& fields) {
-  const std::string mode = ses.Param("rest_ipsrc");
+  std::string mode = ses.Param("rest_ipsrc");
   if (mode == "none") return;
+  if (mode.empty() && !ses.Has("rest_ipaddrs")) mode = "auto";  // no form has asked
   AXO_DEBUG(logger, "%s", "Process bad ips");
   StringVector saved, server;
   str::Split(ses.Param("ipaddrs"), ",", saved);

@@ -119,8 +119,10 @@ TEST_F(SiteBackup, MissingAddressesAreReplacedAsTheFormSays) {
   const struct {
     const char *fields, *addresses;
   } cases[] = {{"ipaddrs=10.9.9.9 rest_ipsrc=none", ""},
+               {"ipaddrs=192.0.2.1,2001:db8::1 rest_ipsrc=none", "192.0.2.1, 2001:db8::1"},
                {"ipaddrs=10.9.9.9 rest_ipsrc=manual", ""},
                {"ipaddrs=10.9.9.9 rest_ipsrc=auto", "192.0.2.1, 2001:db8::1"},
+               {"ipaddrs=10.9.9.9", "192.0.2.1, 2001:db8::1"},
                {"ipaddrs=192.0.2.1 rest_ipsrc=auto", "192.0.2.1"},
                {"ipaddrs=192.0.2.1 rest_ipsrc=manual rest_ipaddrs=2001:db8::1", "192.0.2.1"},
                {"ipaddrs=10.9.9.9,192.0.2.1 rest_ipsrc=manual rest_ipaddrs=2001:db8::1", "192.0.2.1, 2001:db8::1"}};
@@ -128,5 +130,6 @@ TEST_F(SiteBackup, MissingAddressesAreReplacedAsTheFormSays) {
     Call(std::string("restore.webdomain name=moved.example owner=bob ipsrc=manual ") + c.fields);
     const auto sites = axo_xml::XmlString(Must("-o xml webdomain"));
     EXPECT_EQ(sites.GetNode("/doc/elem[name='moved.example']/ipaddr").Str(), c.addresses) << c.fields;
+    Call("webdomain.delete elid=moved.example");
   }
 }
