@@ -23,6 +23,7 @@ using tvo_api::Session;
 
 constexpr char ImagesFile[] = "etc/templates/panvera_docker_images.xml";
 constexpr std::chrono::seconds AttemptTime(5);
+constexpr int ServerUser = 999;  // as in the images
 
 /// For commands whose failure is an answer.
 bool Succeeds(std::initializer_list<std::string> command) {
@@ -44,10 +45,11 @@ void Run(StringMap parameters) {
   // Each refused log-in is a line, and Docker would keep them all.
   if (line.find("--log-") == std::string::npos)
     line += " --log-driver json-file --log-opt max-size=10m --log-opt max-file=3";
-  // As whom the data belong to. Root in there could leave links and set-uid programs in the two folders, and so an
-  // image of somebody who means harm would read and run what it likes out here.
-  const std::string user = str::Str(axo_file::Info(parameters["install_dir"]).GetAttrs().owner());
-  line += " --security-opt no-new-privileges --user " + user + ":" + user;
+  // Root in there could leave links and set-uid programs in the two folders, and so an image of somebody who means harm
+  // would read and run what it likes out here. Nor does the folder belong to the server's own user, who could open it to
+  // customers: a set-uid program of his would give them the data of all containers. He gets in by the group.
+  axo_file::Attrs(0770, 0, 0).Set(parameters["install_dir"]);
+  line += " --security-opt no-new-privileges --user " + str::Str(ServerUser) + ":0";
   line +=
       " -e TZ=_time_zone_ --hostname _name_ --name _name_ -v _install_dir_:/var/lib/mysql"
       " -v _conf_dir_:/etc/mysql/conf.d ";

@@ -22,7 +22,6 @@ using tvo_api::Session;
 using namespace std::chrono_literals;
 
 constexpr int FirstPort = 3310;
-constexpr int ServerUser = 999;  // as in the images
 constexpr char ClientFile[] = "panvera.def";
 constexpr char ClientFileInside[] = "/etc/mysql/conf.d/panvera.def";
 constexpr char InitDone[] = "init process done. Ready for start up";  // behind "MySQL" or "MariaDB"
@@ -208,7 +207,7 @@ void DockerAddMysqlContainer::Execute(Session& ses) const {
   if (!kept) {
     AXO_DEBUG(logger, "path %s", data_folder.c_str());
     if (recorded) NoteNewFolder(data_folder);
-    const axo_file::Attrs closed(0700, ServerUser, ServerUser);
+    const axo_file::Attrs closed(0700);
     new axo_job::CreateDir(data_folder, &closed);
     server->RootPasswd = password;
   }

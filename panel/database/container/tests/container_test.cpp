@@ -97,6 +97,17 @@ TEST_F(Container, IsNeverOpenWithoutAPassword) {
   EXPECT_EQ(InPanel("ls -A /etc/tvomysql/box; grep -c 'a secret' var/panvera.log").text, "custom.cnf\n0\n");
 }
 
+/// Whoever gets into a server owns its data, and those of all containers have one owner.
+TEST_F(Container, LeavesNobodyAProgramThatRunsAsTheOwnerOfAllData) {
+  const std::string data = "/var/lib/mysql", program = data + "/way";
+  InPanel("docker exec box sh -c 'cat /usr/bin/cat >" + program + "; chmod 6755 " + program + "; chmod 755 " + data +
+          "'");
+  EXPECT_EQ(InPanel("stat -c %A /var/lib/mariadb-10.11/way").text, "-rwsr-sr-x\n");
+  const auto got = InPanel("runuser -u ann -- /var/lib/mariadb-10.11/way /proc/self/status");
+  EXPECT_THAT(got.text, HasSubstr("Permission denied"));
+  InPanel("rm /var/lib/mariadb-10.11/way");
+}
+
 TEST_F(Container, HoldsDatabasesLikeAnyServer) {
   Must("db.edit sok=ok su=ann server=box name=shop username=shop password=shop-secret");
   ASSERT_EQ(InPanel(Shop("CREATE TABLE t (n INT); INSERT INTO t VALUES (7)")).text, "");
