@@ -46,8 +46,8 @@ void Run(StringMap parameters) {
   if (line.find("--log-") == std::string::npos)
     line += " --log-driver json-file --log-opt max-size=10m --log-opt max-file=3";
   // Root in there could leave links and set-uid programs in the two folders, and so an image of somebody who means harm
-  // would read and run what it likes out here. Nor does the folder belong to the server's own user, who could open it to
-  // customers: a set-uid program of his would give them the data of all containers. He gets in by the group.
+  // would read and run what it likes out here. Nor is the folder the server's own, who could open it to customers: by a
+  // set-uid program of his they would read the data of all containers. The group lets him in.
   axo_file::Attrs(0770, 0, 0).Set(parameters["install_dir"]);
   line += " --security-opt no-new-privileges --user " + str::Str(ServerUser) + ":0";
   line +=
