@@ -62,7 +62,7 @@ void StoreEmaildomain(const axo_xml::XmlNode& row, const std::string& domain) {
 void StoreEmailBox(const axo_xml::XmlNode& row, const std::string& address, std::string password, bool disabled) {
   static const StringSet dropped = {
       "name",        "domain",      "mailrate", "spamass_u_l", "required_score", "rewrite_subject",
-      "report_safe", "spam_action", "hash",     "elid"};
+      "report_safe", "spam_action", "hash",     "elid",        "passwd"};
   std::string domain = address;
   row.AppendChild("name", str::GetWord(domain, '@'));
   row.AppendChild("domainname", domain);
@@ -77,6 +77,11 @@ void StoreEmailBox(const axo_xml::XmlNode& row, const std::string& address, std:
     } else if (!dropped.contains(name)) {
       row.AppendChild(field);
     }
+  }
+  if (password.empty()) {  // Exim and Dovecot keep hashes, in files of their own
+    password = settings.GetRoot().Text("passwd");
+    if (password.starts_with('$')) password.insert(0, "{CRYPT}");  // this version's mail servers want the scheme named
+    if (!password.empty()) row.AppendChild("disablepasswordcheck", "yes");
   }
   if (password.empty()) {
     OutLogError("No password imported for email box '%s', creating random password.", address.c_str());

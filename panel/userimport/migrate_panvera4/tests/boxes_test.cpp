@@ -17,6 +17,7 @@ TEST_F(MigratedMail, IsReadAndSortedAsBefore) {
   EXPECT_TRUE(Soon(Swaks("info@a.test", "new", "--h-From a@bank.example")));
   EXPECT_TRUE(Soon("cat /var/www/anna/data/email/a.test/info/.maildir/.*/new/*", "Subject: new"));
   EXPECT_TRUE(Soon(LockedOut("joe@a.test", "plain")));
+  EXPECT_TRUE(Soon(LogsIn("kim@a.test", "kims-secret"))) << "the old panel has its hash";
 
   // The panel is in use, and the same command is given again.
   Must("email.delete elid=joe@a.test");

@@ -18,9 +18,11 @@ rows pathlist '<DefaultHomeDir>/var/www</DefaultHomeDir>' '<MailHomeDir>email</M
 reply user.edit,anna '<preset>custom</preset><maildomainlimit>5</maildomainlimit><maillimit>50</maillimit>'
 rows emaildomain '<name>a.test</name><owner>anna</owner>' '<name>b.test</name><owner/>'
 reply emaildomain.edit,a.test '<name>a.test</name><owner>anna</owner><dtype>toemail</dtype><mbox>all@a.test</mbox><srcip>10.0.0.1</srcip><elid>a.test</elid>'
-rows email '<name>info@a.test</name><vacation/>' '<name>joe@a.test</name><disabled/>' '<name>sue@a.test</name><disabled/>'
+rows email '<name>info@a.test</name><vacation/>' '<name>joe@a.test</name><disabled/>' '<name>sue@a.test</name><disabled/>' \
+  '<name>kim@a.test</name>'
 box() { reply "email.edit,$1@a.test" "<elid>$1@a.test</elid><name>$1</name><quota>50</quota><rmlocal>off</rmlocal><forward>x@y.test</forward><emailhome>/var/www/anna/data/email/a.test/$1</emailhome><hash>yes</hash>$2"; }
 box info ''; box joe ''; box sue '<aliases>all office</aliases>'
+box kim "<passwd>$(openssl passwd -1 kims-secret)</passwd>"
 rows emailgroup '<name>all@a.test</name><members>info@a.test,eva@b.test</members>'
 reply email.vacation,info@a.test '<elid>info@a.test</elid><arsubj>Away</arsubj><arbody>Back soon</arbody>'
 rows email.sorter,info@a.test '<name>'{Nothing,Банк,Casino,'Copy "1"',Big,All,Program}'</name>'
