@@ -208,13 +208,13 @@ void DisplaceForegroundSites(Session& ses, const SiteCursor& site) {
 }
 
 /// Where a site lies is settled when it is made. Who moves in may have the site here: it follows his files. But it
-/// doesn't leave a folder of theirs, for what lies beside that may be for nobody.
+/// doesn't leave a folder of theirs, unless that is empty: what lies beside it may be for nobody.
 void ChoosePlace(Session& ses, const SiteCursor& site, const UserCursor& owner) {
-  const bool moves =
-      ses.Checked("skip_wwwskel") && !site->IsNew() && (DropFirstPage(site, owner) || ses.Checked("follows_files"));
-  if (!site->IsNew() && !moves) return;
+  const bool moves = ses.Checked("skip_wwwskel") && !site->IsNew();
+  const bool is_empty = site->IsNew() || (moves && DropFirstPage(site, owner));
+  if (!is_empty && !(moves && ses.Checked("follows_files"))) return;
   const std::string before = site->DocRoot, root = ChooseDocRoot(owner, site->Name, str::Trim(ses.Param("home")));
-  if (before == root || before.starts_with(root + "/")) return;
+  if (before == root || (!is_empty && before.starts_with(root + "/"))) return;
   site->DocRoot = root;
   if (moves) web::RewriteAllChildren(ses);  // Apache knows protected folders by their whole path
 }
