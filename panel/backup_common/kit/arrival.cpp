@@ -22,6 +22,10 @@ bool DropAlias(std::string& aliases, const std::string& name) {
   return true;
 }
 
+bool TakesWholeName(const std::string& type) {
+  return type == "cname" || type == "dname" || type == "ds" || type == "ns";
+}
+
 bool IsFree(const std::string& certificate) {
   try {
     const auto issued = axo_crypto::x509::Decode(certificate);

@@ -13,6 +13,9 @@ namespace backup2 {
 /// Domains are compared as this panel lists them. A name that has no such form stays as it is, in lower case.
 std::string InAscii(const std::string& domain);
 
+/// Whether DNS records of that type speak for all that a name has: beside others there they would lead it away.
+bool TakesWholeName(const std::string& type);
+
 /// Whether a certificate is one of the free ones, which are valid for 90 days at most: whoever brings it has to have it
 /// renewed too.
 bool IsFree(const std::string& certificate);

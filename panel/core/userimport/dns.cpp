@@ -348,8 +348,8 @@ void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records,
 
     // What stood in the user's zone before this import stays, also an alias, which stands alone under its name.
     const std::string same_name = "name=" + EscapePropValue(record.Text("name"));
-    if (kept_zones_.contains(domain) && zone.Has(type == "cname" ? same_name : same_name + " and rtype='cname'"))
-      continue;
+    const bool takes_all = backup2::TakesWholeName(type);
+    if (kept_zones_.contains(domain) && zone.Has(takes_all ? same_name : same_name + " and rtype='cname'")) continue;
     if (exclude_records_.contains(type) && !kept_zones_.contains(domain)) {
       if (!zone.Take(Same(type, record)).empty()) continue;
       AXO_DEBUG(logger, "find exclude record type %s", type.c_str());

@@ -115,14 +115,15 @@ TEST_F(ImportTest, WhatIsMissingTakesThePlaceOfAFirstPage) {
     Must("webdomain.edit sok=ok su=acct ipaddrs=192.0.2.1 name=" + site);
   Must("db.edit sok=ok su=acct server=MySQL name=acct_shop user='*' username=acct_new password=New-secret-17");
   Must("domain.record.edit sok=ok su=acct plid=main.test name=mine rtype=a ip=198.51.100.7");
-  const std::string own = R"(mine IN A 198.51.100.8\n@ IN TXT proof=1\n@ IN MX 5 mx.far.test.\n)";
+  const std::string own = R"(mine IN A 198.51.100.8\nmine IN AAAA 2001:db8::8\nmine IN NS ns.far.test.\n)"
+                          R"(@ IN TXT proof=1\n@ IN MX 5 mx.far.test.\n)";
   EXPECT_THAT(Import("acct", "printf '" + own + "' >>dnszones/main.test.db", "completed"),
               HasSubstr("main.test. MX 5 mx.far.test."))
       << "mail comes here now";
   EXPECT_TRUE(Soon("curl -sS -m 20 --connect-to ::192.0.2.1: http://shop.test/", "The shop"));
   EXPECT_EQ(Sh("mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'"), "green tea\n");
   EXPECT_TRUE(Soon("dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."));
-  EXPECT_EQ(Sh("dig +short mine.main.test @192.0.2.1"), "198.51.100.7\n");
+  EXPECT_EQ(Sh("dig +short @192.0.2.1 mine.main.test A mine.main.test AAAA"), "198.51.100.7\n");
   EXPECT_EQ(Sh("dig +short main.test TXT @192.0.2.1 | sort | cut -c1-7"), "\"proof=\n\"v=spf1\n");
 }
 

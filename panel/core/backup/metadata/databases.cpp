@@ -63,6 +63,11 @@ bool TakeName(const XmlNode& elem, const std::string& field, const std::string& 
   return true;
 }
 
+/// Accounts that aren't the owner's have no password in his backup, and none could be made for him.
+bool IsStrangers(const XmlNode& user) {
+  return ParamText(user, "foreign") == "on";
+}
+
 /// Makes a database together with its first user. One whose server isn't here goes to another of the same type.
 class DBRestorer : public BaseRestorer {
  public:
@@ -71,7 +76,6 @@ class DBRestorer : public BaseRestorer {
   bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
                    backup2::BackupReport& report) override {
     if (!TakeName(elem, "name", elid, report)) return false;
-    DropStrangers(elem);
     const std::string name = ParamText(elem, "name"), type = ParamText(elem, "type");
     std::string server = ParamText(elem, "server");
     if (server != "MySQL" && server != "PostgreSQL") {
@@ -114,16 +118,6 @@ class DBRestorer : public BaseRestorer {
   }
 
  private:
-  /// Accounts that aren't the owner's have no password in his backup, and none could be made for him.
-  static void DropStrangers(const XmlNode& elem) {
-    const XmlNode users = elem.FindNode("list");
-    for (auto user = users ? users.FirstChild() : XmlNode(); user;) {
-      const XmlNode next = user.Next();
-      if (user.IsNode() && ParamText(user, "foreign") == "on") user.Unlink();
-      user = next;
-    }
-  }
-
   /// Whether the user has such a database already, on any server. Of somebody else's the panel refuses the name.
   bool HasSameOfType(const std::string& name, const std::string& type) const {
     const Xml present = query.Call("db");
@@ -142,7 +136,8 @@ class DBRestorer : public BaseRestorer {
   }
 
   void AddFirstUser(const Children& children, const Xml& form) const {
-    const XmlNode user = children.empty() ? XmlNode() : children.front().first.FindNode("elem");
+    XmlNode user = children.empty() ? XmlNode() : children.front().first.FindNode("elem");
+    while (user && (!user.IsNode() || IsStrangers(user))) user = user.Next();
     const std::string name = user ? ParamText(user, "username_prefix") + ParamText(user, "username") : "";
     if (name.empty()) return;
     if (Offers(form, "user", name)) {
@@ -163,7 +158,7 @@ class DBUserRestorer : public BaseRestorer {
   using BaseRestorer::BaseRestorer;
   bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
                    backup2::BackupReport& report) override {
-    if (!TakeName(elem, "username", elid, report)) return false;
+    if (IsStrangers(elem) || !TakeName(elem, "username", elid, report)) return false;
     const std::string name = ParamText(elem, "username");
     if (name != elid) exists = RestoreObjectExist(query.Call("db.users", {{"elid", plid}}), name);
     DropParam(elem, "name");

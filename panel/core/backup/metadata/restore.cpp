@@ -116,7 +116,8 @@ void RestoreMissing(const XmlNode& list, const std::string& above, Query& query,
   for (auto elem = list.FirstChild(); elem;) {
     const auto next = elem.Next();
     if (elem.IsNode() && IsPresent(present, name, elem)) {
-      for (auto child = elem.FirstChild(); child; child = child.Next()) {
+      const bool is_same = BaseRestorer::RestoreObjectExist(present, elem.GetProp("elid"));
+      for (auto child = elem.FirstChild(); is_same && child; child = child.Next()) {
         const std::string kind = child.Name() == "list" ? child.GetProp("name") : "";
         if (kind == "email" || kind == "db.users") RestoreMissing(child, elem.GetProp("elid"), query, report);
         if (kind == "domain.record")

@@ -1,3 +1,4 @@
+#include <backup_common/kit/arrival.h>
 #include <core/backup/metadata/kinds.h>
 #include <core/dns/action_domain.h>
 #include <libaxo/axostr.h>
@@ -99,9 +100,11 @@ class DomainRecordRestorer : public BaseRestorer {
     return rows;
   }
 
-  /// What a record is about. Texts at one name differ in that: "v=spf1 a", "google-site-verification=x".
+  /// What a record is about. Texts at one name differ in that: "v=spf1 a", "v=DMARC1;p=none". And what is served at
+  /// one kind of address needn't be at the other.
   static std::string Subject(const std::string& type, const std::string& text) {
-    return type == "txt" ? type + " " + str::CGetWord(text, ' ') : type;
+    if (type == "txt") return type + " " + text.substr(0, text.find_first_of(" ;"));
+    return type == "aaaa" ? "a" : type;
   }
 
   /// Takes out of the document what the zone has its own word for, and tells of mail that went to others.
@@ -115,7 +118,7 @@ class DomainRecordRestorer : public BaseRestorer {
       const std::string name = ParamText(record, "name"), type = ParamText(record, "rtype");
       const StringSet& known = here[name];
       const bool answered = known.contains(Subject(type, ParamText(record, "value"))) || known.contains("cname") ||
-                            (type == "cname" && !known.empty());
+                            (backup2::TakesWholeName(type) && !known.empty());
       if (!answered && !type.empty()) continue;
       const std::string key = record.GetProp("elid");
       if (type == "mx" && !("." + ParamText(record, "domain")).ends_with("." + name) &&
