@@ -1,4 +1,3 @@
-#include <database/impostor.h>
 #include <database/mysql/guest.h>
 #include <database/mysql/mysql.h>
 #include <database/mysql/sql_text.h>
@@ -142,21 +141,6 @@ Leads To(const std::string& db) {
   return [db](const std::string&, const std::string& to) { return to == db; };
 }
 
-/// A connection that keeps everybody else from the tables that a MERGE table can name.
-Server LockOut(const Server& server, const std::string& db) {
-  const Server holder(tvopriv_dbms::Reach(server.params()), server.params());
-  holder.Query(ShortWait);
-  std::string locks;
-  for (auto row = holder.Query("SELECT TABLE_SCHEMA, TABLE_NAME FROM information_schema.TABLES WHERE ENGINE = 'MyISAM'"
-                               " AND TABLE_SCHEMA = " +
-                               server.Quote(db));
-       !row->Eof(); row->Next())
-    if (row->AsString(0) == db)  // the server compares without case here
-      str::inpl::Append(locks, Name(db) + "." + Name(row->AsString(1)) + " WRITE", ", ");
-  if (!locks.empty()) holder.Query("LOCK TABLES " + locks);
-  return holder;
-}
-
 class jCreateDatabase : public Job {
  public:
   jCreateDatabase(const Server& server, std::string name, const std::string& charset)
@@ -183,7 +167,7 @@ class jRenameDatabase : public Job {
   void onCommit() override {
     server_.Disconnect("", from_);
     // A restore has made another one for the same owner.
-    if (Schema(server_, "SCHEMA_NAME", from_).empty()) DropWindows(server_, from_, {}, true);
+    if (Schema(server_, "SCHEMA_NAME", from_).empty()) DropWindows(server_, from_);
   }
   void onRollback() override { Execute(to_, from_); }
 
@@ -269,7 +253,7 @@ class jDropDatabase : public Job {
     RevokeAll(server_, name_, "");
     // Somebody may read it from another database. Then it goes later.
     server_.Query("SET lock_wait_timeout = 10");
-    const bool all_gone = DropWindows(server_, name_);
+    DropWindows(server_, name_);
     const std::string drop = "DROP DATABASE IF EXISTS " + Name(name_);
     try {
       server_.Query(drop);
@@ -279,7 +263,6 @@ class jDropDatabase : public Job {
       MoveForeignKeys(server_, To(name_), "");
       server_.Query(drop);
     }
-    if (!all_gone) DropWindows(server_, name_, {}, true);
   }
 
   std::string name_;
@@ -291,10 +274,7 @@ class jDropDatabase : public Job {
 // By a key that deletes along, whoever has the other table could delete rows here, and by one of his own keep them.
 void tvopriv_dbms_mysql::CutOff(const Server& server, const std::string& db, const StringSet& databases) {
   server.Query(ShortWait);
-  if (!DropWindows(server, db, databases)) {
-    const Server holder = my_job::LockOut(server, db);
-    DropWindows(server, db, databases, true);
-  }
+  DropWindows(server, db, databases);
   const auto leaves = [&](const std::string& from, const std::string& to) {
     return (from == db && !databases.contains(to)) || (to == db && !databases.contains(from));
   };

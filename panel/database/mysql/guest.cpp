@@ -85,13 +85,6 @@ StringSet OwnersAccounts(const Server& server, const std::string& db) {
   return accounts;
 }
 
-StringSet OwnersDatabases(const Server& server, const StringSet& databases) {
-  StringSet owners, all;
-  for (const auto& db : databases) owners.merge(Recorded(server, "db_assign.users", "db_assign", "db_assign.name", db));
-  for (const auto& owner : owners) all.merge(Recorded(server, "db_assign.name", "db_assign", "db_assign.users", owner));
-  return all;
-}
-
 void ShowOthers(const Server& server, const std::string& owner_id, const std::string& user) {
   const auto recorded = [&](const std::string& table) {
     return Recorded(server, table + ".name", table, table + ".users", owner_id);

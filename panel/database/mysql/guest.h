@@ -49,8 +49,6 @@ class Guest {
 
 /// All accounts of the user who has the database in the panel.
 StringSet OwnersAccounts(const Server& server, const std::string& db);
-/// All that the users have who have these databases.
-StringSet OwnersDatabases(const Server& server, const StringSet& databases);
 
 /// Views may name what their owner reaches. So a temporary user may read all of his databases, and those of others that
 /// his own accounts may read.

@@ -4,7 +4,6 @@
 #include <database/mysql/sql_text.h>
 
 #include <algorithm>
-#include <chrono>
 #include <map>
 #include <optional>
 #include <ranges>
@@ -25,45 +24,52 @@ bool IsView(const Object& object) {
   return object.kind == "VIEW";
 }
 
-/// Ends customers' statements that wait for a table and can have others locked meanwhile, and for days: so does a
-/// RENAME of two. False when there were none.
-bool EndWaiting(const Server& server) {
-  bool any = false;
-  for (auto row = server.Query("SELECT ID, USER FROM information_schema.PROCESSLIST"
-                               " WHERE STATE LIKE 'Waiting for table metadata lock%' AND"
-                               " COALESCE(INFO, '') NOT REGEXP '^(SELECT|INSERT|UPDATE|DELETE|REPLACE) '");
-       !row->Eof(); row->Next()) {
-    if (server.IsAdministrator(row->AsString(1)) || dbms::IsTemporaryUser(row->AsString(1))) continue;
-    any = true;
-    try {
-      server.Query("KILL " + row->AsString(0));
-    } catch (const axo_db::Fail&) {  // it has ended by itself
-    }
-  }
-  return any;
-}
-
-/// What becomes of views and triggers that a customer has locked for longer than a moment.
-enum class Locked { LeftOut, Freed, Refused };
-
 /// Asks the server for views or triggers. It opens their tables for that, and would wait for each that a customer has
-/// locked, one after the other, and all other requests with it. What is still locked after five seconds is left out, or
-/// a failure. `Freed` ends what waits and hides them after one second, and doesn't wait for the rest.
-axo_db::QueryPtr Ask(const Server& server, const std::string& sql, Locked locked = Locked::LeftOut) {
+/// locked, one after the other, and all other requests with it. What is still locked in the end is left out.
+axo_db::QueryPtr Ask(const Server& server, const std::string& sql, int tries = 50) {
   const auto is_locked = [&server] {
     for (auto row = server.Query("SHOW WARNINGS"); !row->Eof(); row->Next())
       if (row->AsString("Code") == "1205") return true;
     return false;
   };
   if (!server.IsMariaDb() || !server.Since("10.3", "")) return server.Query(sql);
-  for (int tries = 50;; --tries) {
+  for (;; --tries) {
     auto rows = server.Query("SET STATEMENT lock_wait_timeout = 0 FOR " + sql);
-    if (!is_locked()) return rows;
-    const bool late = locked != Locked::LeftOut && tries <= 40, freed = late && EndWaiting(server);
-    if (tries == 0 && locked == Locked::Refused) throw dbms::Fail("locked_view");
-    if (tries == 0 || (late && !freed && locked == Locked::Freed)) return rows;
-    if (!freed) axo_proc::Sleep(100);
+    if (tries == 0 || !is_locked()) return rows;
+    axo_proc::Sleep(100);
   }
+}
+
+/// MERGE tables and what somebody has locked: of these the server's own files tell more than it does itself. The third
+/// column is empty for what is locked.
+axo_db::QueryPtr Obscure(const Server& server) {
+  return Ask(server,
+             "SELECT TABLE_SCHEMA, TABLE_NAME, ENGINE FROM information_schema.TABLES"
+             " WHERE ENGINE LIKE 'MRG%' OR (ENGINE IS NULL AND TABLE_TYPE = 'BASE TABLE')",
+             0);
+}
+
+/// An expression for how a name is written in the paths of the server's files.
+std::string InPath(const Server& server, const std::string& name) {
+  return "CAST(CONVERT(" + server.Quote(name) + " USING filename) AS BINARY)";
+}
+
+/// Whether a file about a table has a @line for which the condition holds. Nothing when the server doesn't show it.
+std::optional<bool> FileHas(const Server& server, const std::string& db, const std::string& table,
+                            const std::string& extension, const std::string& condition) {
+  if (!server.IsMariaDb()) return std::nullopt;
+  const std::string path =
+      server.Query("SELECT CONCAT('./', " + InPath(server, db) + ", '/', " + InPath(server, table) + ")")->Str();
+  const std::string found = "mysql.panvera_found";
+  try {
+    server.Query("CREATE TEMPORARY TABLE IF NOT EXISTS " + found + " (yes BOOL) ENGINE=MEMORY");
+    server.Query("DELETE FROM " + found);
+    server.Query("LOAD DATA INFILE " + server.Quote(path + extension) + " IGNORE INTO TABLE " + found +
+                 " CHARACTER SET binary FIELDS ESCAPED BY '' (@line) SET yes = " + condition);
+  } catch (const axo_db::Fail&) {
+    return std::nullopt;
+  }
+  return server.Query("SELECT MAX(yes) FROM " + found)->Str() == "1";
 }
 
 bool IsBroken(const Server& server, const std::string& view) {
@@ -218,21 +224,19 @@ bool LacksSomething(const Server& reader, const std::string& sql, StringSet code
   }
 }
 
-/// Whether a MERGE table names tables of the database. Nothing while a lock hides it, or while it also names what is
-/// gone and may come again: the server tells no more of such a one, unless the guest is kept from the database's tables
-/// too. By now a view may have its name.
-std::optional<bool> IsWindow(const Server& guest, const std::string& table, const std::string& to, bool closed) {
+/// Whether a MERGE table names tables of the database, for servers that don't show their files. By now a view may have
+/// its name.
+bool IsWindow(const Server& server, const std::string& db, const std::string& name, const std::string& to) {
+  const std::string table = Name(db) + "." + Name(name);
+  const Guest guest(server, {db}, Guest::Look);
+  (*guest).Query("SET lock_wait_timeout = 1");
   try {
-    const std::string text = guest.Query("SHOW CREATE TABLE " + table)->AsString(1);
+    const std::string text = (*guest).Query("SHOW CREATE TABLE " + table)->AsString(1);
     return str::CRGetWord(text, "UNION=(").find(Name(to) + ".") != std::string::npos;
   } catch (const axo_err::Error&) {
+    // One that names what is gone works for nobody, and would again with the next owner's tables.
+    return StringSet{"1146", "1168"}.contains((*guest).Query("SHOW ERRORS")->AsString("Code"));
   }
-  for (auto row = guest.Query("CHECK TABLE " + table); !row->Eof(); row->Next()) {
-    const std::string text = row->AsString("Msg_text");
-    if (text.find("'" + to + ".") != std::string::npos) return true;
-    if (text == "Operation failed") return std::nullopt;
-  }
-  return closed ? std::optional(false) : std::nullopt;
 }
 
 /// Waits until a site lets go of the tables that its views read. Else a view could neither be made again nor come back.
@@ -348,34 +352,34 @@ StringSet DefinedBy(const Server& server, const std::string& user) {
   StringSet databases;
   server.Query("SET lock_wait_timeout = 1");  // for servers on which Ask() can't tell it
   const std::string start = server.Quote(user + "@");
-  // Triggers first: only they tell of what is locked.
   for (const std::string list :
-       {"EVENT_OBJECT_SCHEMA FROM information_schema.TRIGGERS", "TABLE_SCHEMA FROM information_schema.VIEWS",
-        "ROUTINE_SCHEMA FROM information_schema.ROUTINES", "EVENT_SCHEMA FROM information_schema.EVENTS"})
+       {"ROUTINE_SCHEMA FROM information_schema.ROUTINES", "TABLE_SCHEMA FROM information_schema.VIEWS",
+        "EVENT_OBJECT_SCHEMA FROM information_schema.TRIGGERS", "EVENT_SCHEMA FROM information_schema.EVENTS"})
     databases.merge(tvopriv_dbms::Column(
-        Ask(server, "SELECT DISTINCT " + list + " WHERE LEFT(DEFINER, CHAR_LENGTH(" + start + ")) = " + start,
-            Locked::Freed)));
+        Ask(server, "SELECT DISTINCT " + list + " WHERE LEFT(DEFINER, CHAR_LENGTH(" + start + ")) = " + start, 0)));
+  const std::string view = "@line = " + server.Quote("definer_user=" + user);
+  const std::string trigger = "@line LIKE 'definers=%' AND INSTR(@line, " + server.Quote("'" + user + "@") + ")";
+  for (auto row = Obscure(server); !row->Eof(); row->Next())
+    if (const std::string db = row->AsString(0), table = row->AsString(1);
+        FileHas(server, db, table, ".frm", view).value_or(false) ||
+        FileHas(server, db, table, ".TRG", trigger).value_or(false))
+      databases.insert(db);
   server.Query(ShortWait);
   return databases;
 }
 
-Objects ListObjects(const Server& server, const std::string& db, bool all) {
+Objects ListObjects(const Server& server, const std::string& db) {
   const struct {
     const char *columns, *table, *schema, *order;
   } lists[] = {{"ROUTINE_TYPE, ROUTINE_NAME", "ROUTINES", "ROUTINE_SCHEMA", "1"},
                {"'VIEW', TABLE_NAME", "VIEWS", "TABLE_SCHEMA", "2"},
                {"'TRIGGER', TRIGGER_NAME", "TRIGGERS", "EVENT_OBJECT_SCHEMA", "ACTION_ORDER"},
                {"'EVENT', EVENT_NAME", "EVENTS", "EVENT_SCHEMA", "2"}};
-  // A locked view is left out of its list without a word.
-  if (all)
-    Ask(server, "SELECT 1 FROM information_schema.TRIGGERS WHERE EVENT_OBJECT_SCHEMA = " + server.Quote(db),
-        Locked::Refused);
   Objects objects;
   for (const auto& [columns, table, schema, order] : lists) {
-    for (auto row = Ask(server,
-                        str::Format("SELECT %s, DEFINER, %s FROM information_schema.%s WHERE %s = %s ORDER BY %s",
-                                    columns, schema, table, schema, server.Quote(db).c_str(), order),
-                        all ? Locked::Refused : Locked::LeftOut);
+    for (auto row =
+             Ask(server, str::Format("SELECT %s, DEFINER, %s FROM information_schema.%s WHERE %s = %s ORDER BY %s",
+                                     columns, schema, table, schema, server.Quote(db).c_str(), order));
          !row->Eof(); row->Next()) {
       if (row->AsString(3) != db) continue;  // the server compares without case here
       std::string user = row->AsString(2);
@@ -462,53 +466,35 @@ void DropTriggers(const Server& server, const std::string& db) {
     if (object.kind == "TRIGGER") server.Query("DROP TRIGGER " + Name(db) + "." + Name(object.name));
 }
 
-bool DropWindows(const Server& server, const std::string& db, const StringSet& databases, bool closed) {
-  // "MRG_MyISAM" for MariaDB, and "MRG_MYISAM" for MySQL, where capitals can count.
-  std::map<std::string, StringVector> tables;
-  for (auto row =
-           Ask(server, "SELECT TABLE_SCHEMA, TABLE_NAME FROM information_schema.TABLES WHERE ENGINE LIKE 'MRG%'");
-       !row->Eof(); row->Next())
-    if (const std::string other = row->AsString(0); other != db && !databases.contains(other))
-      tables[other].push_back(Name(other) + "." + Name(row->AsString(1)));
-
-  // A customer can have thousands, and lock what they name: that must not hide them, or hold others up.
-  const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(5);
-  bool unclear = false;
-  for (const auto& [other, names] : tables) {
-    StringVector windows;
-    {
-      const Guest guest(server, {other}, Guest::Look);
-      (*guest).Query(server.IsMariaDb() && server.Since("10.3", "") ? "SET lock_wait_timeout = 0"
-                                                                    : "SET lock_wait_timeout = 1");
-      for (const auto& name : names) {
-        auto is_window = IsWindow(*guest, name, db, closed);
-        for (; closed && !is_window && std::chrono::steady_clock::now() < patience; axo_proc::Sleep(100))
-          is_window = IsWindow(*guest, name, db, closed);
-        if (is_window.value_or(closed)) windows.push_back(name);
-        unclear |= !is_window;
-      }
-    }
+void DropWindows(const Server& server, const std::string& db, const StringSet& databases) {
+  std::map<std::string, std::string> windows;  // by database, with commas
+  const std::string names_it = "LOCATE(CONCAT('./', " + InPath(server, db) + ", '/'), @line) = 1";
+  for (auto row = Obscure(server); !row->Eof(); row->Next()) {
+    const std::string other = row->AsString(0), table = row->AsString(1);
+    if (other == db || databases.contains(other)) continue;
+    const auto found = FileHas(server, other, table, ".MRG", names_it);
+    if (found ? *found : !row->AsString(2).empty() && IsWindow(server, other, table, db))
+      str::inpl::Append(windows[other], Name(other) + "." + Name(table), ", ");
+  }
+  for (const auto& [other, tables] : windows) {
+    AXO_LOG(logger, WARNING, "These led to '%s', which is no longer their owner's, and go: %s", db.c_str(),
+            tables.c_str());
     // Who uses one can have another database open. But with rights on his own a customer could end anybody's
     // connections: those of others end only when they are in the way.
     StringSet users = OwnersAccounts(server, other);
-    const auto drop = [&](const std::string& window) {
+    const auto drop = [&] {
       for (const auto& user : users) server.Disconnect(user);
       server.Disconnect("", other);
-      server.Query("DROP TABLE IF EXISTS " + window);
+      server.Query("DROP TABLE IF EXISTS " + tables);
     };
-    for (const auto& window : windows) {
-      AXO_LOG(logger, WARNING, "The table %s led to '%s', which is no longer its owner's, and goes", window.c_str(),
-              db.c_str());
-      try {
-        drop(window);
-      } catch (const axo_db::Fail&) {
-        users.merge(
-            tvopriv_dbms::Column(server.Query("SELECT User FROM mysql.db WHERE User <> '' AND " + server.IsDb(other))));
-        drop(window);
-      }
+    try {
+      drop();
+    } catch (const axo_db::Fail&) {
+      users.merge(
+          tvopriv_dbms::Column(server.Query("SELECT User FROM mysql.db WHERE User <> '' AND " + server.IsDb(other))));
+      drop();
     }
   }
-  return !unclear;
 }
 
 void Redefine(const Server& server, const std::string& db, const std::function<void(Object&)>& choose) {

@@ -61,12 +61,12 @@ StringMap ViewTexts(const Server& server, const std::string& db);
 /// `or_definers` also those that don't work because the definer of a function lacks a right.
 StringMap ForbiddenViews(const Server& reader, const std::string& db, bool or_definers);
 
-/// The databases in which something runs in the user's name.
+/// The databases in which something runs in the user's name, also what somebody has locked.
 StringSet DefinedBy(const Server& server, const std::string& user);
 
 /// Only kinds, names and definers, in an order in which they can be created. What a customer has locked for more than
-/// five seconds is missing, or with `all` a failure.
-Objects ListObjects(const Server& server, const std::string& db, bool all = false);
+/// five seconds is missing.
+Objects ListObjects(const Server& server, const std::string& db);
 /// Adds the rest.
 void ReadObjects(const Server& server, const std::string& db, Objects& objects);
 /// In place of those with the same names. A broken view that can't be created is logged with its text and left out.
@@ -79,9 +79,8 @@ void AddTriggers(const Server& server, const std::string& db, const StringVector
 void DropTriggers(const Server& server, const std::string& db);
 
 /// Drops the MERGE tables through which other databases than these read and write this one, or the next of its name.
-/// They hold no rows of their own. False when some may be left: it is to be `closed` then, with its tables gone or
-/// locked.
-bool DropWindows(const Server& server, const std::string& db, const StringSet& databases = {}, bool closed = false);
+/// They hold no rows of their own.
+void DropWindows(const Server& server, const std::string& db, const StringSet& databases = {});
 
 /// A job that gives objects other definers. `choose` changes an object's user and host, or leaves them.
 void Redefine(const Server& server, const std::string& db, const std::function<void(Object&)>& choose);

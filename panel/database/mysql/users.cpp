@@ -279,13 +279,8 @@ void MySQL::ReleaseUser(const std::string& user, const StringSet& databases, boo
   if (user.empty() || server_.IsAdministrator(user)) throw axo_err::Value("username", user);
   server_.Disconnect(user);
   StringSet defined = DefinedBy(server_, user);
-  // Who hands his account over could hide a view by a lock, and later read through it what is the next owner's.
-  if (!drop_views && !server_.Accounts(user).empty())
-    for (const auto& db : OwnersDatabases(server_, databases))
-      if (!databases.contains(db) && std::ranges::count(ListObjects(server_, db, true), user, &Object::user))
-        defined.insert(db);
+  std::erase_if(defined, [&](const auto& db) { return databases.contains(db); });
   for (const auto& db : defined) {
-    if (databases.contains(db)) continue;
     if (drop_views) {
       // Who reads there keeps it from being changed, also while he has another database open.
       StringSet readers;
@@ -301,6 +296,7 @@ void MySQL::ReleaseUser(const std::string& user, const StringSet& databases, boo
     for (const auto& object : ListObjects(server_, db))
       if (object.user == user) throw Fail("view", object.name);
   }
+  if (!defined.empty() && !std::ranges::includes(databases, DefinedBy(server_, user))) throw Fail("locked_view");
   const my_job::Loses loses = [user, databases](const std::string& db, const std::string& name) {
     return name == user && !databases.contains(db);
   };
@@ -311,7 +307,9 @@ void MySQL::ReleaseUser(const std::string& user, const StringSet& databases, boo
 void MySQL::CloseDatabase(const std::string& db, const StringSet& databases, const StringSet& users,
                           const std::string& heir) const {
   const std::string definer = heir.empty() ? TemporaryUserName() : heir;
-  server_.Disconnect("", db);  // also of those whose rights are gone
+  // Also of those whose rights are gone, and with them the owner's locks on what he has elsewhere.
+  server_.Disconnect("", db);
+  for (const auto& user : OwnersAccounts(server_, db)) server_.Disconnect(user);
   server_.Query(ShortWait);
   // Also an administrator's: whoever may replace what it names would have his rights.
   Redefine(server_, db, [&](Object& object) {

@@ -315,12 +315,16 @@ TEST_F(Owners, EndNoStrangersConnections) {
   Must(User("lure", "su=bob name=spiteful"));
   EXPECT_EQ(As("spiteful", "spiteful",
                "GRANT SELECT ON spiteful.* TO honest@localhost; CREATE TABLE lure.t (a INT) ENGINE=MyISAM;"
-               "CREATE TABLE w (a INT) ENGINE=MERGE UNION=(lure.t)")
+               "CREATE TABLE w (a INT) ENGINE=MERGE UNION=(lure.t); CREATE TABLE z (a INT)")
                 .text,
             "");
   InPanel("(setsid mariadb -uhonest -phonest-secret -e 'SELECT SLEEP(99)' >/dev/null 2>&1 &); sleep 1");
+  // The table that leads to "lure" is locked while the second waits for the first.
+  for (const char* sql : {"BEGIN; SELECT * FROM z; SELECT SLEEP(99)", "RENAME TABLE w TO v, z TO y"})
+    InPanel("(setsid mariadb -uspiteful -pspiteful-secret spiteful -e '" + std::string(sql) +
+            "' >/dev/null 2>&1 &); sleep 1");
   Must("db.delete su=bob elid=" + Key("lure"));
-  EXPECT_EQ(AsRoot("SHOW TABLES FROM spiteful"), "");
+  EXPECT_EQ(AsRoot("SHOW TABLES FROM spiteful"), "z\n");
   Must("db.users.delete su=bob elid=honest plid=" + Key("spiteful"));
   EXPECT_EQ(AsRoot("SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE USER = 'honest'"), "1\n");
 }
@@ -341,9 +345,10 @@ TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
                          "GRANT SELECT ON hidden.z TO shown@localhost; SELECT a FROM hidden.v"),
             "7\n");
   const std::string pass = "passdb sok=ok new_owner=bob elid=" + Key("shown");
-  stay("LOCK TABLES z WRITE; SELECT SLEEP(99)");
+  InPanel("(setsid mariadb hidden -e 'LOCK TABLES z WRITE; SELECT SLEEP(99)' >/dev/null 2>&1 &); sleep 1");
   EXPECT_TRUE(Refused(pass, "nothing was changed"));
-  AsRoot("KILL USER hidden");
+  InPanel("mariadb -N -e \"SELECT CONCAT('KILL ', ID) FROM information_schema.PROCESSLIST WHERE INFO LIKE '%(99)'\""
+          " | mariadb");
   EXPECT_EQ(as("hidden", "SELECT a FROM hidden.v"), "7\n");
 
   // This keeps the view locked while it waits for the table, and then fails.
