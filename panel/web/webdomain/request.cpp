@@ -10,6 +10,7 @@
 #include <web/webdomain/request.h>
 
 #include <algorithm>
+#include <sstream>
 
 namespace tvopriv_action_webdomain {
 namespace {
@@ -188,26 +189,26 @@ void CompleteName(Session& ses, const SiteCursor& site) {
   ses.SetParam("name", name);
 }
 
-// Each gets its records in a zone, and all other changes wait meanwhile: with thousands for hours. What an administrator
-// imports for a customer may have some more, but it is a stranger's.
-void RefuseManyNames(const Session& ses, const std::string& before, const std::string& aliases) {
+// Each gets its records in a zone, and all other changes wait meanwhile: with thousands for hours. What an
+// administrator imports for a customer may have some more, but it is a stranger's.
+void RefuseManyNames(const Session& ses, const std::string& before, const StringSet& names) {
   const size_t most = tvo_api::AnswersForAdmin(ses) ? 1000 : 200;
-  const auto count = [](const std::string& names) { return str::Split<StringSet>(names, " ").size(); };
-  if (count(aliases) > std::max(most, count(before)) && !tvo_api::MayGiveNames(ses))
+  if (names.size() > std::max(most, str::Split<StringSet>(before, " ").size()) && !tvo_api::MayGiveNames(ses))
     throw axo_err::Error("web", "many_names", std::to_string(most));
 }
 
 void CompleteAliases(Session& ses, const SiteCursor& site) {
   const std::string before = site->Eof() ? "" : GetAliases(site);
+  std::istringstream words(site->Eof() || ses.Has("aliases") ? ses.Param("aliases") : before);
   std::string aliases;
-  for (std::string rest = site->Eof() || ses.Has("aliases") ? ses.Param("aliases") : before; !rest.empty();) {
-    const std::string word = str::GetWord(rest), star = word.starts_with("*.") ? "*." : "";
-    if (word.empty()) continue;
+  StringSet names;  // a single one that is sent a million times would be looked up for hours
+  for (std::string word; words >> word;) {
+    const std::string star = word.starts_with("*.") ? "*." : "";
     std::string name = word.substr(star.size());
     if (!SiteName(name)) throw axo_err::Value("aliases", word, "domain", "");
-    str::inpl::Append(aliases, star + name, " ");
+    if (names.insert(star + name).second) str::inpl::Append(aliases, star + name, " ");
   }
-  RefuseManyNames(ses, before, aliases);
+  RefuseManyNames(ses, before, names);
   ses.SetParam("aliases", aliases);
 }
 

@@ -232,6 +232,11 @@ TEST_F(Save, OnlyAnAdministratorGivesASiteHundredsOfNames) {
   // An archive that he imports for somebody can hold any number.
   const std::string more = " \"aliases=$(seq -s ' ' -f %g.more.example 1001)\"";
   EXPECT_EQ(Refusal("su=bob for_admin=on name=more.example ipaddrs=192.0.2.1" + more), "web/many_names");
+  // One that is sent again and again is looked up once.
+  EXPECT_EQ(InPanel("timeout 5 sbin/axoctl -m panvera webdomain.edit sok=ok su=bob name=again.example "
+                    "ipaddrs=192.0.2.1 \"aliases=$(yes a.bc | head -n 25000 | tr '\\n' ' ')\"")
+                .code,
+            0);
 }
 
 TEST_F(Save, OnlyAnAdministratorGivesAnotherPortThan443) {
