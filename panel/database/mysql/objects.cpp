@@ -355,8 +355,8 @@ StringSet DefinedBy(const Server& server, const std::string& user) {
   for (const std::string list :
        {"ROUTINE_SCHEMA FROM information_schema.ROUTINES", "TABLE_SCHEMA FROM information_schema.VIEWS",
         "EVENT_OBJECT_SCHEMA FROM information_schema.TRIGGERS", "EVENT_SCHEMA FROM information_schema.EVENTS"})
-    databases.merge(tvopriv_dbms::Column(
-        Ask(server, "SELECT DISTINCT " + list + " WHERE LEFT(DEFINER, CHAR_LENGTH(" + start + ")) = " + start, 0)));
+    databases.merge(tvopriv_dbms::Column(Ask(
+        server, "SELECT DISTINCT " + list + " WHERE LEFT(DEFINER, CHAR_LENGTH(" + start + ")) = BINARY " + start, 0)));
   const std::string view = "@line = " + server.Quote("definer_user=" + user);
   const std::string trigger = "@line LIKE 'definers=%' AND INSTR(@line, " + server.Quote("'" + user + "@") + ")";
   for (auto row = Obscure(server); !row->Eof(); row->Next())

@@ -187,6 +187,9 @@ TEST_F(Owners, KeepTheCapitalsInNamesThatWereMadeByHand) {
   Must(User("Shop", "su=bob elid=Clerk username=Clerk password=Clerk-secret"));
   Must("db.edit sok=ok su=bob name=Shop elid=" + Key("Shop"));
   EXPECT_TRUE(GetsIn("Clerk", "Shop"));
+  // Nor do they keep others from their names.
+  ASSERT_EQ(As("Clerk", "Shop", "CREATE VIEW v AS SELECT 7").code, 0);
+  AddDatabase("clerk", "ann");
 }
 
 TEST_F(Owners, GetNamesToWhichNothingElseAnswers) {
