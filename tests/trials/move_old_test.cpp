@@ -344,6 +344,11 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
               testing::ContainsRegex("^3 V7 N[2-9]........ "));
   EXPECT_EQ(Sh("cd ~bob; ls -A | grep -E 'PBKP|sql|box|userimport' || true"), "") << "what served the import is gone";
 
+  // An earlier import may have been broken off between the database and its account.
+  Must("db.users.delete su=bob elid=bob_shop 'plid=Shop->MySQL'");
+  Unpack();
+  EXPECT_TRUE(Soon(seen[2].first, seen[2].second));
+
   // A site that the archive doesn't name lies in a folder of one that it names, and loses nothing.
   Must("webdomain.edit sok=ok su=bob name=inner.example home=www/bob.example/inner ipsrc=manual ipaddrs=192.0.2.1");
   Sh("echo mine >~bob/www/bob.example/inner/index.html");

@@ -459,8 +459,12 @@ void ImportAxo4Arc::LoadDatabases(Session& ses, const std::string& server, axo_x
   const StringMap& here = GetLocalList("db", "pair", "owner");
   const auto users_of = [this](const std::string& key) {
     StringSet names;
-    for (const auto& user : Panel().Query("func=db.users&filter=off&su=?&elid=?", user_, key).elems())
-      names.insert(user.Text("name"));
+    try {
+      for (const auto& user : Panel().Query("func=db.users&filter=off&su=?&elid=?", user_, key).elems())
+        names.insert(user.Text("name"));
+    } catch (const axo_err::Error& e) {
+      if (e.type() != "missed") throw;  // he has deleted it past the panel
+    }
     return names;
   };
   StringSet archived, known;
@@ -483,10 +487,15 @@ void ImportAxo4Arc::LoadDatabases(Session& ses, const std::string& server, axo_x
       ++stat->skipped;
       continue;
     }
+    const auto plan_users = [&, own = is_here ? users_of(key) : StringSet()] {
+      for (auto user = item.FirstChild(); user; user = user.Next())
+        if (user.IsNode() && user.Name() == "dbuser") PlanDatabaseUser(ses, user, name, server, own, known);
+    };
     // Without a dump an empty database would take its place.
     if (is_here && (!replace_ || dump.empty())) {
       AXO_LOG(logger, WARNING, "skipped existing db '%s'", name.c_str());
       ++stat->skipped;
+      if (!replace_) plan_users();  // an import that was broken off has made none
       continue;
     }
     StringMap params = {{"sok", "ok"},
@@ -516,9 +525,7 @@ void ImportAxo4Arc::LoadDatabases(Session& ses, const std::string& server, axo_x
     params["type"] = "db";
     params["path"] = axo_file::ConcatPath(parts_.name(), dump);
     Call(ses, "stat_90db", "db.restore", params, "db_restore", name);
-    const StringSet own = is_here ? users_of(key) : StringSet();
-    for (auto user = item.FirstChild(); user; user = user.Next())
-      if (user.IsNode() && user.Name() == "dbuser") PlanDatabaseUser(ses, user, name, server, own, known);
+    plan_users();
   }
 }
 
@@ -528,6 +535,7 @@ void ImportAxo4Arc::PlanDatabaseUser(Session& ses, const XmlNode& user, const st
   StringMap params = userimport::OldLoginRights(user);
   params.insert({{"sok", "ok"}, {"userimport_import", "on"}, {"plid", database + "->" + server}});
   const bool is_new = known.insert(login).second;
+  if (here.contains(login) && !replace_) return;
   if (here.contains(login))
     params["elid"] = login;
   else
