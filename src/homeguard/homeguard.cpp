@@ -160,8 +160,7 @@ bool IsAtHome(uid_t uid, const char* path) {
   return size > 1 && !std::strncmp(path, user->pw_dir, size) && (path[size] == '/' || !path[size]);
 }
 
-/// Whether a user is to be shut into a folder that isn't his. ProFTPD looks for links first, and then goes by the path
-/// to which a link has led it meanwhile.
+/// Whether a user is to be shut into a folder that isn't his. ProFTPD goes by the path to which a link has led it.
 bool IsStrangers(const char* path) {
   char top[PATH_MAX + 1];
   std::snprintf(top, sizeof top, "%s/", path);
