@@ -88,6 +88,8 @@ Crontab ReadCrontab(const std::string& user) {
   // A user without a crontab has an empty one. Any other failure tells nothing about what stands there.
   if (result.status == 1 && result.text.empty() && result.errors.find("no crontab for") != std::string::npos)
     result.status = 0;
+  // An administrator lets only some users have jobs, by /etc/cron.allow.
+  if (result.status && result.errors.find("use this program") != std::string::npos) result.status = Crontab::NoProgram;
   // Debian lists a carriage return as "\r" and a backspace as "\b". Only an editor gets to see which it is.
   if (result.status == 0 &&
       (result.text.find("\\r") != std::string::npos || result.text.find("\\b") != std::string::npos))

@@ -5,7 +5,7 @@ namespace tvo_api::task {
 
 /// A system user's crontab, as the crontab program gives it.
 struct Crontab {
-  static constexpr int NoProgram = 127;
+  static constexpr int NoProgram = 127;  // or none for this user
 
   int status = 0;  // 0 when the text is the whole crontab
   std::string text;

@@ -432,6 +432,19 @@ TEST_F(UserTest, CanBeSuspendedWhenSomebodyHasRemovedHisAccount) {
   EXPECT_EQ(Call("user.delete elid=elmo").code, 0);
 }
 
+TEST_F(UserTest, CanBeSuspendedAndDeletedWhereOnlyRootMayHaveJobs) {
+  AddUser("una");
+  InPanel("echo root >/etc/cron.allow");
+  const auto job = Call("scheduler.edit su=una sok=ok command=true");
+  for (const char* step :
+       {"scheduler su=una", "user.suspend elid=una", "user.resume elid=una", "user.delete elid=una"}) {
+    const auto done = Call(step);
+    EXPECT_EQ(done.code, 0) << done.text;
+  }
+  InPanel("rm /etc/cron.allow");
+  EXPECT_THAT(job.text, HasSubstr("cannot use this program"));
+}
+
 TEST_F(UserTest, GetsAStateAndAPasswordInOneEdit) {
   ASSERT_EQ(Call("user.edit sok=ok name=ned passwd=secret1").code, 0);
   ASSERT_EQ(
