@@ -223,7 +223,7 @@ LockPatience::~LockPatience() {
 
 std::string LockPatience::Seconds() const {
   const std::lock_guard lock(waits_mutex);
-  return waits[owner_].second < 30min ? "600" : "5";
+  return waits[owner_].second + (std::chrono::steady_clock::now() - began_) < 30min ? "600" : "5";
 }
 
 void WriteDump(Execute program, const ResHandle& file, const std::function<bool(const std::string&)>& forgives) {

@@ -68,6 +68,7 @@ class LockPatience {
   ~LockPatience();
   LockPatience(const LockPatience&) = delete;
   LockPatience& operator=(const LockPatience&) = delete;
+  /// For the next table.
   std::string Seconds() const;
 
  private:

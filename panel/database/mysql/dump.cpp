@@ -140,9 +140,9 @@ void CheckTables(const std::string& option_file, const axo_db::ConnectionParams&
 /// hold a part of its rows.
 void AwaitTables(const Server& reader, const std::string& db, const std::string& owner) {
   const tvopriv_dbms::LockPatience patience(owner);
-  reader.Query("SET lock_wait_timeout = " + patience.Seconds());
   for (auto row = reader.Query("SHOW FULL TABLES IN " + Name(db)); !row->Eof(); row->Next()) {
     if (row->AsString(1) == "VIEW") continue;
+    reader.Query("SET lock_wait_timeout = " + patience.Seconds());
     try {
       reader.Query("SELECT 1 FROM " + Name(db) + "." + Name(row->AsString(0)) + " LIMIT 0");
     } catch (const axo_db::Fail&) {  // it may be gone, or damaged

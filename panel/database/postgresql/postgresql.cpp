@@ -615,13 +615,13 @@ double PostgreSQL::GetDatabaseSize(const std::string& db) const {
 void PostgreSQL::AwaitTables(const std::string& db, const std::string& owner) const {
   const auto inside = server().Enter(db);
   const tvopriv_dbms::LockPatience patience(owner);
-  inside->Query("SELECT set_config(name, '" + patience.Seconds() +
-                "s', false) FROM pg_settings WHERE name IN ('lock_timeout', 'statement_timeout')");
   for (auto row = inside->Query(
            "SELECT DISTINCT c.oid, c.oid::regclass::text FROM pg_locks JOIN pg_class c ON c.oid = relation WHERE mode ="
            " 'AccessExclusiveLock' AND relkind = 'r' AND relpersistence <> 't' AND database ="
            " (SELECT oid FROM pg_database WHERE datname = current_database())");
        !row->Eof(); row->Next()) {
+    inside->Query("SELECT set_config(name, '" + patience.Seconds() +
+                  "s', false) FROM pg_settings WHERE name IN ('lock_timeout', 'statement_timeout')");
     inside->Begin();
     try {
       inside->Query("LOCK TABLE " + row->AsString(1) + " IN ACCESS SHARE MODE");
