@@ -195,5 +195,7 @@ axo_xml::XmlNode GetSortNode(const axo_xml::XmlNode& parent, const std::string& 
 std::string AppendElid(const std::string& list, const std::string& elid);
 /// Takes the first id off the list.
 std::string GetElid(std::string& list);
+/// Returns the id at that place, and goes on to the next one. For lists of any length.
+std::string GetElid(const std::string& list, size_t& place);
 
 }  // namespace axo_session

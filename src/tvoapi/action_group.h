@@ -67,8 +67,8 @@ namespace axo_session {
 
 /// Takes a list of elements apart.
 template <class Container>
-void SplitElid(std::string list, Container& out) {
-  while (!list.empty()) out.push_back(GetElid(list));
+void SplitElid(const std::string& list, Container& out) {
+  for (size_t place = 0; place < list.size();) out.push_back(GetElid(list, place));
 }
 
 }  // namespace axo_session

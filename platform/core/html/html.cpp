@@ -447,7 +447,8 @@ class ActionConfirm : public tvo_api::ConstAction {
     const auto confirm = ses.NewNode("confirm");
     confirm.SetProp("text", !text.empty() ? text : !button.empty() ? button + "?" : func);
     confirm.SetProp("operation", operation).SetNotEmptyProp("button", button);
-    for (std::string list = ses.Param("elid"); !list.empty();) confirm.AppendChild("elid", axo_session::GetElid(list));
+    const std::string list = ses.Param("elid");
+    for (size_t place = 0; place < list.size();) confirm.AppendChild("elid", axo_session::GetElid(list, place));
     // The link may be a stranger's: nothing goes along that the question doesn't show.
     for (const char* name : {"func", "elid", "plid", "sok"})
       if (ses.Has(name)) confirm.AppendChild("param", ses.Param(name)).SetProp("name", name);

@@ -2,6 +2,8 @@
 #include <libaxo/axosession.h>
 #include <libaxo/axostr.h>
 
+#include <algorithm>
+
 namespace axo_session {
 
 namespace {
@@ -182,23 +184,24 @@ std::string AppendElid(const std::string& list, const std::string& elid) {
 }
 
 std::string GetElid(std::string& list) {
-  std::string elid = std::exchange(list, {});
-  size_t from = 0;
-  while ((from = elid.find(Separator, from)) != std::string::npos) {
-    if (from == 0) {
-      elid.erase(0, Separator.size());
-      continue;
-    }
-    const size_t next = from + Separator.size();
-    if (elid.compare(next, Separator.size(), Separator) != 0) {
-      list = elid.substr(next);
-      elid.resize(from);
-      break;
-    }
-    elid.erase(next, Separator.size());
-    from = next;
-  }
+  size_t place = 0;
+  std::string elid = GetElid(list, place);
+  list.erase(0, place);
   return elid;
+}
+
+std::string GetElid(const std::string& list, size_t& place) {
+  const auto separates = [&](size_t at) { return list.compare(at, Separator.size(), Separator) == 0; };
+  std::string elid;
+  while (separates(place)) place += Separator.size();
+  while (true) {
+    const size_t end = std::min(list.find(Separator, place), list.size());
+    elid.append(list, place, end - place);
+    place = std::min(end + Separator.size(), list.size());
+    if (!separates(place)) return elid;
+    elid += Separator;
+    place += Separator.size();
+  }
 }
 
 }  // namespace axo_session

@@ -156,6 +156,13 @@ TEST(Session, KeepsIdsOfAListWhole) {
   list = ", x, ";
   EXPECT_EQ(axo_session::GetElid(list), "x");
   EXPECT_EQ(list, "");
+
+  // A customer can send such a list. Each id once held the rest of it in memory.
+  for (int n = 0; n < 1'000'000; ++n) list += "a, ";
+  size_t place = 0, room = 0;
+  while (place < list.size()) room = std::max(room, axo_session::GetElid(list, place).capacity());
+  EXPECT_LT(room, 100u);
+  EXPECT_LT(axo_session::GetElid(list).capacity(), 100u);
 }
 
 TEST(SessionForm, AddsFieldsToThePage) {
