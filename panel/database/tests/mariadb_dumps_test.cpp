@@ -55,7 +55,8 @@ TEST_F(Dumps, AreWholeAfterALongCheck) {
   AddFilled("checked_long");
   InPanel(
       "printf '%s\\n' '#!/bin/sh' 'mysqlcheck \"$@\"' '(mariadb checked_long -e \"LOCK TABLES t WRITE; DELETE FROM t;"
-      " DO SLEEP(5); INSERT INTO t (n) VALUES (8)\" &) >/dev/null 2>&1; sleep 3' >/tmp/program && chmod +x /tmp/program");
+      " DO SLEEP(5); INSERT INTO t (n) VALUES (8)\" &) >/dev/null 2>&1; sleep 3' >/tmp/program && chmod +x "
+      "/tmp/program");
   Must("pathlist.edit sok=ok elid=mysqlcheck value=/tmp/program");
   AsRoot("SET GLOBAL wait_timeout = 1");
   Must("db.dump name=checked_long backuptmpdir=/tmp server=MySQL");
@@ -79,9 +80,10 @@ TEST_F(Dumps, TextsWithoutAnEndCostOnlyTheirOwnerHisDump) {
 
 TEST_F(Dumps, BringBackTablesThatOnlyOlderServersMade) {
   AddFilled("wide");
-  AsRoot("SET innodb_strict_mode = OFF; USE wide; CREATE TABLE w (n INT) CHARSET utf8mb4;"
-         " SELECT CONCAT('ALTER TABLE w ADD (', GROUP_CONCAT('c', seq, ' VARCHAR(63)'), ')') INTO @sql FROM seq_1_to_45;"
-         " PREPARE widen FROM @sql; EXECUTE widen; INSERT INTO w (n) VALUES (8)");
+  AsRoot(
+      "SET innodb_strict_mode = OFF; USE wide; CREATE TABLE w (n INT) CHARSET utf8mb4;"
+      " SELECT CONCAT('ALTER TABLE w ADD (', GROUP_CONCAT('c', seq, ' VARCHAR(63)'), ')') INTO @sql FROM seq_1_to_45;"
+      " PREPARE widen FROM @sql; EXECUTE widen; INSERT INTO w (n) VALUES (8)");
   Must("db.dump name=wide server=MySQL backuptmpdir=" + home);
   Must("db.restore type=db su=ann server=MySQL name=wide path=" + home + "/wide.sql");
   EXPECT_EQ(AsRoot("SELECT n FROM wide.w"), "8\n");

@@ -220,7 +220,9 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
 TEST_F(MailTest, ACertificateThatIsGoneDoesNotKeepDovecotDown) {
   ASSERT_TRUE(Settled());
   Sh(R"(cd /etc/dovecot/certs; ln -s /nowhere ../ssl/gone.key
-    block() { printf 'local_name %s {\n\tssl_cert = </etc/dovecot/private/dovecot.pem\n\tssl_key = <%s\n}\n' $1 $2 >$1.conf; }
+    block() {
+      printf 'local_name %s {\n\tssl_cert = </etc/dovecot/private/dovecot.pem\n\tssl_key = <%s\n}\n' $1 $2 >$1.conf
+    }
     block good /etc/dovecot/private/dovecot.key; block gone /etc/dovecot/ssl/gone.key)");
   Must("dovecot.certs.check");
   EXPECT_EQ(Sh("doveconf -n >/dev/null && ls /etc/dovecot/certs"), "good.conf\n");

@@ -118,7 +118,8 @@ TEST_F(Sites, NobodyReadsANeighboursFilesOrAScriptsSource) {
     EXPECT_THAT(Get(url), Not(HasSubstr("the source"))) << url;
 
   // The log of his site is root's. He can have it in the site's folder, and swap it with a link to what is root's too.
-  const std::string swap = "perl -e '($a, $b) = qw(a.jpg b.jpg); syscall(316, -100, $a, -100, $b, 2) while time < $^T + 4'";
+  const std::string swap =
+      "perl -e '($a, $b) = qw(a.jpg b.jpg); syscall(316, -100, $a, -100, $b, 2) while time < $^T + 4'";
   Sh("echo secret >/root.txt && chgrp www-data /root.txt && chmod 640 /root.txt");
   const std::string there = "cd " + Root("thief.example", "eve") + " && ";
   As("eve", there + "ln ~/logs/thief.example.access.log a.jpg && ln -s /root.txt b.jpg");
