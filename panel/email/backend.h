@@ -133,6 +133,4 @@ class EmailReload : public reloader::Reloader {
   using Reloader::Reloader;
 };
 
-using reloader::UnlessOff;
-
 }  // namespace email

@@ -51,7 +51,7 @@ TVO_MODULE(email_pop3, "email_interface") {
   const std::string test = "doveconf -n >/dev/null";
   new email::EmailReload("email.reload", "dovecot.reload", "EmailReloadDelay",
                          test + " && " + axo_proc::Escape(doveadm) + " reload",
-                         email::UnlessOff("dovecot", axo_cf::GetPath("dovecot-restart")), test);
+                         reloader::UnlessOff("dovecot", axo_cf::GetPath("dovecot-restart")), test);
   new ActionDovecotCertsCheck;
   axo_cf::AddParam("DovecotCheckPeriod", "5");
   periodic::RegisterAction("dovecot.certs.check", "", "DovecotCheckPeriod");

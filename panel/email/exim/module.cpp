@@ -41,7 +41,7 @@ TVO_MODULE(email_mta, "email_interface") {
   const std::string pid = "\"$(grep -x -m1 '[1-9][0-9]*' " + axo_proc::Escape(GetPath("exim-pid")) + ")\"";
   const std::string test = GetPath("exim-test");
   new email::EmailReload("email.reload", "exim.reload", "EmailReloadDelay", test + " && kill -HUP " + pid,
-                         email::UnlessOff("exim4", GetPath("exim-restart")), test);
+                         reloader::UnlessOff("exim4", GetPath("exim-restart")), test);
 }
 
 }  // namespace

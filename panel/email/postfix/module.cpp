@@ -99,7 +99,7 @@ TVO_MODULE(email_filter, "email_interface execute") {
   axo_cf::SetPathDefault("postfix-postmap", "/usr/sbin/postmap");
   email::RegisterMta(std::make_shared<PostfixInterface>());
   new email::EmailReload("email.reload", "postfix.reload", "EmailReloadDelay", email::ReloadLine(),
-                         email::UnlessOff("postfix", "service postfix restart"),
+                         reloader::UnlessOff("postfix", "service postfix restart"),
                          email::CheckPorts + " && " + axo_cf::GetPath("postfix-bin") + " check");
   tvo_api::ExecuteLater(email::FollowHostName());
 }

@@ -157,7 +157,7 @@ TVO_MODULE(email_mta, "email_interface") {
   email::RegisterMta(sendmail);
   // A hang-up ends it, too, when there is a mistake in its file.
   const std::string test = "sendmail -bP >/dev/null";
-  const std::string restart = email::UnlessOff("sendmail", axo_cf::GetPath("sendmail-restart"));
+  const std::string restart = reloader::UnlessOff("sendmail", axo_cf::GetPath("sendmail-restart"));
   new email::EmailReload("email.reload", "sendmail.reload", "EmailReloadDelay", test + " && " + restart, restart,
                          test);
 }

@@ -89,7 +89,7 @@ fi
 bound_guests postfix '{ 25, 465, 587 }' 40 # of Postfix's 100
 service_restart postfix
 # That unit only stands for the instances.
-! has_systemd || [ -n "${left_down-}" ] || systemctl start postfix@- >&2
+! has_systemd || stays_down postfix || systemctl start postfix@- >&2
 await listens 25
 await test -S /var/spool/postfix/panvera-dovecot/auth
 
