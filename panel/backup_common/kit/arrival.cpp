@@ -3,11 +3,12 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axocrypto.h>
 #include <libaxo/axodate.h>
-#include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <sys/stat.h>
+
+#include <utility>
 
 namespace backup2 {
 
@@ -15,10 +16,19 @@ std::string InAscii(const std::string& domain) {
   return str::Lower(str::puny::TryEncode(domain).value_or(domain));
 }
 
-bool DropAlias(std::string& aliases, const std::string& name) {
-  auto names = str::Split<StringVector>(aliases, " ");
-  if (!std::erase_if(names, [&](const std::string& alias) { return InAscii(alias) == InAscii(name); })) return false;
-  aliases = str::Join(names, " ");
+bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused) {
+  const auto cert = site.find("ssl_cert");
+  const bool is_certificate = error.object() == "configtest" || error.object() == "sslcert";
+  if (is_certificate && cert != site.end() && cert->second != "selfsigned") {
+    refused.certificate = std::exchange(cert->second, "selfsigned");
+    return true;
+  }
+  constexpr size_t most = 20;
+  auto names = str::Split<StringVector>(site["aliases"], " ");
+  const auto is_it = [name = InAscii(error.value())](const std::string& alias) { return InAscii(alias) == name; };
+  if (refused.aliases.size() == most || !std::erase_if(names, is_it)) return false;
+  site["aliases"] = str::Join(names, " ");
+  refused.aliases.push_back(error.value());
   return true;
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axoerr.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
@@ -20,10 +21,16 @@ bool TakesWholeName(const std::string& type);
 /// renewed too.
 bool IsFree(const std::string& certificate);
 
-/// Whether `name`, which the panel has just refused, is one of a site's aliases; it is dropped then. A name that is
-/// somebody else's here must not cost the whole site. At most so many are tried.
-bool DropAlias(std::string& aliases, const std::string& name);
-constexpr int MostDropped = 20;
+/// What a site comes without.
+struct Refused {
+  std::string certificate;  // it has a self-signed one then
+  StringVector aliases;
+};
+
+/// Takes out of a site's fields what the panel has refused with that error: a certificate that is gone, or too weak for
+/// today's web servers, or a name that is somebody else's here must not cost the whole site. False when it was neither,
+/// or there are too many such names.
+bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused);
 
 /// What a user has in a list of the panel, whose column `owner` names him. Nothing when this server has no such list.
 StringSet NamesOf(const std::string& user, const std::string& list, const char* owner);

@@ -53,24 +53,17 @@ class SiteStep : public IAInternal {
 
  protected:
   void DoExecute() override {
-    StringVector refused;
+    backup2::Refused refused;
     while (true) try {
         IAInternal::DoExecute();
         break;
-      } catch (const axo_err::Error& e) {
-        // The panel didn't take it, or the web server doesn't: old ones are weak by now.
-        const auto certificate = params_.find("ssl_cert");
-        const bool refused_it = e.object() == "sslcert" || e.object() == "configtest";
-        if (refused_it && certificate != params_.end() && certificate->second != "selfsigned") {
-          owner_->PushError(
-              axo_err::Error("userimport", "cert_refused", certificate->second).add_param("site", params_["name"]));
-          certificate->second = "selfsigned";
-          continue;
-        }
-        if (refused.size() == backup2::MostDropped || !backup2::DropAlias(params_["aliases"], e.value())) throw;
-        refused.push_back(e.value());
+      } catch (const axo_err::Error& error) {
+        if (!backup2::DropRefused(params_, error, refused)) throw;
       }
-    for (const std::string& alias : refused)
+    if (!refused.certificate.empty())
+      owner_->PushError(
+          axo_err::Error("userimport", "cert_refused", refused.certificate).add_param("site", params_["name"]));
+    for (const std::string& alias : refused.aliases)
       owner_->PushError(axo_err::Error("userimport", "webdomain_alias", alias).add_param("site", params_["name"]));
   }
 };

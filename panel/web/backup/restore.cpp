@@ -11,7 +11,6 @@
 #include <web/webdomain/action_webdomain.h>
 
 #include <algorithm>
-#include <utility>
 
 namespace tvopriv_web_backup {
 namespace {
@@ -98,23 +97,14 @@ axo_xml::Xml ActionRestore::Perform(Session& ses) const {
     part.fields["plid"] = ses.Param("plid");
   }
   if (part.Has(type_, key, parent)) part.fields["elid"] = key;
-  for (StringVector refused;;) {
-    try {
+  for (backup2::Refused refused;;) try {
       const auto reply = part.Send(type_ + ".edit");
-      if (!refused.empty()) ses.NewNode("refused", str::Join(refused, "\n"));
+      const std::string without = str::Append(refused.certificate, str::Join(refused.aliases, "\n"), "\n");
+      if (!without.empty()) ses.NewNode("refused", without);
       return reply;
     } catch (const axo_err::Error& error) {
-      // The panel has taken the certificate, but the web server doesn't: old ones are weak by now.
-      const auto cert = part.fields.find("ssl_cert");
-      if (error.object() == "configtest" && cert != part.fields.end() && cert->second != "selfsigned") {
-        refused.push_back(std::exchange(cert->second, "selfsigned"));
-        continue;
-      }
-      const std::string name = error.value();
-      if (refused.size() == backup2::MostDropped || !backup2::DropAlias(part.fields["aliases"], name)) throw;
-      refused.push_back(name);
+      if (!backup2::DropRefused(part.fields, error, refused)) throw;
     }
-  }
 }
 
 void ActionRestore::Execute(Session& ses) const {

@@ -51,8 +51,8 @@ class WebDomainRestorer : public BaseRestorer {
     // Another panel's lie where its converter has put them.
     if (!query.ours) AddParam(elem, "follows_files", "on");
     const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
-    if (made && is_weak_) site.Tell("backup2_webdomain_ssl");
-    for (const std::string& name : made ? refused_ : StringVector())
+    if (made && !refused_.certificate.empty()) site.Tell("backup2_webdomain_ssl");
+    for (const std::string& name : made ? refused_.aliases : StringVector())
       site.Tell("backup2_webdomain_alias", {{"name", name}});
     return made;
   }
@@ -62,17 +62,7 @@ class WebDomainRestorer : public BaseRestorer {
     for (StringMap sent = query.params;; query.params = sent) {
       const Xml reply = query.Call(name);
       const XmlNode error = reply.GetNode("/doc/error");
-      // The panel has taken the certificate, but the web server doesn't: old ones are weak by now.
-      if (const auto cert = sent.find("ssl_cert");
-          error && error.GetProp("object") == "configtest" && cert != sent.end() && cert->second != SelfSigned) {
-        cert->second = SelfSigned;
-        is_weak_ = true;
-        continue;
-      }
-      const std::string refused = error ? axo_err::Error(error).value() : "";
-      if (refused.empty() || refused_.size() == backup2::MostDropped || !backup2::DropAlias(sent["aliases"], refused))
-        return reply;
-      refused_.push_back(refused);
+      if (!error || !backup2::DropRefused(sent, axo_err::Error(error), refused_)) return reply;
     }
   }
 
@@ -155,8 +145,7 @@ class WebDomainRestorer : public BaseRestorer {
     site.Tell(type);
   }
 
-  StringVector refused_;  // of its aliases
-  bool is_weak_ = false;  // its certificate
+  backup2::Refused refused_;
 };
 
 }  // namespace
