@@ -37,8 +37,9 @@ struct EventZoneDelete : tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     if (!ses.IsSubmitted() || !ses.Checked("maildomain")) return;
     const std::string managed = "SELECT d.name FROM emaildomain d JOIN users u ON u.id=d.users WHERE " + Managed(ses);
-    for (std::string zones = ses.Param("elid"); !zones.empty();)
-      for (const std::string& name : Column(managed + " AND d.name=?", axo_session::GetElid(zones)))
+    const std::string zones = ses.Param("elid");
+    for (size_t place = 0; place < zones.size();)
+      for (const std::string& name : Column(managed + " AND d.name=?", axo_session::GetElid(zones, place)))
         tvo_api::Submit(ses, "emaildomain.delete", {{"elid", name}});
   }
 };

@@ -68,8 +68,8 @@ class DomainManagement::DomainDelConfirm : public tvo_api::FormAction {
   void Get(Session& ses, const std::string& elid) const override {
     std::string title;
     bool forward = false;
-    for (std::string rest = elid; !rest.empty();) {
-      const std::string name = OwnDomain(ses, axo_session::GetElid(rest))->Name;
+    for (size_t place = 0; place < elid.size();) {
+      const std::string name = OwnDomain(ses, axo_session::GetElid(elid, place))->Name;
       str::inpl::Append(title, ZoneTitle(ses, name, " "), ", ");
       forward = forward || !IsArpa(name);
     }

@@ -10,6 +10,7 @@
 #include <tvodb/user.h>
 
 #include <algorithm>
+#include <sstream>
 
 namespace letsencrypt {
 namespace {
@@ -62,8 +63,9 @@ struct Domain {
 std::string ChosenNames(const Session& ses, const Domain& domain) {
   const StringVector own = domain.Names(ses);
   StringVector names;
-  for (std::string rest = str::Trim(str::Replace(ses.Param("aliases"), ",", " ")); !rest.empty();) {
-    const std::string typed = str::GetWord(rest), name = str::Lower(str::puny::TryEncode(typed).value_or(typed));
+  std::istringstream words(str::Replace(ses.Param("aliases"), ",", " "));
+  for (std::string typed; words >> typed;) {
+    const std::string name = str::Lower(str::puny::TryEncode(typed).value_or(typed));
     if (!std::ranges::count(own, name))
       throw axo_err::Error("letsencrypt", "foreign", typed).add_param("input", "aliases");
     if (!std::ranges::count(names, name)) names.push_back(name);

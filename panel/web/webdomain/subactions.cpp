@@ -81,8 +81,9 @@ void ActionWebDomain::Go::Execute(Session& ses) const {
 void ActionWebDomain::GetSize::Execute(Session& ses) const {
   datapass::SizeDescr total;
   StringSet seen;  // one that is named thousands of times would keep a processor busy for hours
-  for (std::string names = ses.Param("elids"); !names.empty();) {
-    const SiteCursor site = GetDomain(ses, axo_session::GetElid(names));
+  const std::string names = ses.Param("elids");
+  for (size_t place = 0; place < names.size();) {
+    const SiteCursor site = GetDomain(ses, axo_session::GetElid(names, place));
     if (!seen.insert(site->Name).second) continue;
     const auto size = datapass::GetSize(GetOwner(site)->Name, site->DocRoot);
     total.whole_size += size.whole_size;
