@@ -251,13 +251,6 @@ void FitRoot(Session& ses, const UserCursor& owner, const std::string& name, con
 
 }  // namespace
 
-void ActionDropFirstPage::Execute(Session& ses) const {
-  const SiteCursor site = GetDomain(ses, ses.Param("elid"));
-  if (IsUntouched(site, GetOwner(site)))
-    tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}, {"home", ses.Param("home")}, {"skip_wwwskel", "on"}});
-  ses.Ok();
-}
-
 void ActionDirAccessRepair::Execute(Session& ses) const {
   const std::string user = ses.Param("user");
   const UserCursor owner = tvo_db::GetCache()->Get<tvo_db::User>();

@@ -6,6 +6,7 @@
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
+#include <web/webdomain/repairs.h>
 #include <web/webdomain/request.h>
 
 namespace tvopriv_action_webdomain {
@@ -76,6 +77,12 @@ bool IsCopyOf(const std::string& original, const Folder& folder, const std::stri
   return true;
 }
 
+/// The site's folder if its owner has done nothing with that yet: it holds the first page at most.
+Folder Untouched(const SiteCursor& site, const UserCursor& owner) {
+  const Folder docroot = owner->GetHome().GetFolder(owner->GetHomeRelPath(site->DocRoot));
+  return docroot && IsCopyOf("etc/" + Skeleton, docroot, site->Name) ? docroot : Folder();
+}
+
 }  // namespace
 
 axo_file::Attrs OwnedBy(const UserCursor& owner, int mode) {
@@ -108,18 +115,20 @@ Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty
   return docroot;
 }
 
-bool IsUntouched(const SiteCursor& site, const UserCursor& owner) {
-  const Folder docroot = owner->GetHome().GetFolder(owner->GetHomeRelPath(site->DocRoot));
-  return docroot && IsCopyOf("etc/" + Skeleton, docroot, site->Name);
-}
-
 bool DropFirstPage(const SiteCursor& site, const UserCursor& owner) {
-  if (!IsUntouched(site, owner)) return false;
-  const Folder docroot = owner->GetHome().GetFolder(owner->GetHomeRelPath(site->DocRoot));
+  const Folder docroot = Untouched(site, owner);
+  if (!docroot) return false;
   StringVector pages;
   for (auto dir = docroot.GetDir(); dir.Read();) pages.push_back(dir.name());
   for (const std::string& page : pages) new axo_job::safe::RemoveFile(docroot, page);
   return true;
+}
+
+void ActionDropFirstPage::Execute(Session& ses) const {
+  const SiteCursor site = GetDomain(ses, ses.Param("elid"));
+  if (Untouched(site, GetOwner(site)))
+    tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}, {"home", ses.Param("home")}, {"skip_wwwskel", "on"}});
+  ses.Ok();
 }
 
 void PrepareStatistics(Session& ses, const SiteCursor& site, const UserCursor& owner, const Folder& docroot) {

@@ -19,9 +19,8 @@ std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, cons
 /// something else stands in its place.
 axo_file::safe::Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty);
 
-/// Whether the owner has done nothing with the site yet: its folder holds the first page at most.
-bool IsUntouched(const SiteCursor& site, const UserCursor& owner);
-/// Removes the first page of such a site, which can lie elsewhere then. False for another one, which stays as it is.
+/// Removes the first page of a site with which its owner has done nothing yet: it can lie elsewhere then. False for
+/// another one, which stays as it is.
 bool DropFirstPage(const SiteCursor& site, const UserCursor& owner);
 
 /// Tells the hooks where the statistics lie. When the site gets another analyzer, the reports of the old one are set
