@@ -259,6 +259,11 @@ void DeleteMailAutoDomain(const std::string& owner, const std::string& name, std
   DeleteMail(owner, row->Zone(), name, ip, ses);
 }
 
+bool HasAutoRecords(const std::string& name) {
+  const std::string rows = Sql("name=?", tvo_dns::DropLastDot(name)) + " OR " + BeginsWith(name + '-');
+  return !GetCache()->Query("SELECT 1 FROM domain_auto WHERE base IS NOT NULL AND (" + rows + ")")->Eof();
+}
+
 bool ExactDomainOccupied(const std::string& zone, Session& ses, std::string& message) {
   std::list<objbusy::ObjectDesc> objects;
   objbusy::GetDetailedOccupy(objbusy::domainname, zone, objects);

@@ -17,6 +17,7 @@
 #include "action_domain.h"
 #include "action_record.h"
 #include "delegation.h"
+#include "event_dns.h"
 
 namespace tvopriv_action_dns {
 namespace {
@@ -173,11 +174,17 @@ class ActionDomainRestore : public tvo_api::Action {
     if (!Stands(name, his)) throw axo_err::Exists("name", name);  // he has handed it over meanwhile
 
     // Records of kinds that the panel can't write stay if the backup had them.
-    StringSet kept = {"SOA"};
+    StringSet kept = {"SOA"}, names;
     for (const auto& key : dump.GetNodes("/doc/record[custom]/rkey")) kept.insert(key.Str());
+    for (const auto& key : dump.GetNodes("/doc/record/rkey")) names.insert(str::CGetWord(key.Str()));
+    const auto stays = [&](const tvo_dns::RecordSmartPtr& record) {
+      if (kept.contains(record.Key())) return true;
+      const std::string at = record.Name();
+      return !names.contains(at) && (at.find("._domainkey.") != at.npos || tvopriv_event_dns::HasAutoRecords(at));
+    };
     auto view = OpenView();
     auto zone = view.GetZone(name);
-    while (!zone.Eof()) kept.contains(zone.Current().Key()) ? zone.Next() : zone.Delete();
+    while (!zone.Eof()) stays(zone.Current()) ? zone.Next() : zone.Delete();
     const StringMap moved = MovedAddresses(dump);
     for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, moved, zone);
     zone.Commit();

@@ -1,6 +1,7 @@
 #include <backup_common/kit/arrival.h>
 #include <core/backup/metadata/kinds.h>
 #include <core/dns/action_domain.h>
+#include <core/dns/event_dns.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/network.h>
@@ -84,10 +85,11 @@ class DomainRecordRestorer : public BaseRestorer {
 
   /// Rows that the document doesn't have. A zone from another panel comes without name servers, and keeps this one's.
   static std::vector<XmlNode> Superfluous(const Xml& present, const XmlNode& list) {
-    StringSet keys, mail_names, served;
+    StringSet keys, names, mail_names, served;
     for (auto record = list.FirstChild(); record; record = record.Next()) {
       if (!record.IsNode()) continue;
       keys.insert(record.GetProp("elid"));
+      names.insert(ParamText(record, "name"));
       if (ParamText(record, "rtype") == "ns") served.insert(ParamText(record, "name"));
       if (IsMailText(record.GetProp("elid"))) mail_names.insert(ParamText(record, "name"));
     }
@@ -95,6 +97,7 @@ class DomainRecordRestorer : public BaseRestorer {
     for (const auto& row : present.GetNodes("/doc/elem")) {
       const std::string key = row.Text("rkey"), name = row.Text("name");
       if (keys.contains(key) || (IsMailText(key) && !mail_names.contains(name))) continue;
+      if (!names.contains(name) && tvopriv_event_dns::HasAutoRecords(str::CGetWord(key))) continue;
       if (row.Text("rtype") != "ns" || served.contains(name)) rows.push_back(row);
     }
     return rows;

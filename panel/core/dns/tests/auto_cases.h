@@ -52,6 +52,26 @@ TEST_F(Automatic, ASiteBringsItsZoneMovesItAndTakesItAlong) {
   EXPECT_EQ(Remembered("shop.example"), "");
 }
 
+// Nobody would reach the site, and letters would go back to their senders.
+TEST_F(Automatic, ARestoredZoneKeepsTheNamesOfSitesAndMailThatCameSince) {
+  AddZone("old.example", "ann");
+  Must("domain.dump backuptmpdir=/tmp name=old.example");
+  Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
+  Must(Site("su=ann name=new.old.example ipaddrs=192.0.2.1"));
+  Must(Mail("su=ann name=post.old.example dkim=on"));
+  for (const char* restore : {"restore.domain backup_files=/tmp name=old.example user=ann",
+                              "backup2.metadata command=restore report_owner=root user=ann filename=tmp/ann.xml"}) {
+    Must(Record("old.example", "name=more rtype=a ip=192.0.2.9"));
+    Must(restore);
+    EXPECT_TRUE(Answers("more.old.example A", "")) << restore;
+    EXPECT_TRUE(Answers("www.new.old.example A", "")) << restore;
+    EXPECT_TRUE(Answers("new.old.example A", "192.0.2.1")) << restore;
+    EXPECT_TRUE(Answers("post.old.example MX", "10 mail.post.old.example.")) << restore;
+    EXPECT_TRUE(Answers("mail.post.old.example A", "192.0.2.1")) << restore;
+    EXPECT_TRUE(Soon(Dig("+short dkim._domainkey.post.old.example TXT"), "DKIM1")) << restore;
+  }
+}
+
 TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   AddZone("corp.example", "ann");
   const std::string verify = "\"verify=1, 2\"";
