@@ -329,7 +329,7 @@ void MySQL::DropDatabaseAndUsers(const std::string& name, const StringSet& own) 
   StringSet users;
   GetDatabaseUsers(name, users);
   for (const auto& user : users)
-    if (own.contains(user)) DropUser(name, user, true);
+    if (own.contains(user)) DropUser(name, user);
   new my_job::jDropDatabase(server_, name);
 }
 

@@ -78,8 +78,6 @@ class MySQL : public Interface {
     StringSet objects;
   };
 
-  /// Where the database goes too, his connections to others stay.
-  void DropUser(const std::string& db, const std::string& user, bool db_goes) const;
   void Adopt(const std::string& db, const std::string& user, std::size_t privileges, const StringSet& leaving) const;
 
   const tvopriv_dbms_mysql::Server server_;

@@ -59,8 +59,8 @@ class jRenameUser : public Job {
 
 class jDropUser : public Job {
  public:
-  jDropUser(const Server& server, std::string db, std::string user, bool keep_account, bool db_goes = false)
-      : Job(server), db_(std::move(db)), user_(std::move(user)), keep_account_(keep_account), db_goes_(db_goes) {
+  jDropUser(const Server& server, std::string db, std::string user, bool keep_account)
+      : Job(server), db_(std::move(db)), user_(std::move(user)), keep_account_(keep_account) {
     if (user_.empty()) throw axo_err::Value("username", "");
   }
 
@@ -69,7 +69,7 @@ class jDropUser : public Job {
     RevokeAll(server_, db_, user_);
     if (keep_account_) return;  // and its other connections: a customer can give a stranger rights, and take them again
     // From another database he could go on reading what he has opened with HANDLER, or made a temporary table of.
-    if (!db_goes_) server_.Disconnect(user_);
+    server_.Disconnect(user_);
     // A temporary one may also read the owner's other databases.
     if (!dbms::IsTemporaryUser(user_) &&
         server_.Query("SELECT COUNT(*) FROM mysql.db WHERE User = " + server_.Quote(user_))->Int())
@@ -79,7 +79,7 @@ class jDropUser : public Job {
   }
 
   std::string db_, user_;
-  bool keep_account_, db_goes_;
+  bool keep_account_;
 };
 
 class jUserState : public Job {
@@ -252,11 +252,7 @@ void MySQL::RenameUser(const std::string& from, const std::string& to) const {
 }
 
 void MySQL::DropUser(const std::string& db, const std::string& user) const {
-  DropUser(db, user, false);
-}
-
-void MySQL::DropUser(const std::string& db, const std::string& user, bool db_goes) const {
-  new my_job::jDropUser(server_, db, user, server_.IsAdministrator(user), db_goes);
+  new my_job::jDropUser(server_, db, user, server_.IsAdministrator(user));
 }
 
 void MySQL::RevokeElsewhere(const std::string& db, const std::string& user) const {

@@ -305,7 +305,10 @@ TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
   EXPECT_EQ(as("sold-on", "SELECT a FROM `sold-on`.c"), "7\n");
   EXPECT_THAT(as("sold-on", "INSERT INTO `sold-on`.d VALUES (7)"), HasSubstr("foreign key"));
 
+  Must(User("bait", "su=ann name=lair"));
+  stay();
   Must("db.delete su=ann elid=" + Key("bait"));
+  EXPECT_EQ(AsRoot(staying), "0\n");
   AddDatabase("bait", "bob");
   EXPECT_EQ(as("bait", "CREATE TABLE bait.t (a INT) ENGINE=MyISAM"), "");
   EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "own\np\nw3\nw6\n7\n");
@@ -427,11 +430,12 @@ TEST_F(Owners, WriteNoStatementsForTheAdministrator) {
                " IF CURRENT_USER() LIKE 'root@%' THEN INSERT INTO seen SELECT a FROM prey.t; END IF; RETURN 1; END//")
                 .text,
             "");
-  const std::string client = "(setsid mariadb -usly -psly-secret child -e ";
-  InPanel(client + "'BEGIN; SELECT * FROM c2; SELECT SLEEP(5)' >/dev/null 2>&1 &); (setsid sh -c 'sleep 3; " +
-          "mariadb -usly -psly-secret child -e \"SET foreign_key_checks = 0; DROP TABLE c1;"
-          " CREATE SQL SECURITY INVOKER VIEW c1 AS SELECT CONVERT(SUBSTR(1, f()) USING utf8mb4) AS c\"'"
-          " >/tmp/swapped 2>&1 &); sleep 1");
+  // Not a lock of his own: his connections end first.
+  InPanel(
+      "(setsid mariadb child -e 'BEGIN; SELECT * FROM c2; SELECT SLEEP(5)' >/dev/null 2>&1 &); (setsid sh -c 'sleep 3; "
+      "mariadb -usly -psly-secret child -e \"SET foreign_key_checks = 0; DROP TABLE c1;"
+      " CREATE SQL SECURITY INVOKER VIEW c1 AS SELECT CONVERT(SUBSTR(1, f()) USING utf8mb4) AS c\"'"
+      " >/tmp/swapped 2>&1 &); sleep 1");
   Must("db.delete su=ann elid=" + Key("parent"));
   EXPECT_EQ(InPanel("cat /tmp/swapped").text, "");
   EXPECT_EQ(As("sly", "child", "SHOW FULL TABLES LIKE 'c1'; SELECT * FROM seen").text, "c1\tVIEW\n");
