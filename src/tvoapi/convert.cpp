@@ -33,15 +33,9 @@ class PunyConverter : public Converter {
       return encode ? str::puny::Encode(domain) : str::puny::Decode(domain);
     };
     std::string result;
-    for (std::string rest = str::Trim(value); !rest.empty();) {
-      std::string word = str::GetWord(rest, ' ');
-      if (word.find('@') == std::string::npos) {
-        result += convert(word);
-      } else {
-        result += str::GetWord(word, '@') + "@";
-        result += convert(word);
-      }
-      if (!rest.empty() && rest[0] != ' ') result += ' ';
+    for (std::string word : str::Split<StringVector>(value, " ")) {
+      const std::string box = word.find('@') == std::string::npos ? "" : str::GetWord(word, '@') + "@";
+      str::inpl::Append(result, box + convert(word), " ");
     }
     return result;
   }
