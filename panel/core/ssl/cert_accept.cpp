@@ -12,8 +12,9 @@ auto Reader(const std::string& text) {
   return std::unique_ptr<BIO, decltype(&BIO_free)>(BIO_new_mem_buf(text.data(), int(text.size())), BIO_free);
 }
 
+/// Also one of the kind "TRUSTED CERTIFICATE": a server would take it for the site's own.
 auto NextCert(BIO* in) {
-  return std::unique_ptr<X509, decltype(&X509_free)>(PEM_read_bio_X509(in, nullptr, nullptr, NoPhrase), X509_free);
+  return std::unique_ptr<X509, decltype(&X509_free)>(PEM_read_bio_X509_AUX(in, nullptr, nullptr, NoPhrase), X509_free);
 }
 
 auto ReadKey(const std::string& text) {

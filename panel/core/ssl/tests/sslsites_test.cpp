@@ -86,6 +86,11 @@ TEST_F(CertsOnSites, NoRenewalStopsTheServer) {
     EXPECT_EQ(Refusal("sslcert.prolong sok=ok su=bob elid=used" + texts), "cert_weak") << texts;
     Sh("nginx -t");
   }
+  // nginx takes the first for the site's own, also one of a kind that others pass over.
+  Sh("cd /root/ca && (openssl x509 -trustout -in short.crt; cat used.crt) >trusted.crt");
+  EXPECT_EQ(Refusal("sslcert.hardreplace elid=bob%#%used" + Pem("crt", "trusted.crt") + Pem("key", "a.key")),
+            "value key");
+  Sh("nginx -t");
   // The panel is no stricter than the server.
   for (const char* chain : {"short", "damaged"})
     EXPECT_NE(InPanel(std::string("cat /root/ca/used.crt /root/ca/") + chain +
