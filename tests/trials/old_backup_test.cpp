@@ -52,7 +52,7 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
     Must(call + std::string(" sok=ok su=amy"));
   Must("letsencrypt.backup.set sok=ok su=amy cert_name=amy.example domain_name=amy.example verified=on can_renew=on");
   // Whom the form's defaults allow no zones.
-  AddUser("ned", "limit_webdomains= limit_emaildomains=");
+  AddUser("ned", "limit_webdomains=1 limit_emaildomains=1");
   for (const char* kind : {"webdomain", "emaildomain"})
     Must(kind + std::string(".edit sok=ok su=ned name=ned.example"));
   Must("userrights.group.edit sok=ok name=few level=level_16");
@@ -116,6 +116,9 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
     Sh("echo changed >" + root + "index.php; rm " + root + "missing.html; crontab -r -u amy");
     Sh(sql + "'DELETE FROM t'");
     Must("webdomain.edit sok=ok su=amy elid=amy.example php=off");
+    // He pays for more by now.
+    Must("user.edit sok=ok elid=ned limit_webdomains=3 limit_emaildomains=1");
+    Must("webdomain.edit sok=ok su=ned name=" + str::Replace(behavior, "_", "."));
   }
   Must("email.delete elid=box@amy.example");
   Sh("sbin/backuprun -m panvera --backup " + id +

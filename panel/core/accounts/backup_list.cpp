@@ -60,6 +60,14 @@ Xml Restore(const Session& ses, const std::string& form) {
   const auto hash = record.fields.find("safepasswd");
   if (hash != record.fields.end() && ses.Param("active") == "off" && hash->second.starts_with("!$"))
     hash->second.erase(0, 1);
+  try {
+    return record.Send(form);
+  } catch (const axo_err::Error& error) {
+    if (error.type() != "limit" || !ses.Has("elid")) throw;
+  }
+  // He may have more by now than he had then, and uses it.
+  std::erase_if(record.fields,
+                [](const auto& field) { return field.first.starts_with("limit_") || field.first == "preset"; });
   return record.Send(form);
 }
 
