@@ -25,7 +25,10 @@ bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused)
   }
   constexpr size_t most = 20;
   auto names = str::Split<StringVector>(site["aliases"], " ");
-  const auto is_it = [name = InAscii(error.value())](const std::string& alias) { return InAscii(alias) == name; };
+  // Of a name in somebody else's domain the panel tells only the domain.
+  const auto is_it = [name = InAscii(error.value()), in_domain = error.object() == "domain"](const std::string& alias) {
+    return InAscii(alias) == name || (in_domain && InAscii(alias).ends_with("." + name));
+  };
   if (refused.aliases.size() == most || !std::erase_if(names, is_it)) return false;
   site["aliases"] = str::Join(names, " ");
   refused.aliases.push_back(error.value());

@@ -130,13 +130,15 @@ TEST_F(ImportTest, WhatIsMissingTakesThePlaceOfAFirstPage) {
 /// What the panel or the web server doesn't take of it is told, and costs nothing else. Who was suspended there is so
 /// here.
 TEST_F(ImportTest, ABadCertificateLeavesTheSite) {
+  AddUser("near", Unlimited);
+  Must("webdomain.edit sok=ok su=near ipaddrs=192.0.2.1 name=near.test");
   const std::pair<std::string, const char*> keys[] = {
       {"other", "openssl genrsa 2048 >key; sed -n /BEGIN.CERT/,/END.CERT/p apache_tls/other.test >>key"},
       {"weak", "openssl req -x509 -newkey rsa:1024 -nodes -subj /CN=www.weak.test -keyout k -out crt; cat k crt >key"}};
   for (const auto& [user, key] : keys) {
     const std::string change =
-        "sed -i 's/main.test/other.test/g;s/^serveralias:/& co.uk/' cp/acct userdata/* dnszones/*; for f in userdata "
-        "apache_tls dnszones; do cd $f;"
+        "sed -i 's/main.test/other.test/g;s/^serveralias:/& co.uk mail.near.test/' cp/acct userdata/* dnszones/*;"
+        " for f in userdata apache_tls dnszones; do cd $f;"
         " for old in main.test*; do mv $old other.test${old#main.test}; done; cd ..; done; rm -r homedir/etc "
         "homedir/.cpanel; (" +
         std::string(key) + ") 2>/dev/null; mv key apache_tls/other.test; echo SUSPENDED=1 >>cp/acct; " +
