@@ -97,6 +97,7 @@ void AddMailRecords(tvo_dns::Zone& zone) {
 void CreateMaster(Session& ses, tvo_dns::View& view, const std::string& name) {
   auto zone = view.CreateMaster(name, ToMailbox(axo_cf::GetParam("DomainContact")));
   const std::string servers = str::Trim(ses.Param("ns")).empty() ? axo_cf::GetParam("NameServers") : ses.Param("ns");
+  RefuseMany(name, Words(servers));
   try {
     for (const std::string& server : Words(servers)) zone.Append("@", "NS", ToNameServer(server));
   } catch (axo_err::Error& error) {

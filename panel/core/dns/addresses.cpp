@@ -120,6 +120,7 @@ class EventDomainIps : public tvo_api::Event {
     if (addresses.empty()) addresses = Words(str::Replace(ses.Param("ip_existing"), ",", " "));
     for (std::string& address : addresses)
       if (!test::Ip(address)) throw axo_err::Value("ip", address);
+    RefuseMany(name, addresses);
     if (!addresses.empty()) return ses.SetIParam("ips", str::Join(addresses, " "));
     if (is_new || (ses.Has("ip") && !ses.OldValue("ip").empty())) throw axo_err::Error("dns", "noips");
   }

@@ -149,6 +149,12 @@ StringVector Words(const std::string& text) {
   return {std::istream_iterator<std::string>(words), {}};
 }
 
+void RefuseMany(const std::string& zone, const StringVector& targets) {
+  constexpr size_t most = 100;  // of one type; addresses have two
+  if (StringSet(targets.begin(), targets.end()).size() > 2 * most)
+    throw axo_err::Error("dns", "too_many_records", zone).add_param("max", str::Str(most));
+}
+
 std::string MoveSpf(const std::string& text, const std::function<std::string(const std::string&)>& place) {
   if (!str::Lower(text).starts_with("v=spf1 ")) return text;
   StringVector words;

@@ -77,6 +77,10 @@ std::string ToNameServer(const std::string& name);
 /// What stands between blanks.
 StringVector Words(const std::string& text);
 
+/// Refuses more addresses or name servers than a zone can have, before each is compared with all others: a customer's
+/// request with some thousands would hold up all changes of zones for hours.
+void RefuseMany(const std::string& zone, const StringVector& targets);
+
 /// An SPF record's text with what `place` returns for each of its addresses, without those for which that is empty.
 /// Other texts stay as they are.
 std::string MoveSpf(const std::string& text, const std::function<std::string(const std::string&)>& place);

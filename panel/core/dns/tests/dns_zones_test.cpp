@@ -41,6 +41,13 @@ TEST_F(Zones, NothingChangesWhileTheNextNameServerTakesThemOver) {
   Must("domain.delete su=ann elid=stays.test");
 }
 
+TEST_F(Zones, ThousandsOfAddressesOrNameServersAreRefusedAtOnce) {
+  for (const std::string list : {"\"ip=$(for a in $(seq 30); do seq -s ' ' -f 1.2.$a.%g 250; done | tr '\\n' ' ')\"",
+                                 "ip=192.0.2.1 \"ns=$(seq -s ' ' -f ns.x%g.test 9000)\""})
+    EXPECT_THAT(InPanel("timeout 5 sbin/axoctl -m panvera domain.edit sok=ok su=ann name=many.test " + list).text,
+                HasSubstr("at most 100 records"));
+}
+
 TEST_F(Zones, NobodyReachesAZoneThatIsNotHis) {
   AddZone("ann.test", "ann");
   Must("domain.edit sok=ok name=admins.test owner_admins=on ip=192.0.2.1");
