@@ -453,7 +453,9 @@ void AddTriggers(const Server& server, const std::string& db, const StringVector
     try {
       server.Query(text);
     } catch (const axo_err::Error& error) {
-      if (server.Query("SHOW ERRORS")->AsString("Code") != "1359")  // it is there
+      const std::string code = server.Query("SHOW ERRORS")->AsString("Code");
+      if (code == "1205") throw;  // the table is locked, and the next try adds it
+      if (code != "1359")         // it is there
         AXO_LOG(logger, WARNING, "A trigger in '%s' can't be created again: %s: %s", db.c_str(), error.what(),
                 text.c_str());
     }

@@ -74,7 +74,8 @@ void ReadObjects(const Server& server, const std::string& db, Objects& objects);
 void CreateObjects(const Server& server, const std::string& db, const Objects& objects, const std::string& former = {});
 /// Of each trigger its settings, and in the next line the statement that creates it.
 StringVector TriggerTexts(const Server& server, const std::string& db);
-/// Creates those that are missing. One that can't be created is logged with its text.
+/// Creates those that are missing. One that can't be created is logged with its text, unless only a lock is in the way:
+/// then this fails, and can be tried again.
 void AddTriggers(const Server& server, const std::string& db, const StringVector& texts);
 void DropTriggers(const Server& server, const std::string& db);
 

@@ -138,10 +138,11 @@ TEST_F(Dumps, TheTriggersOutlastAKillWhileTheOldDatabaseIsPutAside) {
   InPanel("kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
   const auto name = [](const std::string& sql) { return AsRoot(sql).substr(0, AsRoot(sql).find('\n')); };
   const std::string aside = name("SHOW DATABASES LIKE 'backup%'");
-  const std::string loader = name("SELECT User FROM mysql.user WHERE User LIKE 'tmp%'");
-  // As it is just before the tables move.
-  AsRoot("DROP TRIGGER " + aside + ".twice; RENAME TABLE " + aside + ".t TO fired.t; KILL USER " + loader +
-         "@localhost; DROP USER " + loader + "@localhost");
+  // As it is just before the tables move. The panel may also have been measuring a database.
+  AsRoot("DROP TRIGGER " + aside + ".twice; RENAME TABLE " + aside + ".t TO fired.t");
+  InPanel(
+      "mariadb -N -e \"SELECT CONCAT('KILL USER ', User, '@localhost; DROP USER ', User, '@localhost;')"
+      " FROM mysql.user WHERE User LIKE 'tmp%'\" | mariadb");
   Restart();
   EXPECT_THAT(AsRoot("SHOW TRIGGERS IN fired"), HasSubstr("twice"));
   ExpectNoLeftovers();
