@@ -132,8 +132,8 @@ bool DovecotInterface::CacheQuota(std::map<std::string, int>& used) const {
       const std::string address = str::GetWord(line, '\t');
       str::GetWord(line, '\t');
       if (str::GetWord(line, '\t') != "STORAGE" || line.starts_with("error")) continue;
-      // Rounded up: a full box has refused what would fill its last MiB.
-      used[address] = static_cast<int>((str::Int64(line) + 1023) / 1024);
+      // The nearest MiB: a full box has refused what would fill its last one.
+      used[address] = static_cast<int>((str::Int64(line) + 512) / 1024);
     }
     whole = report.Result() == 0 && whole;
   }
