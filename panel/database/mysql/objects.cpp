@@ -359,11 +359,13 @@ StringSet DefinedBy(const Server& server, const std::string& user) {
         server, "SELECT DISTINCT " + list + " WHERE LEFT(DEFINER, CHAR_LENGTH(" + start + ")) = BINARY " + start, 0)));
   const std::string view = "@line = " + server.Quote("definer_user=" + user);
   const std::string trigger = "@line LIKE 'definers=%' AND INSTR(@line, " + server.Quote("'" + user + "@") + ")";
-  for (auto row = Obscure(server); !row->Eof(); row->Next())
+  for (auto row = Obscure(server); !row->Eof(); row->Next()) {
+    if (!row->AsString(2).empty()) continue;  // not locked: the lists tell all of it
     if (const std::string db = row->AsString(0), table = row->AsString(1);
         FileHas(server, db, table, ".frm", view).value_or(false) ||
         FileHas(server, db, table, ".TRG", trigger).value_or(false))
       databases.insert(db);
+  }
   server.Query(ShortWait);
   return databases;
 }
