@@ -45,13 +45,17 @@ std::string LocalPart(const std::string& field, const std::string& given, const 
 }
 
 // The servers would keep the first line for an address, and say nothing.
-void AssertFree(const std::string& name, const Domain& domain) {
+bool IsTaken(const std::string& name, const Domain& domain) {
   const std::string where = " WHERE e.domain=" + domain->Id;
   const std::string sql = Sql("SELECT e.id FROM email e" + where +
                                   " AND e.name=? UNION SELECT e.id FROM email_alias a JOIN email e ON e.id=a.email" +
                                   where + " AND a.name=?",
                               name, name);
-  if (!Column(sql).empty()) throw axo_err::Exists("email", name + "@" + str::puny::Decode(domain->Name));
+  return !Column(sql).empty();
+}
+
+void AssertFree(const std::string& name, const Domain& domain) {
+  if (IsTaken(name, domain)) throw axo_err::Exists("email", name + "@" + str::puny::Decode(domain->Name));
 }
 
 Domain ChosenDomain(const Session& ses) {
@@ -164,7 +168,14 @@ StringVector SetNames(const Session& ses, const Box& box, const Domain& domain) 
     RefuseMany(ses, dropped, aliases);
     for (std::string& alias : aliases) {
       if (!Has(dropped, alias)) alias = LocalPart("aliases", alias, domain->Name);
-      if (!Has(dropped, alias)) AssertFree(alias, domain);
+      if (Has(dropped, alias)) continue;
+      // A restored box comes without a name that another one has by now.
+      if (ses.Checked("backup2") && IsTaken(alias, domain)) {
+        AXO_LOG(logger, WARNING, "'%s' comes without the name '%s'", email::GetEmailName(box).c_str(), alias.c_str());
+        alias.clear();
+      } else {
+        AssertFree(alias, domain);
+      }
     }
     email::StoreAliases(box, aliases);
   }

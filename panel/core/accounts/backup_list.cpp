@@ -63,7 +63,7 @@ Xml Restore(const Session& ses, const std::string& form) {
   try {
     return record.Send(form);
   } catch (const axo_err::Error& error) {
-    if (error.type() != "limit" || !ses.Has("elid")) throw;
+    if (!error.type().starts_with("limit") || !ses.Has("elid")) throw;
   }
   // He may have more by now than he had then, and uses it.
   std::erase_if(record.fields,

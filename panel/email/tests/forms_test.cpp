@@ -207,7 +207,8 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
   EXPECT_EQ(state(), before) << "it was suspended with its owner, who isn't any more";
   EXPECT_TRUE(Soon(LogsIn("all@old.example"))) << "by its hash";
   Must("restore.email partname=metadata box=slow@old.example name=slow domainname=old.example owner=ann "
-       "'passwd={BLF-CRYPT}$2y$12$x'");
+       "'passwd={BLF-CRYPT}$2y$12$x' 'aliases=all late'");
+  EXPECT_THAT(Must("email.edit elid=slow@old.example"), HasSubstr("aliases: late\n")) << "\"all\" is a box";
   EXPECT_TRUE(Fails("restore.email partname=metadata box=new@old.example name=new domainname=old.example passwd=" +
                         std::string(Password) + " owner=bob",
                     "no mail domain"))
