@@ -339,8 +339,8 @@ void ImportAxo4Arc::PlanRecordsOfZones(Session& ses) {
   auto records = content_.GetNodes("/doc/zones/item/record");
   if (records.empty() || !tvo_api::HasAction("domain")) return;
   std::string addresses;
-  for (const auto& site : content_.GetNodes("/doc/wwwdomain/item"))
-    str::inpl::Append(addresses, InAscii(site.Text("elid")) + "=" + site.Text("ip"), " ");
+  for (const auto& address : content_.GetNodes("/doc/wwwdomain/item/*[self::ip or self::ip6]"))
+    str::inpl::Append(addresses, address.Str(), " ");
   ImportDNSRecords(ses, records, addresses);
 }
 

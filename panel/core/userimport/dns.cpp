@@ -311,7 +311,7 @@ std::string Same(const std::string& type, const XmlNode& record) {
 
 }  // namespace
 
-void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records, const SourceAddresses& addresses_of) {
+void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records, const StringSet& source_addresses) {
   std::map<std::string, StringSet> keys;
   GetLocalDNSKeyMap(keys);
   std::map<std::string, Zone> zones;
@@ -329,7 +329,6 @@ void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records,
       continue;
     }
     const Zone& zone = zones.try_emplace(domain, domain).first->second;
-    const StringSet& source_addresses = addresses_of(domain);
 
     // An address of the other server means this one now.
     const bool ip4 = type == "a";
@@ -380,7 +379,7 @@ void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records,
 
 void ImportAxo5Remote::ImportDNSRecords5(Session& ses, axo_xml::XPath& records, const StringSet& source_addresses) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  PlanRecords(ses, records, [&](const std::string&) -> const StringSet& { return source_addresses; });
+  PlanRecords(ses, records, source_addresses);
 }
 
 namespace {
@@ -432,12 +431,6 @@ void Translate(const XmlNode& record, const XmlNode& zone) {
 
 void ImportAxo4Tools::ImportDNSRecords(Session& ses, axo_xml::XPath& records, const std::string& source_addresses) {
   AXO_DEBUG(logger, "domain_ips %s", source_addresses.c_str());
-  // An archive tells an address for each domain, a server its own.
-  std::map<std::string, StringSet> addresses;
-  for (std::string word : str::Split<StringVector>(source_addresses, " ")) {
-    const std::string domain = import_type() == "panvera4_arc" ? str::GetWord(word, '=') : "";
-    if (!word.empty()) addresses[domain].insert(word);
-  }
   const axo_xml::Xml translated;
   XmlNode source, zone;
   for (const auto& record : records) {
@@ -448,9 +441,7 @@ void ImportAxo4Tools::ImportDNSRecords(Session& ses, axo_xml::XPath& records, co
     }
     Translate(record, zone);
   }
-  PlanRecords(ses, translated.GetNodes("/doc/elem/record"), [&](const std::string& domain) -> const StringSet& {
-    return addresses[import_type() == "panvera4_arc" ? domain : ""];
-  });
+  PlanRecords(ses, translated.GetNodes("/doc/elem/record"), str::Split<StringSet>(source_addresses, " "));
 }
 
 }  // namespace tvopriv_action_userimport

@@ -199,10 +199,8 @@ class ImportCommonTools : public AbstractImporter {
   /// Whether this server has the function that keeps such objects. Tells of software that isn't there.
   bool Knows(const std::string& func);
 
-  /// The other server's addresses, for a domain.
-  using SourceAddresses = std::function<const StringSet&(const std::string& domain)>;
-  /// Plans the records for zones that are here by now.
-  void PlanRecords(Session& ses, const axo_xml::XPath& records, const SourceAddresses& addresses_of);
+  /// Plans the records for zones that are here by now. In place of the other server's addresses they get this one's.
+  void PlanRecords(Session& ses, const axo_xml::XPath& records, const StringSet& source_addresses);
 
   bool skip_ = false;
   bool replace_ = false;
@@ -230,7 +228,7 @@ void GetUNameLenMap(Session& ses, std::map<std::string, unsigned long>& table, c
 class ImportAxo4Tools : public virtual ImportCommonTools {
  public:
   void PrepareDNS(Session& ses, axo_xml::XPath& domains, const StringSet& name_servers);
-  /// Once the zones are made. The addresses stand between blanks, an archive's as "domain=address".
+  /// Once the zones are made. The addresses stand between blanks.
   void ImportDNSRecords(Session& ses, axo_xml::XPath& records, const std::string& source_addresses);
   void PrepareWWW(Session& ses, axo_xml::XPath& sites, const StringSet& skip, const StringSet& certs);
   void PrepareWWWRedirect(Session& ses, axo_xml::XPath& redirects, axo_xml::XPath& sites, const StringSet& skip);

@@ -1,6 +1,7 @@
 // What a server with the previous version tells of its users, and what becomes of it here.
 #include "remote4.h"
 
+#include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/stdconfig.h>
@@ -204,6 +205,8 @@ void ImportAxo4Remote::PlanZoneRecords(Session& ses) {
   std::string addresses;
   for (const auto& name : TryRemoteQuery(auth_id_, "func=iplist&out=xml", "rmissed_iplist").GetNodes("/doc/elem/name"))
     str::inpl::Append(addresses, name.Str(), " ");
+  // Behind a router, as in a cloud, it doesn't know the address that its records have.
+  for (const auto& ip : axo_net::GetHostIp(userimport::HostOf(url_))) str::inpl::Append(addresses, ip, " ");
   ImportDNSRecords(ses, records, addresses);
 }
 

@@ -1,6 +1,7 @@
 // What a server with this same panel tells of its users.
 #include "remote5.h"
 
+#include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 
@@ -145,6 +146,8 @@ void ImportAxo5Remote::PlanZoneRecords(Session& ses) {
   StringSet addresses;
   for (const auto& name : TryRemoteQuery(auth_id_, "func=ipaddrlist", "rmissed_ipaddrlist").GetNodes("/doc/elem/name"))
     addresses.insert(name.Str());
+  // Behind a router, as in a cloud, it doesn't know the address that its records have.
+  for (const auto& ip : axo_net::GetHostIp(userimport::HostOf(url_))) addresses.insert(ip);
   ImportDNSRecords5(ses, records, addresses);
 }
 
