@@ -141,6 +141,14 @@ Leads To(const std::string& db) {
   return [db](const std::string&, const std::string& to) { return to == db; };
 }
 
+/// Nothing of a database's owner reaches into the next one of its name: no temporary MERGE table in a connection that
+/// he keeps open, and no foreign key, which can name tables that are still to come. Those lead to `to` then, or go.
+void FreeName(const Server& server, const std::string& db, const StringSet& owners, const std::string& to) {
+  for (const auto& user : owners) server.Disconnect(user);
+  DropWindows(server, db);
+  if (HasForeignKeys(server, db)) MoveForeignKeys(server, To(db), to);
+}
+
 class jCreateDatabase : public Job {
  public:
   jCreateDatabase(const Server& server, std::string name, const std::string& charset)
@@ -159,7 +167,7 @@ class jCreateDatabase : public Job {
 class jRenameDatabase : public Job {
  public:
   jRenameDatabase(const Server& server, std::string from, std::string to)
-      : Job(server), from_(std::move(from)), to_(std::move(to)) {
+      : Job(server), from_(std::move(from)), to_(std::move(to)), owners_(OwnersAccounts(server, from_)) {
     Execute(from_, to_);
   }
 
@@ -167,7 +175,7 @@ class jRenameDatabase : public Job {
   void onCommit() override {
     server_.Disconnect("", from_);
     // A restore has made another one for the same owner.
-    if (Schema(server_, "SCHEMA_NAME", from_).empty()) DropWindows(server_, from_);
+    if (Schema(server_, "SCHEMA_NAME", from_).empty()) FreeName(server_, from_, owners_, to_);
   }
   void onRollback() override { Execute(to_, from_); }
 
@@ -219,6 +227,7 @@ class jRenameDatabase : public Job {
   }
 
   std::string from_, to_;
+  const StringSet owners_;
 };
 
 class jPassGrants : public Job {
@@ -245,7 +254,8 @@ class jPassGrants : public Job {
 
 class jDropDatabase : public Job {
  public:
-  jDropDatabase(const Server& server, std::string name) : Job(server), name_(std::move(name)) {}
+  jDropDatabase(const Server& server, std::string name)
+      : Job(server), name_(std::move(name)), owners_(OwnersAccounts(server, name_)) {}
 
  private:
   void onCommit() override {
@@ -253,19 +263,12 @@ class jDropDatabase : public Job {
     RevokeAll(server_, name_, "");
     // Somebody may read it from another database. Then it goes later.
     server_.Query("SET lock_wait_timeout = 10");
-    DropWindows(server_, name_);
-    const std::string drop = "DROP DATABASE IF EXISTS " + Name(name_);
-    try {
-      server_.Query(drop);
-    } catch (const axo_db::Fail&) {
-      const std::string code = server_.Query("SHOW ERRORS")->AsString("Code");
-      if (code != "1451" && code != "3730") throw;
-      MoveForeignKeys(server_, To(name_), "");
-      server_.Query(drop);
-    }
+    FreeName(server_, name_, owners_, "");
+    server_.Query("DROP DATABASE IF EXISTS " + Name(name_));
   }
 
   std::string name_;
+  const StringSet owners_;
 };
 
 }  // namespace

@@ -306,12 +306,21 @@ TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
   EXPECT_THAT(as("sold-on", "INSERT INTO `sold-on`.d VALUES (7)"), HasSubstr("foreign key"));
 
   Must(User("bait", "su=ann name=lair"));
+  const char* const refer = "SET foreign_key_checks = 0; CREATE OR REPLACE TABLE lair.k (a INT REFERENCES bait.k (a))";
+  EXPECT_EQ(as("lair", refer), "");
+  stay();
+  Must("db.edit sok=ok su=ann name=bait2 elid=" + Key("bait"));
+  EXPECT_EQ(AsRoot(staying), "0\n");
+  Must("db.edit sok=ok su=ann name=bait elid=" + Key("bait2"));
+  EXPECT_EQ(as("lair", refer), "");
+  AsRoot("REVOKE ALL ON bait.* FROM lair@localhost");
   stay();
   Must("db.delete su=ann elid=" + Key("bait"));
   EXPECT_EQ(AsRoot(staying), "0\n");
   AddDatabase("bait", "bob");
+  EXPECT_EQ(as("bait", "CREATE TABLE bait.k (a TEXT)"), "");
   EXPECT_EQ(as("bait", "CREATE TABLE bait.t (a INT) ENGINE=MyISAM"), "");
-  EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "own\np\nw3\nw6\n7\n");
+  EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "k\nown\np\nw3\nw6\n7\n");
 }
 
 /// They can give anybody rights on their own databases, and take them again.
