@@ -88,7 +88,7 @@ bool HasForeignKeys(const Server& server, const std::string& db) {
   // It has a way of its own to write what else is in names that were made by hand.
   const auto is_usual = [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-' || c == '.'; };
   if (!server.Since("10.0", "5.6") || !std::ranges::all_of(db, is_usual)) return true;
-  const std::string is_db = ", '/', 1) = '" + str::Replace(db, {{"-", "@002d"}, {".", "@002e"}}) + "'";
+  const std::string is_db = ", '/', 1) IN ('" + db + "', '" + str::Replace(db, {{"-", "@002d"}, {".", "@002e"}}) + "')";
   return !server
               .Query("SELECT 1 FROM information_schema.INNODB_" + std::string(server.IsMySql8() ? "" : "SYS_") +
                      "FOREIGN WHERE SUBSTRING_INDEX(BINARY REF_NAME" + is_db + " XOR SUBSTRING_INDEX(BINARY FOR_NAME" +
