@@ -27,6 +27,9 @@ axo_log::Module logger("converter", "panvera");
 
 const std::string Manager = "panvera";
 
+/// MiB for new letters, and for what PHP keeps of its scripts.
+constexpr long long RoomToWork = 100;
+
 /// What the panel says of itself.
 std::string AboutPanel(const std::string& option) {
   return str::Trim(axo_proc::Execute({"bin/core", Manager, option}, axo_proc::Execute::OutPipe).Str());
@@ -113,14 +116,17 @@ void Converter::AddAddress(const std::string& ip) const {
 }
 
 void Converter::SaveMetadata() const {
+  const auto grant = [this](const std::string& limit, long long used) {
+    const auto param = metadata_.GetNode("/doc/elem/param[@name='" + limit + "']");
+    if (param && !param.Str().empty() && str::Int64(param.Str()) < used) param.SetContent(std::to_string(used));
+  };
   for (const auto& [limit, list] : StringMap{{"limit_db", "db"},
                                              {"limit_emails", "email"},
                                              {"limit_ftp_users", "ftp.user"},
-                                             {"limit_webdomains", "webdomain"}}) {
-    const auto param = metadata_.GetNode("/doc/elem/param[@name='" + limit + "']");
-    const auto used = std::ssize(metadata_.GetNodes("//list[@name='" + list + "']/elem"));
-    if (param && !param.Str().empty() && str::Int64(param.Str()) < used) param.SetContent(std::to_string(used));
-  }
+                                             {"limit_webdomains", "webdomain"}})
+    grant(limit, std::ssize(metadata_.GetNodes("//list[@name='" + list + "']/elem")));
+  const std::string mib = axo_proc::Execute({"du", "-sm", InWork("data")}, axo_proc::Execute::OutPipe).Str();
+  grant("limit_quota", str::Int64(str::CGetWord(mib, '\t')) + RoomToWork);
   const std::string path = InWork(".system/metadata.xml");
   AXO_LOG(logger, INFO, "Save metadata %s", path.c_str());
   metadata_.Save(path);

@@ -53,7 +53,8 @@ class Converter {
   axo_xml::XmlNode List(const std::string& name) const;
   /// Adds an address of the old server. The restore puts one of this server in its place wherever it stands.
   void AddAddress(const std::string& ip) const;
-  /// What the account has it may have here: some doesn't count there, or is older than a smaller plan.
+  /// What the account has it may have here: some doesn't count there, or is older than a smaller plan. To be called
+  /// when all files are in "data".
   void SaveMetadata() const;
   /// The restore's report will name it. `kind` is that of the panel's list, or "file".
   void Missing(const std::string& kind, const std::string& name) const;

@@ -143,8 +143,9 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       {"mkdir homedir/mail/main.test/info/.INBOX.Sent",
        "cd out/data/email/main.test/info/.maildir; ls -d .I*; ls .INBOX.Sent", ".INBOX.INBOX.Sent\n.INBOX.Sent\ncur\n"},
       // The plan has become smaller since.
-      {"sed -i 's/^MAX\\(SQL\\|POP\\)=.*/MAX\\1=0/' cp/acct",
-       "grep -o 'limit_\\(db\\|emails\\)\">[^<]*' out/.system/metadata.xml", "limit_db\">1\nlimit_emails\">1\n"},
+      {"sed -i 's/^MAX\\(SQL\\|POP\\)=.*/MAX\\1=0/' cp/acct; echo 1 >quota; head -c 3M /dev/urandom >homedir/film",
+       "grep -o 'limit_\\(db\\|emails\\|quota\\)\">[^<]*' out/.system/metadata.xml",
+       "limit_db\">1\nlimit_emails\">1\nlimit_quota\">104\n"},
       {"mkdir homedir/mail/main.test/info/mailboxes", "grep -o 'elid=.email/.*maildir' out/.system/metadata.xml",
        "elid=\"email/main.test/info/.maildir\n"},
       // A program's parts stay beside each other, and only its public folder is seen.
