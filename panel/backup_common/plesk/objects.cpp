@@ -53,9 +53,12 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
   const XmlNode boxes = convert::AddMailDomain(List("emaildomain"), domain, ip, policies, catch_all);
   // Plesk tells mail programs this name, and a wildcard's renewal here covers no "mail." before it.
   convert::AddParam(boxes.Parent(), "secure_alias", zone);
-  if (IsSuspended(Find(site, "mailsystem"))) boxes.Parent().SetProp("active", "off");
+  const bool rests = IsSuspended(Find(site, "mailsystem"));
+  if (rests) boxes.Parent().SetProp("active", "off");
+  // Only the mail: another server has it now. Here, what the site itself sends to its owner would be refused.
+  const bool elsewhere = rests && !IsSuspended(site) && !IsSuspended(domain_->node);
   for (const XmlNode& alias : Aliases(site))
-    if (alias.GetProp("mail") != "false")
+    if (alias.GetProp("mail") != "false" && !elsewhere)
       convert::AddMailDomain(List("emaildomain"), alias.GetProp("name"), ip, policies, domain);
   for (const XmlNode& user : users) {
     const std::string name = user.GetProp("name"), address = name + "@" + domain, quota = user.GetProp("mailbox-quota");
@@ -97,6 +100,9 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
       mail_moves_.emplace_back(maildir, "data/email/" + domain + "/" + str::Lower(name) + "/.maildir");
     }
   }
+  if (!elsewhere) return;
+  boxes.Parent().Unlink();
+  Missing("emaildomain", domain);
 }
 
 void PleskConv::ConvertDB(const std::vector<XmlNode>& databases) {

@@ -106,6 +106,9 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "grep -o '<elem [^>]*active=\"off\"' out/.system/*.xml | cut -d' ' -f2,3",
        "name=\"webdomain.edit\" elid=\"main.test\"\nname=\"webdomain.edit\" elid=\"shop.main.test\"\n"
        "name=\"emaildomain.edit\" elid=\"main.test\"\n"},
+      {"sed -i '/<mailsystem>/,$s|<properties>|&<status><disabled-by name=\"client\"/></status>|' " + info,
+       "grep -oE '<unread name=.email[^/]*|emaildomain.edit' out/.system/*.xml; ls out/data/email/main.test",
+       "<unread name=\"emaildomain\" elid=\"main.test\"\ninfo\n"},
       // What rests with its customer wakes with him.
       {"sed -i 's|<properties>|&<status><disabled-by name=\"parent\"/></status>|;"
        "s|<client[^>]*>|&<properties><status><disabled-by name=\"admin\"/></status></properties>|' " +
