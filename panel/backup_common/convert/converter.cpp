@@ -14,6 +14,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_utf8.h>
 #include <storage/names.h>
 
 #include <algorithm>
@@ -48,6 +49,25 @@ void Run(axo_proc::Execute program, const std::string& trouble) {
 axo_proc::Execute ReachStorage(const backup2::Settings& settings, const std::string& date) {
   if (!axo_env::GetEnv("BACKUP_TOKEN").empty()) return {};
   return backup2::BackupSizeControl(settings.params().GetNode("/doc/storage"), date);
+}
+
+/// A mail folder's name as Dovecot looks for it here: in IMAP's own letters. cPanel has it in UTF-8.
+std::string FolderName(const std::string& name) {
+  const std::string imap = "UTF-7-IMAP", usual = "UTF-8";
+  const auto encode = [&](const std::string& text) {
+    std::string result = str::Conv(usual, imap).Convert(text + ".");  // which ends a name that ends in such letters
+    result.pop_back();
+    return result;
+  };
+  try {
+    if (encode(str::Conv(imap, usual).Convert(name)) == name) return name;
+  } catch (const axo_err::Error&) {
+  }
+  try {
+    return encode(name);
+  } catch (const axo_err::Error&) {
+    return name;
+  }
 }
 
 }  // namespace
@@ -175,17 +195,20 @@ void Converter::MoveMail(const Moves& boxes) const {
       // One that is called ".INBOX.Sent" makes room first.
       std::ranges::sort(folders, std::ranges::greater(), &std::string::size);
       for (const std::string& folder : folders)
-        if (renameat(box.fd(), folder.c_str(), box.fd(), (".INBOX" + folder).c_str()) != 0)
+        if (renameat(box.fd(), folder.c_str(), box.fd(), (".INBOX" + FolderName(folder)).c_str()) != 0)
           AXO_LOG(logger, WARNING, "'%s' in '%s' keeps its name", folder.c_str(), from.c_str());
 
       // Programs show the folders that stand here. Courier's names are whole.
       std::istringstream names(ReadText(box, "subscriptions", 1 << 20));
       std::string subscribed, above = "INBOX.";
       for (std::string name; std::getline(names, name);) {
-        if (name.starts_with("V\t"))
+        if (name.starts_with("V\t")) {
           above = "INBOX\t";
-        else if (!name.empty() && name != "INBOX")
-          name.insert(0, above);
+        } else if (!name.empty() && name != "INBOX") {
+          auto parts = str::Split<StringVector>(name, "\t");
+          std::ranges::transform(parts, parts.begin(), FolderName);
+          name = above + str::Join(parts, "\t");
+        }
         subscribed += name + "\n";
       }
       if (!subscribed.empty())

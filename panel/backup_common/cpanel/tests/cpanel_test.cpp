@@ -142,6 +142,11 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        ">*.main.test\n>wildcard.main.test\n>wildcard.main.test\n"},
       {"mkdir homedir/mail/main.test/info/.INBOX.Sent",
        "cd out/data/email/main.test/info/.maildir; ls -d .I*; ls .INBOX.Sent", ".INBOX.INBOX.Sent\n.INBOX.Sent\ncur\n"},
+      {"cd homedir/mail/main.test/info; mkdir .Entwürfe '.Tee & Co' '.Men&APw-' .été; "
+       "printf 'V\\t2\\n\\nEntwürfe\\t2024\\nTee & Co\\n' >subscriptions",
+       "cd out/data/email/main.test/info/.maildir; ls -d .I*; cat subscriptions",
+       ".INBOX.&AOk-t&AOk-\n.INBOX.Entw&APw-rfe\n.INBOX.Men&APw-\n.INBOX.Sent\n.INBOX.Tee &- Co\n"
+       "V\t2\n\nINBOX\tEntw&APw-rfe\t2024\nINBOX\tTee &- Co\n"},
       // The plan has become smaller since.
       {"sed -i 's/^MAX\\(SQL\\|POP\\)=.*/MAX\\1=0/' cp/acct; echo 1 >quota; head -c 3M /dev/urandom >homedir/film",
        "grep -o 'limit_\\(db\\|emails\\|quota\\)\">[^<]*' out/.system/metadata.xml",
