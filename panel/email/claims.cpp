@@ -111,8 +111,8 @@ class Passed {
   std::map<std::string, Clock::time_point> until_;
 } passed;
 
-// An administrator's import brings any domain: that of somebody who moves here looks like a bank's, until he changes
-// his DNS. So it has a week before "Problems" names it.
+// Administrators and their imports bring any domain: that of somebody who moves here looks like a bank's, until he
+// changes his DNS. So it has a week before "Problems" names it, unless a super administrator has made it by hand.
 
 constexpr char Problem[] = "emaildomain.elsewhere", Period[] = "ImportedMailCheckPeriod", Imported[] = "imported";
 
@@ -199,7 +199,7 @@ void RefuseMailOfOthers(const Session& ses, const std::string& name) {
 }
 
 void NoteImport(const Session& ses, const Domain& domain) {
-  if (tvo_api::AnswersForAdmin(ses) && !tvo_api::MayGiveNames(ses))  // others' archives, and moves
+  if (tvo_api::AnswersForAdmin(ses) && !tvo_api::MayGiveServersName(ses))
     tvo_db::GetCache()->Get<tvo_db::EmailDomainProps>()->Set(domain->Id, Imported, axo_date::Date());
 }
 
