@@ -45,19 +45,18 @@ std::string HostIn(std::string address) {
   return address.substr(0, address.find_first_of(":/"));
 }
 
-/// Where people log in to the panel, and the panel to others: by SSH and HTTPS a host has to prove who it is, but not
-/// by HTTP, FTP or SMTP, nor as a database server.
+/// Where people log in to the panel, and the panel to others. Only by SSH a host has to prove who it is: for HTTPS and
+/// FTPS, whoever leads its name elsewhere gets a certificate there.
 StringSet LoginHosts() {
   auto addresses = str::Split<StringSet>(axo_cf::GetParam("ServerNameParam"), " ");
   addresses.insert(axo_cf::GetParam("SMTPServer"));
   const backup2::BackupToken backups(axo_cf::GetParam("BackupToken"));
   if (backups.Type() == "ftp") addresses.insert(backups.GetParam("url"));
-  const std::string bucket = backups.Type() == "s3" ? axo_rpc::S3::Address(backups.GetParam("token")) : "";
-  for (const std::string& address : {bucket, axo_cf::GetParam("NumarelURL")})
-    if (!address.starts_with("https://")) addresses.insert(address);
+  if (backups.Type() == "s3") addresses.insert(axo_rpc::S3::Address(backups.GetParam("token")));
+  addresses.insert(axo_cf::GetParam("NumarelURL"));
   if (tvo_api::HasFeature("oldbackup"))
     for (const auto& storage : backup_engine::Storages())
-      if (storage.get("type") == "ftp") addresses.insert(storage.settings()["url"]);
+      if (storage.get("type").starts_with("ftp")) addresses.insert(storage.settings()["url"]);
   if (tvo_api::HasAction("db.server"))
     for (auto row = tvo_db::GetCache()->Query("SELECT host FROM db_server"); !row->Eof(); row->Next())
       addresses.insert(row->Str());

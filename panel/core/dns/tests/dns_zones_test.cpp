@@ -144,9 +144,10 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheStorageOfTheBackupsElsewhere) {
   EXPECT_TRUE(Refused("domain.edit sok=ok name=far.test owner=ann ip=192.0.2.66" + low, words));
   Must(change + low);
 
-  // Nor does a host of an S3 storage prove who it is, but by HTTPS. The bucket stands before it, or in the path.
+  // Whoever leads the host of an S3 storage elsewhere gets a certificate there. The bucket stands before it, or in the
+  // path.
   const std::string again = Record("own.test", "ip=192.0.2.67 elid='box.own.test. A  192.0.2.66'");
-  for (const std::string place : {"box:subdomain:http://own.test", "b:urlpath:http://box.own.test:9000"}) {
+  for (const std::string place : {"box:subdomain:http://own.test", "b:urlpath:https://box.own.test:9000"}) {
     Must("paramlist.edit sok=ok elid=BackupToken 'value=type=s3;token=key:secret:" + place + "'");
     EXPECT_TRUE(Refused(again + low, words)) << place;
   }
