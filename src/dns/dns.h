@@ -226,15 +226,15 @@ Connection Connect(const std::string& where);
 /// for who decides what to change by what he reads.
 void LockZones();
 
-/// Whether the thread's changes lead the server's own name, under which people log in to the panel, to where it didn't
-/// lead before, or nowhere. The server's main address is no other place, and a name that led nowhere is free to lead
-/// anywhere.
-bool LeadServerAway(const std::string& main_address);
-
 /// `hosts` tells where the panel itself logs in with a password that whoever answers there can read.
 void KeepWaysTo(std::function<StringSet()> hosts);
-/// Whether the thread's changes lead somebody who looks for these hosts elsewhere than before.
-bool LeadLoginsAway();
+
+/// What the thread's changes do that only super administrators may, or nothing:
+/// "own_name": the server's own name, under which people log in to the panel, leads to where it didn't lead before, or
+/// nowhere. The server's main address is no other place, and a name that led nowhere is free to lead anywhere.
+/// "login_host": somebody who looks for the hosts of KeepWaysTo is led elsewhere than before.
+/// "own_domain": a new record can bring whoever has made it a certificate for a name of the panel.
+std::string WrongWay(const std::string& main_address);
 
 /// A run of one of the tools in sbin/, behind those before it in the queue. It gets "--manager" and the arguments.
 axo_task::LongTask ToolTask(const std::string& tool, const std::string& queue, const StringVector& arguments);

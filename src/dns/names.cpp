@@ -26,6 +26,12 @@ bool IsSubDomainOf(const std::string& name, const std::string& zone) {
   return str::Lower('.' + AppendLastDot(name)).ends_with(str::Lower('.' + AppendLastDot(zone)));
 }
 
+bool IsProof(const std::string& name, const std::string& type, const std::string& data) {
+  if (type == "TXT") return !str::Lower(data).starts_with("v=");  // what is usual about mail
+  if (type == "CAA") return true;                                 // it can say whom they are to ask
+  return (type == "CNAME" || type == "NS") && (name.starts_with('_') || name.starts_with('*'));
+}
+
 std::string GetDefaultTTL() {
   const std::string ttl = axo_cf::GetParam("DomainTTL");
   return ttl.empty() ? "3600" : ttl;

@@ -14,6 +14,11 @@ namespace {
 constexpr char Servers[] = "NS ";
 constexpr std::size_t MostNames = 16;  // no resolver follows more aliases, and a customer can write thousands
 
+ZoneId IdOf(const std::string& zone) {
+  const std::string view = axo_cf::GetParam("ViewName");
+  return {&CurrentServer(), view.empty() || !CurrentServer().HasViews() ? DefaultViewName : view, zone};
+}
+
 class Way {
  public:
   StringSet ends;
@@ -21,10 +26,9 @@ class Way {
   /// False when no zone here has the name. `role` is empty or Servers.
   bool Follow(const std::string& host, const std::string& role) {
     if (!followed_.insert(role + host).second) return true;
-    const std::string view = axo_cf::GetParam("ViewName");
     bool found = false;
     for (std::string zone = host; !zone.empty(); str::GetWord(zone, '.')) {
-      const ZoneId id{&CurrentServer(), view.empty() || !CurrentServer().HasViews() ? DefaultViewName : view, zone};
+      const ZoneId id = IdOf(zone);
       const auto statement = FindStatement(id);
       if (statement->Eof() || !(statement->IsMaster() || statement->IsSlave())) continue;
       if (statement->IsSlave()) {
@@ -87,30 +91,46 @@ StringSet WayTo(const StringSet& hosts) {
   return way.ends;
 }
 
+StringSet ProofsFor(const StringSet& hosts) {
+  StringSet proofs;
+  for (const std::string& host : hosts)
+    for (std::string zone = str::Lower(host); !zone.empty(); str::GetWord(zone, '.')) try {
+        const ZoneId id = IdOf(zone);
+        if (const auto statement = FindStatement(id); statement->Eof() || !statement->IsMaster()) continue;
+        const auto copy = Change::Open(id);
+        for (const auto& [number, record] : copy->records)
+          if (IsProof(record.name, record.type, record.addr)) proofs.insert(record.Key());
+      } catch (const axo_err::Error& error) {
+        proofs.insert(error.what());
+      }
+  return proofs;
+}
+
 std::function<StringSet()> login_hosts = [] { return StringSet(); };
 
 }  // namespace
 
 Ways PresentWays() {
-  return {WayTo({axo_net::GetHostName()}), WayTo(login_hosts())};
+  const std::string panel = axo_net::GetHostName() + ' ' + axo_cf::GetParam("ServerNameParam");
+  return {WayTo({axo_net::GetHostName()}), WayTo(login_hosts()), ProofsFor(str::Split<StringSet>(panel, " "))};
 }
 
-bool LeadServerAway(const std::string& main_address) {
+std::string WrongWay(const std::string& main_address) {
   const Ways* const before = Change::FormerWays();
-  if (!before || std::ranges::none_of(before->server, IsAnswer)) return false;
-  const StringSet now = PresentWays().server;
-  return std::ranges::none_of(now, IsAnswer) || std::ranges::any_of(now, [&](const std::string& end) {
-           return !before->server.contains(end) && end != main_address && end != Servers + main_address;
-         });
+  if (!before) return "";
+  const Ways now = PresentWays();
+  const auto leads_away = [&](const std::string& end) {
+    return !before->server.contains(end) && end != main_address && end != Servers + main_address;
+  };
+  if (std::ranges::any_of(before->server, IsAnswer) &&
+      (std::ranges::none_of(now.server, IsAnswer) || std::ranges::any_of(now.server, leads_away)))
+    return "own_name";
+  if (now.logins != before->logins) return "login_host";
+  return std::ranges::includes(before->proofs, now.proofs) ? "" : "own_domain";
 }
 
 void KeepWaysTo(std::function<StringSet()> hosts) {
   login_hosts = std::move(hosts);
-}
-
-bool LeadLoginsAway() {
-  const Ways* const before = Change::FormerWays();
-  return before && PresentWays().logins != before->logins;
 }
 
 }  // namespace tvo_dns

@@ -8,6 +8,7 @@ namespace tvo_dns {
 struct Ways {
   StringSet server;  // for its own name
   StringSet logins;  // for the hosts of KeepWaysTo
+  StringSet proofs;  // the records by which a certificate authority takes somebody for the owner of the panel's names
 };
 Ways PresentWays();
 

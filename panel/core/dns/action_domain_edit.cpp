@@ -57,6 +57,7 @@ tvo_limit::UserCursor NewOwner(const Session& ses, bool slave) {
 void CheckName(const Session& ses, const std::string& name, const tvo_limit::UserCursor& owner) {
   const bool given = tvo_api::MayGiveNames(ses);
   if (!given) CheckParents(ses, name);
+  if (tvo_api::IsPanelsName(name)) CheckPanelsZone(ses, name);
   // With his zone, somebody else would keep a site's or a mail domain's owner from all names below it.
   if (const std::string domain = tvo_api::StrangersDomain(ses, name, owner); !domain.empty())
     throw axo_err::Access("domain", Readable(domain));
@@ -223,6 +224,7 @@ void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
       throw;
     }
   } else {
+    if (domain->Owner.IsNull()) CheckPanelsZone(ses, domain->Name);
     view.Assert(domain->Name);
     RefuseWhileSigning(ses, view, domain->Name);
     domain->IsSlave() ? view.SetMasterIP(RequireMaster(ses)) : ChangeAddresses(ses, view, domain->Name);

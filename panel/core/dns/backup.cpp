@@ -225,6 +225,7 @@ class LoadDNSZone : public tvo_api::Action {
     if (!tvo_api::StrangersDomain(ses, name, owner.empty() ? nullptr : user).empty())
       throw axo_err::Access("domain", Readable(name));
     tvo_api::RequireAllSeen(ses);  // what the panel doesn't know yet is root's
+    CheckPanelsZone(ses, name);
 
     LockZones();
     auto view = OpenView();

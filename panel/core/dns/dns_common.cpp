@@ -9,6 +9,8 @@
 #include <tvoapi/ipdb/ipbind.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
+#include <tvocommonbase/caller.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -49,6 +51,11 @@ Domain OwnDomain(const tvo_api::Session& ses, const std::string& name) {
   if (!domain->FindByName(name)) throw axo_err::Missed("domain", Readable(name));
   CheckUserAccess(ses, domain);
   return domain;
+}
+
+void CheckPanelsZone(const tvo_api::Session& ses, const std::string& name) {
+  if (ses.conn.isInternal() || tvo_api::MayGiveServersName(ses)) return;
+  if (tvo_api::IsPanelsName(name) || tvo_api::IsPanelsName("*." + name)) throw Fail("own_domain", Readable(name));
 }
 
 void CheckDnssecAccess(const tvo_api::Session& ses, const std::string& name) {

@@ -23,8 +23,8 @@ struct CheckWays : tvo_api::Action {
 
   void Execute(tvo_api::Session& ses) const override {
     if (tvo_api::MayGiveServersName(ses)) return;
-    if (tvo_dns::LeadServerAway(ip_bind::GetDefaultIP())) throw Fail("own_name", axo_net::GetHostName());
-    if (tvo_dns::LeadLoginsAway()) throw Fail("login_host");
+    const std::string fault = tvo_dns::WrongWay(ip_bind::GetDefaultIP());
+    if (!fault.empty()) throw Fail(fault, axo_net::GetHostName());
   }
 };
 

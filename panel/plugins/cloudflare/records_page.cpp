@@ -103,6 +103,13 @@ void RefusePanelsName(const Session& ses, const std::string& name) {
     throw axo_err::Error("dns", "own_name", host);
 }
 
+void RefuseProof(const Session& ses, const std::string& zone, const std::string& name, const std::string& type,
+                 const std::string& content) {
+  if (!ses.conn.isInternal() && !tvo_api::MayGiveServersName(ses) && tvo_dns::IsProof(name, type, content) &&
+      (tvo_api::IsPanelsName(zone) || tvo_api::IsPanelsName("*." + zone)))
+    throw axo_err::Error("dns", "own_domain", name);
+}
+
 class CFRecords : public cloudflare_common::CFListRefreshAction {
  public:
   explicit CFRecords(const CloudFlare& list) : CFListRefreshAction("records", list) {}
@@ -170,6 +177,7 @@ class CFRecords : public cloudflare_common::CFListRefreshAction {
     if (!tvo_dns::IsSubDomainOf(name, zone)) throw axo_err::Error("cloudflare", "subdomain", str::puny::Decode(zone));
     RefusePanelsName(ses, name);
     if (!elid.empty()) RefusePanelsName(ses, record->Name);
+    RefuseProof(ses, zone, name, type, content);
 
     record->Name = name;
     record->Type = type;

@@ -104,11 +104,26 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
         Record("own.test", "rtype=ns name=panel domain=ns.evil."),
         Record("own.test", "rtype=ns name=own.test. domain=ns.evil."), std::string("domain.delete elid=own.test")})
     for (const std::string& who : {std::string(" su=ann"), low}) EXPECT_TRUE(Refused(request + who, words));
-  EXPECT_TRUE(Refused("domain.edit sok=ok name=panel.own.test owner=ann ip=192.0.2.66" + low, words));
   EXPECT_TRUE(Refused("user.delete elid=ann" + low, words));
   EXPECT_TRUE(Refused(Record("own.test", "rtype=dname name=own.test. domain=x.own.test. su=ann"), words));
   EXPECT_TRUE(Refused("dnsparam sok=ok fixall=on ns=ns.evil." + low, words));
   EXPECT_TRUE(Answers("panel.own.test A", "192.0.2.9"));
+
+  // By such records he would get a certificate for it.
+  for (const std::string record :
+       {"rtype=txt name=_acme-challenge.panel value=any", "rtype=txt name=@ value=any",
+        "rtype=cname name=_acme-challenge domain=x.far.example.", "rtype=ns name=_x.panel domain=ns.evil.",
+        "rtype=cname name=*.more domain=x.far.example.",
+        "rtype=caa name=@ caa_flags=0 caa_tag=contactemail value=a@b.test"})
+    for (const std::string& who : {std::string(" su=ann"), low})
+      EXPECT_TRUE(Refused(Record("own.test", record + who), "can get a certificate")) << record;
+  EXPECT_TRUE(Refused("domain.edit sok=ok name=panel.own.test owner=ann ip=192.0.2.9" + low, "can get a certificate"));
+  for (const std::string record :
+       {"rtype=txt name=_dmarc value='v=DMARC1; p=none'", "rtype=cname name=shop2 domain=x.far.example.",
+        "rtype=mx name=@ priority=5 domain=mx.far.example."})
+    Must(Record("own.test", record + " su=ann"));
+  Must(Record("own.test", "rtype=txt name=@ value=google-site-verification=1"));
+  Must(Record("own.test", "rtype=a name=more ip=192.0.2.9 su=ann"));
 
   // A backup may have been changed where it was kept.
   Shell(
@@ -122,6 +137,15 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   EXPECT_TRUE(Refused(Record("far.test", "elid='www.far.test. A  192.0.2.1' ip=192.0.2.66 su=ann"), words));
   Must(Record("far.test", "elid='ftp.far.test. A  192.0.2.1' ip=192.0.2.66 su=ann"));
   Must("domain.delete elid='own.test, far.test'");
+
+  // An authority also writes to admin@ the domain. Where no customer has it, nobody else leads its mail elsewhere.
+  Must("domain.edit sok=ok name=own.test owner_admins=on ip=192.0.2.1");
+  for (const std::string& request :
+       {Record("own.test", "rtype=mx name=@ priority=5 domain=mx.evil."), std::string("domain.delete elid=own.test"),
+        std::string("domain.edit sok=ok elid=own.test ip=192.0.2.66"),
+        std::string("load_dns_zone name=own.test type=master owner=ann")})
+    EXPECT_TRUE(Refused(request + low, "can get a certificate"));
+  Must("domain.delete elid=own.test");
   Shell("hostname server.example");
 }
 

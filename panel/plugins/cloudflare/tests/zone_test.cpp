@@ -67,10 +67,12 @@ TEST_F(ZonePages, RecordsAreSentAsCloudflareTakesThem) {
                                      HasSubstr(R"("content":"192.0.2.5")"), HasSubstr(cases[0].sent)));
   EXPECT_EQ(Caught([&] { Call("bob", "cloudflare.records.edit", edit + "rtype=a&name=other.example.&ip=192.0.2.1"); }),
             "cloudflare subdomain");
-  axo_cf::SetParam("ServerNameParam", "panel.shop.example");
-  EXPECT_EQ(Caught([&] { Call("bob", "cloudflare.records.edit", edit + "rtype=a&name=panel&ip=192.0.2.66"); }),
-            "dns own_name");
-  axo_cf::SetParam("ServerNameParam", "");
+  const std::pair<std::string, std::string> panels[] = {{"rtype=a&name=panel&ip=192.0.2.66", "dns own_name"},
+                                                        {"rtype=txt&name=@&value=any", "dns own_domain"}};
+  for (const auto& [record, refusal] : panels) {
+    axo_cf::SetParam("ServerNameParam", "panel.shop.example");  // the refusal takes it back
+    EXPECT_EQ(Caught([&] { Call("bob", "cloudflare.records.edit", edit + record); }), refusal);
+  }
   tvodbkit::MakeUser("eve", axo_access::User);
   Link(tvo_db::UserByName("eve")->Id, "eve@mail.example");
   EXPECT_EQ(Call("eve", "cloudflare.records", "elid=shop.example").GetNodes("/doc/elem").size(), 0u);
