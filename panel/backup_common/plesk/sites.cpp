@@ -147,6 +147,14 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
   if (!text.empty()) convert::AddRenewal(List("sslcert"), made, text);
   const XmlNode elem = convert::AddSite(List("webdomain"), made);
   if (IsSuspended(site) || IsSuspended(domain_->node)) elem.SetProp("active", "off");
+  for (const char* forwarding : {"shosting", "fhosting"}) {  // the second one in a frame
+    const std::string url = str::Trim(TextOf(site, forwarding));
+    if (url.empty()) continue;
+    const XmlNode redirect =
+        convert::AddElem(convert::AddList(elem, "webdomain.redirect"), "webdomain.redirect.edit", "/");
+    for (const auto& [field, value] : StringMap{{"path", "/"}, {"status", "302"}, {"url", url}})
+      convert::AddParam(redirect, field, value);
+  }
   ConvertClosedFolders(site, elem);
   if (const std::string files = hosted ? UserFiles() : ""; !files.empty())
     CloseFolders(elem, {OldHome(), files}, RootOf(site), docroots_);

@@ -109,6 +109,8 @@ TEST_F(PleskTest, WhatADumpLacks) {
       {"sed -i '/<mailsystem>/,$s|<properties>|&<status><disabled-by name=\"client\"/></status>|' " + info,
        "grep -oE '<unread name=.email[^/]*|emaildomain.edit' out/.system/*.xml; ls out/data/email/main.test",
        "<unread name=\"emaildomain\" elid=\"main.test\"\ninfo\n"},
+      {"sed -i 's|<phosting www-root=.shop.*/>|<shosting>http://far.test/</shosting>|' " + info,
+       "grep -o 'name=\"url\">[^<]*' out/.system/*.xml", "name=\"url\">http://far.test/\n"},
       // What rests with its customer wakes with him.
       {"sed -i 's|<properties>|&<status><disabled-by name=\"parent\"/></status>|;"
        "s|<client[^>]*>|&<properties><status><disabled-by name=\"admin\"/></status></properties>|' " +
