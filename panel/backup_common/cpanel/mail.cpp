@@ -24,12 +24,15 @@ struct Account {
   std::string hash;
 };
 
-/// Who gets an address's mail by such a line, between blanks; nothing when it names anything else, such as a program.
-std::string Targets(const std::string& line, const std::string& address) {
-  auto targets = str::Split<StringVector>(str::Replace(line, ",", " "), " ");
-  if (!std::ranges::all_of(targets, [](std::string& target) { return test::Email(target); })) return {};
-  std::erase(targets, address);
-  return str::Join(targets, " ");
+/// Who gets an address's mail by such a line, between blanks. `whole` is false when it names anything else, too, such
+/// as the program that answers by itself.
+std::string Targets(const std::string& line, const std::string& address, bool& whole) {
+  std::string targets;
+  for (std::string target : str::Split<StringVector>(line, ",")) {
+    whole &= str::inpl::Trim(target).empty() || test::Email(target);
+    if (target != address && test::Email(target)) str::inpl::Append(targets, target, " ");
+  }
+  return targets;
 }
 
 /// What isn't a key that the panel takes would cost the whole domain.
@@ -58,15 +61,17 @@ void CpanelConv::ReadMailRules() {
   const std::string kind = "addsorter";
   for (const std::string& domain : convert::Names(backup_, "va"))
     for (std::string line : convert::ReadLines(backup_, "va/" + domain)) {
-      const std::string address = str::Trim(str::GetWord(line, ':')), targets = Targets(line, address);
+      bool whole = true;
+      const std::string address = str::Trim(str::GetWord(line, ':')), targets = Targets(line, address, whole);
       if (address == "*" && test::Email(str::inpl::Trim(line)))
         others_[domain] = line;
       else if (address == "*" && line.find('@') == std::string::npos)
         continue;  // it is refused, or the account's own
-      else if (!targets.empty() && address.ends_with("@" + domain))
+      else if (address.ends_with("@" + domain) && !targets.empty())
         forwards_[address] = targets;
-      else if (!address.empty())
-        Missing(kind, address == "*" ? "*@" + domain : address);
+      else
+        whole = address.empty();
+      if (!whole) Missing(kind, address == "*" ? "*@" + domain : address);
     }
   // A domain that only points to another one has its mail there.
   for (const std::string& domain : convert::Names(backup_, "vad"))

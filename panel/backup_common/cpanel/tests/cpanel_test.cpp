@@ -117,12 +117,13 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       {"sed -i /^homedir/d userdata/shop.main.test; rm -r homedir/mail/main.test; mkdir -p homedir/mail/new; "
        "touch homedir/mail/new/1 mysql/other.sql; mkdir -p dnssec_keys/main.test/KSK;"
        "mkdir va vad vf psql; printf '%s\\n' '*: acct' 'sales@main.test: far@far.test,info@main.test' "
-       "'info@main.test: info@main.test, far@far.test' 'away@main.test: \"|/bin/answer away@main.test\"' >va/main.test;"
+       "'info@main.test: info@main.test, far@far.test' 'away@main.test: far@far.test,\"|/bin/answer away@main.test\"' "
+       ">va/main.test;"
        "echo '*: far@far.test' >va/shop.test; echo 'old.test: main.test' >vad/old.test; touch vf/main.test psql/pg.tar",
        "grep -oE '<unread[^/]*|\"(dontsave|forward|redirval)\">[^<]+' out/.system/metadata.xml",
        "<unread name=\"webdomain\" elid=\"shop.test\"\n<unread name=\"addsorter\" elid=\"away@main.test\"\n"
        "<unread name=\"dnssec\" elid=\"main.test\"\n<unread name=\"db\" elid=\"pg\"\n<unread name=\"db\" "
-       "elid=\"other\"\n\"dontsave\">off\n"
+       "elid=\"other\"\n\"dontsave\">on\n\"forward\">far@far.test\n\"dontsave\">off\n"
        "\"forward\">far@far.test\n\"dontsave\">on\n\"forward\">far@far.test info@main.test\n"
        "\"redirval\">main.test\n\"redirval\">far@far.test\n<unread name=\"email\" elid=\"acct@main.test\"\n"
        "<unread name=\"file\" elid=\"email\n"},
