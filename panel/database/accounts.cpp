@@ -34,11 +34,14 @@ AccountCursor FindOrMake(const std::string& server_id, const std::string& user) 
 /// Once all jobs have ended: others hold the tables while they wait for what this request has locked.
 void ForgetIfGone(const Driver& driver, const std::string& server_id, const std::string& user) {
   axo_job::AtLeisure([=] {
-    // The row is locked first, for the name may be given to somebody else at this moment. And whoever renames an
-    // account does it on the server before he stores it.
-    if (const auto account = Find(server_id, user, true);
-        !account->Eof() && !driver->UserExists(user) && !IsHeldByAnother(Kind::Account, server_id, user))
-      account->Delete();
+    // The row is locked first, for the name may be given to somebody else at this moment.
+    const auto account = Find(server_id, user, true);
+    if (account->Eof() || driver->UserExists(user)) return;
+    if (!IsHeldByAnother(Kind::Account, server_id, user)) return account->Delete();
+    // Whoever renames an account does it on the server before he stores it. But if he fails, the row stays as it is.
+    axo_job::AtLeisure([=] {
+      if (AwaitName(Kind::Account, server_id, user)) ForgetIfGone(driver, server_id, user);
+    });
   });
 }
 

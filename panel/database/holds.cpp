@@ -21,7 +21,7 @@ using Name = std::tuple<Kind, std::string, std::string>;
 constexpr std::chrono::seconds Patience(20);
 
 std::mutex mutex;
-std::condition_variable unshared;
+std::condition_variable released;
 std::map<Name, std::thread::id> held;
 std::map<Name, std::set<std::thread::id>> shared;
 
@@ -29,6 +29,11 @@ bool IsSharedByOthers(const Name& name) {
   const auto place = shared.find(name);
   return place != shared.end() &&
          std::ranges::any_of(place->second, [](const auto& id) { return id != std::this_thread::get_id(); });
+}
+
+bool IsOthers(const Name& name) {
+  const auto place = held.find(name);
+  return place != held.end() && place->second != std::this_thread::get_id();
 }
 
 }  // namespace
@@ -39,13 +44,15 @@ Hold HoldName(Kind kind, const std::string& server_id, const std::string& name) 
   std::unique_lock lock(mutex);
   const auto [place, free] = held.try_emplace({kind, server_id, name}, std::this_thread::get_id());
   if (!free) return place->second == std::this_thread::get_id() ? Hold::Ours : Hold::Refused;
-  if (!unshared.wait_for(lock, patience, [&] { return !IsSharedByOthers(place->first); })) {
+  if (!released.wait_for(lock, patience, [&] { return !IsSharedByOthers(place->first); })) {
     held.erase(place);
+    released.notify_all();
     return Hold::Refused;
   }
   axo_job::AfterAllJobs([key = place->first] {
     const std::lock_guard again(mutex);
     held.erase(key);
+    released.notify_all();
   });
   return Hold::New;
 }
@@ -55,22 +62,26 @@ bool ShareName(Kind kind, const std::string& server_id, const std::string& name)
   const Name key(kind, server_id, name);
   const auto self = std::this_thread::get_id();
   if (const auto place = shared.find(key); place != shared.end() && place->second.contains(self)) return true;
-  if (const auto place = held.find(key); place != held.end() && place->second != self) return false;
+  if (IsOthers(key)) return false;
   shared[key].insert(self);
   axo_job::AfterAllJobs([key, self] {
     const std::lock_guard again(mutex);
     const auto place = shared.find(key);
     place->second.erase(self);
     if (place->second.empty()) shared.erase(place);
-    unshared.notify_all();
+    released.notify_all();
   });
   return true;
 }
 
 bool IsHeldByAnother(Kind kind, const std::string& server_id, const std::string& name) {
   const std::lock_guard lock(mutex);
-  const auto place = held.find({kind, server_id, name});
-  return place != held.end() && place->second != std::this_thread::get_id();
+  return IsOthers({kind, server_id, name});
+}
+
+bool AwaitName(Kind kind, const std::string& server_id, const std::string& name) {
+  std::unique_lock lock(mutex);
+  return released.wait_for(lock, Patience, [&] { return !IsOthers({kind, server_id, name}); });
 }
 
 bool IsUsedByAnother(Kind kind, const std::string& server_id, const std::string& name) {

@@ -21,6 +21,8 @@ Hold HoldName(Kind kind, const std::string& server_id, const std::string& name);
 bool ShareName(Kind kind, const std::string& server_id, const std::string& name);
 /// Not true for one that is only shared.
 bool IsHeldByAnother(Kind kind, const std::string& server_id, const std::string& name);
+/// Waits a while for the one who holds it, and tells whether he has ended. For who keeps nobody waiting himself.
+bool AwaitName(Kind kind, const std::string& server_id, const std::string& name);
 /// Held or shared.
 bool IsUsedByAnother(Kind kind, const std::string& server_id, const std::string& name);
 
