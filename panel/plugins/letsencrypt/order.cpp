@@ -77,11 +77,11 @@ struct Begin : Step {
     if (names.empty()) return Fail(*cert, "reason_gone", cert->Aliases);
     // It has come, and only its domain has yet to take it.
     if (cert->Awaited && cert->Verified && !IsEnding(*cert)) return;
-    // One name that is given up must not cost the others their renewal. Who orders for the first time is told instead.
-    // And one that is only away for an hour keeps the certificate that it has: the tries of two weeks have to fail.
+    // One name that is given up, or was added and never led here, must not cost the others their renewal. But one that is
+    // only away for an hour stays in it: the tries of two weeks have to fail. Until then the owner is told.
     if (const auto silent = str::Split<StringSet>(ses.Param("without"), " "); !silent.empty()) {
       std::erase_if(names, [&silent](const std::string& name) { return silent.contains(name); });
-      if (names.empty() || !cert->Verified || !IsEnding(*cert, 5)) {
+      if (names.empty() || !IsEnding(*cert, 5)) {
         ses.NewNode("refused", "on");
         return;
       }

@@ -120,8 +120,9 @@ TEST_F(Orders, ANameThatIsGivenUpCostsTheOthersNothing) {
   const std::string router = "/etc/nginx/vhosts-includes/router.conf";
   Sh("echo 'if ($http_user_agent ~ curl) { return 403; }' >" + router + "; nginx -s reload");
   Point("shop.example");
+  // The second name came with a later order, which has failed since.
   Must(
-      "letsencrypt.backup.set sok=ok su=bob verified=on cert_name=shop.example domain_name=shop.example can_renew=on "
+      "letsencrypt.backup.set sok=ok su=bob verified=off cert_name=shop.example domain_name=shop.example can_renew=on "
       "'aliases=shop.example shop2.example'");
   Must("letsencrypt.periodic");
   EXPECT_TRUE(Marked("shop.example", "letsencrypt"));
