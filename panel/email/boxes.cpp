@@ -33,7 +33,7 @@ bool Has(const StringVector& list, const std::string& value) {
 }
 
 StringVector Words(const std::string& text) {
-  return str::Split<StringVector>(str::Replace(text, {{",", " "}, {"\t", " "}, {"\r", " "}, {"\n", " "}}), " ");
+  return str::Words(str::Replace(text, ",", " "));
 }
 
 /// The name of a box or an alias in its stored form. It may be given with the domain.

@@ -79,6 +79,16 @@ std::string RGetWord(std::string& text, const std::string& delim) {
   return CutEnd(text, cut, cut + delim.size());
 }
 
+StringVector Words(const std::string& text) {
+  StringVector words;
+  for (size_t end, at = text.find_first_not_of(Blanks); at != std::string::npos;
+       at = text.find_first_not_of(Blanks, end)) {
+    end = text.find_first_of(Blanks, at);
+    words.push_back(text.substr(at, end - at));
+  }
+  return words;
+}
+
 std::string Str(long value) {
   return std::to_string(value);
 }

@@ -136,6 +136,9 @@ Container Split(std::string text, const std::string& delimiter) {
   return pieces;
 }
 
+/// What stands between blanks.
+StringVector Words(const std::string& text);
+
 /// What check boxes, and most settings, hold.
 inline std::string OnOff(bool flag) {
   return flag ? "on" : "off";

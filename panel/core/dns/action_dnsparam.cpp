@@ -14,7 +14,6 @@ namespace {
 
 using tvo_api::Session;
 using tvopriv_action_dns::Fail;
-using tvopriv_action_dns::Words;
 
 /// No name server takes a "_" in the name of a host.
 template <bool (*check)(std::string&)>
@@ -151,13 +150,13 @@ class DnsParam : public tvo_api::FormAction {
   void Set(Session& ses, const std::string&) const override {
     for (const auto& setting : settings) {
       std::string value = ses.Param(setting.field);
-      if (setting.is_list) value = str::Join(Words(str::Replace(value, ",", " ")), " ");
+      if (setting.is_list) value = str::Join(str::Words(str::Replace(value, ",", " ")), " ");
       if (!ses.Has(setting.field) || value == axo_cf::GetParam(setting.param)) continue;
-      for (const std::string& word : setting.is_list ? Words(value) : StringVector{value})
+      for (const std::string& word : setting.is_list ? str::Words(value) : StringVector{value})
         if (std::string copy = word; !word.empty() && !setting.check(copy)) throw axo_err::Value(setting.field, word);
       // Mail domains have records of the old ones, which go with them.
       if (setting.param == std::string("MailServers")) {
-        const auto former = Words(axo_cf::GetParam("FormerMailServers") + ' ' + axo_cf::GetParam(setting.param));
+        const auto former = str::Words(axo_cf::GetParam("FormerMailServers") + ' ' + axo_cf::GetParam(setting.param));
         axo_cf::SetParam("FormerMailServers", str::Join(StringSet(former.begin(), former.end()), " "));
       }
       axo_cf::SetParam(setting.param, str::Trim(value));

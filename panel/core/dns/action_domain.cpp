@@ -31,7 +31,7 @@ std::string VisibleZones(const Session& ses) {
 /// People ask it first, and their registrars want it written in this way.
 void NameTheServers(Session& ses) {
   std::string names;
-  for (const auto& server : Words(axo_cf::GetParam("NameServers")))
+  for (const auto& server : str::Words(axo_cf::GetParam("NameServers")))
     str::inpl::Append(names, server.ends_with('.') ? server.substr(0, server.size() - 1) : server, ", ");
   const std::string text = tvo_api::Messages(ses.conn.lang(), "domain", false).Msg("about");
   if (!names.empty()) ses.NewNode("about", str::Replace(text, "__servers__", names));

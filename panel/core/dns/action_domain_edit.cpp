@@ -89,7 +89,7 @@ void AddMailRecords(tvo_dns::Zone& zone) {
   if (!axo_cf::FindOption("NoSPFRecord"))
     zone.Append("@", "TXT", str::Replace(axo_cf::GetParam("DefaultSPF"), "_ip_", dns_common::GetSPFIpString()));
   int priority = 0;
-  for (const std::string& server : Words(axo_cf::GetParam("MailServers"))) {
+  for (const std::string& server : str::Words(axo_cf::GetParam("MailServers"))) {
     zone.New("MX").SetName("@").SetAddr(server).SetValue("prio", str::Str(priority += 10));
     zone.Post();
   }
@@ -98,9 +98,9 @@ void AddMailRecords(tvo_dns::Zone& zone) {
 void CreateMaster(Session& ses, tvo_dns::View& view, const std::string& name) {
   auto zone = view.CreateMaster(name, ToMailbox(axo_cf::GetParam("DomainContact")));
   const std::string servers = str::Trim(ses.Param("ns")).empty() ? axo_cf::GetParam("NameServers") : ses.Param("ns");
-  RefuseMany(name, Words(servers));
+  RefuseMany(name, str::Words(servers));
   try {
-    for (const std::string& server : Words(servers)) zone.Append("@", "NS", ToNameServer(server));
+    for (const std::string& server : str::Words(servers)) zone.Append("@", "NS", ToNameServer(server));
   } catch (axo_err::Error& error) {
     error.add_param("input", "ns");
     throw;
@@ -114,7 +114,7 @@ void CreateMaster(Session& ses, tvo_dns::View& view, const std::string& name) {
 void CreateSlave(Session& ses, tvo_dns::View& view, const std::string& name) {
   view.CreateSlave(name, RequireMaster(ses));
   // The master has to let this address fetch the zone.
-  for (std::string address : Words(GetMasterIp())) {
+  for (std::string address : str::Words(GetMasterIp())) {
     if (!test::Ip4(address)) continue;
     ses.NewNode("transfer_source", address);
     break;

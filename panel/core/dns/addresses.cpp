@@ -15,7 +15,7 @@ namespace {
 /// As records have them, each once.
 StringVector Addresses(const std::string& list) {
   StringVector addresses;
-  for (const std::string& word : Words(list))
+  for (const std::string& word : str::Words(list))
     if (const std::string address = axo_net::Ip(word).Str(); !std::ranges::count(addresses, address))
       addresses.push_back(address);
   return addresses;
@@ -60,11 +60,11 @@ void AddAddress(tvo_dns::Zone& zone, const std::string& apex, const std::string&
   AXO_DEBUG(logger, "Creating %s", address.c_str());
   const std::string type = AddressType(address), suffix = '.' + zone.Name();
   zone.Append(apex, type, address);
-  for (const std::string& host : Words(hosts))
+  for (const std::string& host : str::Words(hosts))
     if (!LeadsAway(zone, host, apex)) zone.Append(host, type, address);
 
   AXO_DEBUG(logger, "nsitems=%s zonename=%s", name_servers.c_str(), suffix.c_str());
-  for (const std::string& word : Words(name_servers)) {
+  for (const std::string& word : str::Words(name_servers)) {
     std::string server = ToNameServer(word);
     if (!test::SubDomain(server) || !tvo_dns::toFQDN(server, apex).ends_with(suffix) || LeadsAway(zone, server, apex))
       continue;
@@ -116,8 +116,8 @@ class EventDomainIps : public tvo_api::Event {
     std::string name = ses.Param(is_new ? "name" : "elid");
     if (!test::Trim<&test::Domain>(name) || IsArpa(name) || ses.Param("dtype") == "slave") return;
 
-    StringVector addresses = Words(str::Replace(ses.Param("ip"), ",", " "));
-    if (addresses.empty()) addresses = Words(str::Replace(ses.Param("ip_existing"), ",", " "));
+    StringVector addresses = str::Words(str::Replace(ses.Param("ip"), ",", " "));
+    if (addresses.empty()) addresses = str::Words(str::Replace(ses.Param("ip_existing"), ",", " "));
     for (std::string& address : addresses)
       if (!test::Ip(address)) throw axo_err::Value("ip", address);
     RefuseMany(name, addresses);

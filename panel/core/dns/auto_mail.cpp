@@ -16,7 +16,6 @@ namespace {
 
 using tvopriv_action_dns::AddressType;
 using tvopriv_action_dns::logger;
-using tvopriv_action_dns::Words;
 
 /// With the final dot, as all names below.
 std::string MailDomain(const Session& ses) {
@@ -28,7 +27,7 @@ std::string MailDomain(const Session& ses) {
 StringVector MailServers(bool ever) {
   StringVector servers;
   const std::string former = ever ? axo_cf::GetParam("FormerMailServers") : "";
-  for (std::string server : Words(axo_cf::GetParam("MailServers") + ' ' + former)) {
+  for (std::string server : str::Words(axo_cf::GetParam("MailServers") + ' ' + former)) {
     test::SrvRecordTarget(server);
     if (server == "@") server = "mail";  // a domain below a zone may have no address itself
     if (!std::ranges::count(servers, server)) servers.push_back(server);
@@ -120,7 +119,7 @@ std::string GetSPFAutoRecord(const StringSet& addresses) {
 std::optional<ZoneRecords::Row> GetSPFAddress(ZoneRecords& records, const std::string& name, StringSet& addresses) {
   for (const auto& row : records.Find(name, {"TXT"})) {
     if (str::Lower(str::CGetWord(row.value)) != "v=spf1") continue;
-    for (const std::string& word : Words(row.value))
+    for (const std::string& word : str::Words(row.value))
       if (const std::string address = AllowedAddress(word); !address.empty()) addresses.insert(address);
     return row;
   }
@@ -140,7 +139,7 @@ void AddToSpf(ZoneRecords& records, const std::string& domain, const StringSet& 
   if (axo_cf::GetParam("DefaultSPF").find("_ip_") == std::string::npos) return;
   if (std::ranges::includes(listed, addresses)) return;
 
-  StringVector words = Words(spf->value);
+  StringVector words = str::Words(spf->value);
   for (const std::string& address : addresses) {
     if (listed.contains(address)) continue;
     auto place = words.begin() + 1;
@@ -154,9 +153,9 @@ void DropFromSpf(ZoneRecords& records, const std::string& domain, const std::str
   StringSet listed;
   const auto spf = GetSPFAddress(records, domain, listed);
   if (!spf) return;
-  StringVector words = Words(spf->value);
+  StringVector words = str::Words(spf->value);
   std::erase_if(words, [&](const std::string& word) { return AllowedAddress(word) == address; });
-  if (words == Words(GetSPFAutoRecord({}))) return records.Delete({*spf});
+  if (words == str::Words(GetSPFAutoRecord({}))) return records.Delete({*spf});
   if (listed.contains(address)) records.Change(*spf, str::Join(words, " "));
 }
 
@@ -279,7 +278,7 @@ void CreateAutoTXTRecords_s(Session& ses) {
   ZoneRecords records(ses);
   const std::string domain = MailDomain(ses);
   StringSet addresses;
-  for (const std::string& word : Words(ses.Param("email_ips"))) addresses.insert(NormalAddress(word));
+  for (const std::string& word : str::Words(ses.Param("email_ips"))) addresses.insert(NormalAddress(word));
   AddToSpf(records, domain, addresses);
   // Whoever gets an address that the server has lost must not send in the domain's name.
   StringVector server;

@@ -39,7 +39,7 @@ std::string NormalAddress(std::string address) {
 
 StringSet NormalAddresses(const std::string& list) {
   StringSet addresses;
-  for (const std::string& word : tvopriv_action_dns::Words(list)) addresses.insert(NormalAddress(word));
+  for (const std::string& word : str::Words(list)) addresses.insert(NormalAddress(word));
   return addresses;
 }
 

@@ -19,7 +19,6 @@ namespace {
 using tvo_db::GetCache;
 using tvo_db::Sql;
 using tvopriv_action_dns::logger;
-using tvopriv_action_dns::Words;
 
 using Row = std::shared_ptr<AutoDomain>;
 
@@ -99,7 +98,8 @@ bool ServesOthers(const std::string& zone) {
 
 /// Whether a record that its owner has made leads to another server, where his mail may be by now.
 bool LeadsElsewhere(const std::string& owner, const std::string& zone, const Session& ses) {
-  StringVector here = Words(ses.Param("ipaddrs") + ' ' + ses.Param("ipsrc") + ' ' + axo_cf::GetParam("MailServers"));
+  StringVector here =
+      str::Words(ses.Param("ipaddrs") + ' ' + ses.Param("ipsrc") + ' ' + axo_cf::GetParam("MailServers"));
   tvo_api::GetIpAddrList(here);
   const auto records = CallForOwner(ses, owner, "domain.record", {{"elid", zone}});
   const auto rows = records.GetNodes("/doc/elem");

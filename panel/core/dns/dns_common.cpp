@@ -15,8 +15,6 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
-#include <iterator>
-#include <sstream>
 
 namespace tvopriv_action_dns {
 
@@ -110,7 +108,7 @@ std::string GetMasterIp() {
 }
 
 void AllowTransfers() {
-  StringVector peers = Words(axo_cf::GetParam("NsIps"));
+  StringVector peers = str::Words(axo_cf::GetParam("NsIps"));
   for (auto slaves = tvo_db::GetCache()->Query("SELECT addresses FROM core_slaveserver"); !slaves->Eof();
        slaves->Next())
     str::Split(slaves->AsString(0), " ", peers);
@@ -151,11 +149,6 @@ std::string ToNameServer(const std::string& name) {
   return name.find('.') == std::string::npos ? name : tvo_dns::AppendLastDot(name);
 }
 
-StringVector Words(const std::string& text) {
-  std::istringstream words(text);
-  return {std::istream_iterator<std::string>(words), {}};
-}
-
 void RefuseMany(const std::string& zone, const StringVector& targets) {
   constexpr size_t most = 100;  // of one type; addresses have two
   if (StringSet(targets.begin(), targets.end()).size() > 2 * most)
@@ -165,7 +158,7 @@ void RefuseMany(const std::string& zone, const StringVector& targets) {
 std::string MoveSpf(const std::string& text, const std::function<std::string(const std::string&)>& place) {
   if (!str::Lower(text).starts_with("v=spf1 ")) return text;
   StringVector words;
-  for (std::string word : Words(text)) {
+  for (std::string word : str::Words(text)) {
     std::string address = word;
     const std::string kind = str::GetWord(address, ':');  // "ip4"
     if (test::Ip(address)) {
@@ -186,7 +179,7 @@ namespace {
 
 std::string Mechanisms(const std::string& addresses) {
   std::string mechanisms;
-  for (const std::string& word : tvopriv_action_dns::Words(addresses)) {
+  for (const std::string& word : str::Words(addresses)) {
     std::string address = str::CGetWord(word, '/');
     if (test::Ip4(address) || test::Ip6(address)) {
       str::inpl::Append(mechanisms, (address.find(':') == std::string::npos ? "ip4:" : "ip6:") + word, " ");

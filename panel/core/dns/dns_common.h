@@ -79,9 +79,6 @@ std::string ToMailbox(const std::string& email);
 /// A name server as people enter it: one with a dot inside is a complete name, whether it ends with one or not.
 std::string ToNameServer(const std::string& name);
 
-/// What stands between blanks.
-StringVector Words(const std::string& text);
-
 /// Refuses more addresses or name servers than a zone can have, before each is compared with all others: a customer's
 /// request with some thousands would hold up all changes of zones for hours.
 void RefuseMany(const std::string& zone, const StringVector& targets);

@@ -21,7 +21,6 @@ namespace {
 
 using tvo_api::Event;
 using tvopriv_action_dns::logger;
-using tvopriv_action_dns::Words;
 
 /// Parents first: a name below one of them then finds its zone.
 struct DomainLess {
@@ -32,7 +31,7 @@ struct DomainLess {
 using Names = std::set<std::string, DomainLess>;
 
 Names SiteNames(const Session& ses, const std::string& aliases) {
-  const StringVector names = Words(ses.Param("name") + ' ' + aliases);
+  const StringVector names = str::Words(ses.Param("name") + ' ' + aliases);
   return {names.begin(), names.end()};
 }
 
@@ -56,7 +55,7 @@ struct EventWebDomainEdit : Event {
       try {
         if (!before.contains(name)) {
           CreateAutoDomain(owner, name, ips, ses);
-        } else if (Words(ips) != Words(old_ips)) {
+        } else if (str::Words(ips) != str::Words(old_ips)) {
           ChangeAutoDomain(owner, name, old_ips, ips, ses);
         }
       } catch (const axo_err::Error& error) {

@@ -46,7 +46,7 @@ std::string SpfFor(const std::string& name, const std::string& text) {
                                                tvo_dns::DropLastDot(name));
          !rows->Eof(); rows->Next()) {
       const std::string own = (AddressType(rows->AsString(0)) == "A" ? "ip4:" : "ip6:") + rows->AsString(0);
-      if (!std::ranges::count(Words(senders), own)) str::inpl::Append(senders, own, " ");
+      if (!std::ranges::count(str::Words(senders), own)) str::inpl::Append(senders, own, " ");
     }
   return str::Replace(text, "_ip_", senders);
 }
@@ -145,7 +145,7 @@ Settings SentSettings(const Session& ses) {
   Settings settings{.mailbox = ses.Param("email").empty() ? "" : ToMailbox(ses.Param("email")),
                     .dmarc = ses.Param("dmarc"),
                     .spf = ses.Param("spf")};
-  for (const std::string& word : Words(ses.Param("ns"))) {
+  for (const std::string& word : str::Words(ses.Param("ns"))) {
     std::string server = ToNameServer(word);
     if (!test::SubDomain(server)) throw axo_err::Value("ns", word);
     settings.name_servers.push_back(server);

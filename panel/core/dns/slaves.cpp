@@ -340,7 +340,7 @@ bool IsMastersZone(const Session& ses, const std::string& name) {
   if (!domain->FindByName(name) || !domain->IsSlave() || !view.SelectZone(name)) return false;
   const StringVector masters = view.GetMasterIP();
   const auto is_master = [&](const std::string& address) { return std::ranges::count(masters, address) > 0; };
-  StringVector own = Words(ses.Param("masterip"));
+  StringVector own = str::Words(ses.Param("masterip"));
   if (std::ranges::any_of(own, is_master)) return true;
   // Several masters can call from one address, as from behind a router.
   const std::string known = ses.Param("known_master"), origin = domain->Origin;

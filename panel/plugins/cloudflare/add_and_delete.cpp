@@ -51,9 +51,8 @@ class CFAddDomain : public Child<tvo_api::FormAction> {
     ses.NewNode("name", elid);
     ses.NewNode("cname", ResolveTo);
     const auto site = tvo_api::InternalCall(ses, "webdomain.edit", StringMap{{"elid", elid}});
-    std::istringstream names(site.GetRoot().Text("aliases"));
     std::string aliases;
-    for (std::string name; names >> name;)
+    for (const std::string& name : str::Words(site.GetRoot().Text("aliases")))
       if (name.find('*') == std::string::npos) str::inpl::Append(aliases, name, " ");
     ses.NewNode("aliases", aliases);
   }

@@ -10,7 +10,6 @@
 #include <tvodb/user.h>
 
 #include <algorithm>
-#include <sstream>
 
 namespace letsencrypt {
 namespace {
@@ -63,8 +62,7 @@ struct Domain {
 std::string ChosenNames(const Session& ses, const Domain& domain) {
   const StringVector own = domain.Names(ses);
   StringVector names;
-  std::istringstream words(str::Replace(ses.Param("aliases"), ",", " "));
-  for (std::string typed; words >> typed;) {
+  for (const std::string& typed : str::Words(str::Replace(ses.Param("aliases"), ",", " "))) {
     const std::string name = str::Lower(str::puny::TryEncode(typed).value_or(typed));
     if (!std::ranges::count(own, name))
       throw axo_err::Error("letsencrypt", "foreign", typed).add_param("input", "aliases");

@@ -23,16 +23,10 @@ std::string Text(const dd::Field& field) {
   return Unquote(field.Str());
 }
 
-StringVector Words(const std::string& list) {
-  StringVector words;
-  for (std::string rest = str::Trim(list); !rest.empty(); str::inpl::Trim(rest)) words.push_back(str::GetWord(rest));
-  return words;
-}
-
 StringVector Words(apache::ValueLines& lines) {
   StringVector words;
   for (lines.First(); !lines.Eof(); lines.Next())
-    for (const auto& word : Words(lines.value.Str())) words.push_back(Unquote(word));
+    for (const auto& word : str::Words(lines.value.Str())) words.push_back(Unquote(word));
   return words;
 }
 
@@ -60,7 +54,7 @@ void FillLog(Session& ses, const std::string& field, const std::string& log) {
 
 void FillSslPort(Session& ses, const apache::Host& host) {
   StringSet ports;
-  for (const auto& bind : Words(host.bind_list.Str())) ports.insert(str::CRGetWord(bind, ':'));
+  for (const auto& bind : str::Words(host.bind_list.Str())) ports.insert(str::CRGetWord(bind, ':'));
   if (ports.size() == 1 && test::Const<test::Numeric>(*ports.begin())) Fill(ses, "ssl_port", *ports.begin());
 }
 
@@ -89,7 +83,7 @@ void AddRow(Session& ses, const std::string& name, const std::string& value) {
 }
 
 void AddFirstHeader(Session& ses, apache::Host& host) {
-  const StringVector wanted = Words(ses.Param("headers"));
+  const StringVector wanted = str::Words(ses.Param("headers"));
   if (wanted.empty() || !host.IfModule.Find("headers_module")) return;
   apache::dsHeader& header = host.IfModule.Header;
   for (header.First(); !header.Eof(); header.Next()) {
@@ -103,7 +97,7 @@ void AddFirstHeader(Session& ses, apache::Host& host) {
 
 void DescribeHost(axo_xml::XmlNode site, apache::Host& host) {
   for (const auto& alias : Words(host.ServerAlias)) site.AppendChild("alias", alias);
-  for (const auto& bind : Words(host.bind_list.Str())) site.AppendChild("ipaddr", axo_net::SplitBind(bind).first);
+  for (const auto& bind : str::Words(host.bind_list.Str())) site.AppendChild("ipaddr", axo_net::SplitBind(bind).first);
   auto& pages = host.ErrorDocument;
   for (pages.First(); !pages.Eof(); pages.Next()) {
     auto node = site.AppendChild("error");
@@ -166,7 +160,7 @@ void ReadConfigValues(Session& ses) {
   if (file.empty()) return;
   const auto host = apache::Conf::Get<apache::Host>(file, false);
   if (!host->Find(ses.Param("elid") + (ses.Checked("ssl") ? " ssl" : ""))) return;
-  for (const auto& param : Words(ses.Param("params"))) {
+  for (const auto& param : str::Words(ses.Param("params"))) {
     AXO_DEBUG(logger, "find '%s' param", param.c_str());
     const std::string protocols = Text(host->SSLProtocol);
     if (param != "ssl_protocols" || protocols.empty() || HasAdded(ses, param)) continue;

@@ -9,8 +9,6 @@
 #include <web/webdomain/limits.h>
 
 #include <algorithm>
-#include <iterator>
-#include <sstream>
 
 // What follows in a site's open form when one of its fields changes.
 namespace tvopriv_action_webdomain {
@@ -87,8 +85,7 @@ void OnOwner(Session& ses, const UserCursor& owner) {
 void OnAutoSubdomain(Session& ses, bool on) {
   if (ses.Param("name").empty()) return;
   const std::string wildcard = "*." + ses.Param("name");
-  std::istringstream names(ses.Param("aliases"));
-  StringVector aliases{std::istream_iterator<std::string>(names), {}};
+  StringVector aliases = str::Words(ses.Param("aliases"));
   const auto found = std::ranges::find(aliases, wildcard);
   if (found == aliases.end() && on) {
     aliases.push_back(wildcard);

@@ -10,7 +10,6 @@
 #include <web/webdomain/request.h>
 
 #include <algorithm>
-#include <sstream>
 
 namespace tvopriv_action_webdomain {
 namespace {
@@ -199,10 +198,9 @@ void RefuseManyNames(const Session& ses, const std::string& before, const String
 
 void CompleteAliases(Session& ses, const SiteCursor& site) {
   const std::string before = site->Eof() ? "" : GetAliases(site);
-  std::istringstream words(site->Eof() || ses.Has("aliases") ? ses.Param("aliases") : before);
   std::string aliases;
   StringSet names;  // a single one that is sent a million times would be looked up for hours
-  for (std::string word; words >> word;) {
+  for (const std::string& word : str::Words(site->Eof() || ses.Has("aliases") ? ses.Param("aliases") : before)) {
     const std::string star = word.starts_with("*.") ? "*." : "";
     std::string name = word.substr(star.size());
     if (!SiteName(name)) throw axo_err::Value("aliases", word, "domain", "");

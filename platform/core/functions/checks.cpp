@@ -4,7 +4,6 @@
 
 #include <charconv>
 #include <limits>
-#include <sstream>
 
 // Checks of values that the pages of all modules need.
 namespace core {
@@ -68,8 +67,7 @@ class CheckDomainList : public CheckValue {
 
   Result Check(std::string& value, const std::string& args, StringMap& params) const override {
     std::string list;
-    std::istringstream words(value);
-    for (std::string word; words >> word;) {
+    for (const std::string& word : str::Words(value)) {
       const std::string star = args == "wildcard" && word.starts_with("*.") ? "*." : "";
       std::string name = word.substr(star.size());
       if (!test::Domain(name)) {

@@ -86,6 +86,8 @@ TEST(Split, FillsAnyContainer) {
   StringSet set;
   str::Split("b,a,b", ",", set);
   EXPECT_THAT(set, ElementsAre("a", "b"));
+  EXPECT_THAT(str::Words(" a\r\n\tb  c"), ElementsAre("a", "b", "c"));
+  EXPECT_THAT(str::Words(" \n"), ElementsAre());
 }
 
 TEST(CompareVersion, OrdersLikePeopleDo) {

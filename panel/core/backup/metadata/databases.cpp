@@ -1,8 +1,8 @@
 #include <core/backup/metadata/kinds.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
 
-#include <iterator>
-#include <sstream>
+#include <algorithm>
 
 // Databases and their users. What a database holds is restored by "backup2.db".
 namespace tvopriv_action_metadata {
@@ -11,19 +11,13 @@ namespace {
 using axo_xml::Xml;
 using axo_xml::XmlNode;
 
-/// What the administrator keeps out of backups.
-StringSet Excluded() {
-  std::istringstream names(axo_file::ReadE("etc/panvera_backup2.exclude_db"));
-  return {std::istream_iterator<std::string>(names), {}};
-}
-
 class DBSaver : public BaseSaver {
  public:
   using BaseSaver::BaseSaver;
 
   XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
                    bool has_edit) override {
-    if (excluded_.contains(Column("name"))) return node.AppendChild("elem").Unlink();
+    if (std::ranges::count(excluded_, Column("name"))) return node.AppendChild("elem").Unlink();
     const XmlNode elem = BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
     if (const std::string server = Column("server"); !server.empty()) {
       DropParam(elem, "server");
@@ -34,7 +28,8 @@ class DBSaver : public BaseSaver {
   }
 
  private:
-  const StringSet excluded_ = Excluded();
+  // What the administrator keeps out of backups.
+  const StringVector excluded_ = str::Words(axo_file::ReadE("etc/panvera_backup2.exclude_db"));
 };
 
 /// With the word that tells a hashed password from a plain one.

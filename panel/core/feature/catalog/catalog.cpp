@@ -17,10 +17,6 @@ axo_log::Module logger("feature", "panvera");
 
 using axo_xml::XmlNode;
 
-StringVector Words(const std::string& text) {
-  return str::Split<StringVector>(text, " ");
-}
-
 std::string PropOr(const XmlNode& node, const char* name, const std::string& otherwise) {
   const std::string value = node.GetProp(name);
   return value.empty() ? otherwise : value;
@@ -31,17 +27,18 @@ PackageInfo Read(const XmlNode& node) {
   package.name = node.GetProp("name");
   package.dispname = PropOr(node, "dispname", package.name);
   package.sysname = PropOr(node, "sysname", package.name);
-  package.aliases = Words(node.GetProp("aliases"));
+  package.aliases = str::Words(node.GetProp("aliases"));
   package.primary = node.GetProp("primary") == "yes";
   const bool grouped = node.Parent().Name() == "packagegroup";
   if (grouped) package.group = node.Parent().GetProp("name");
   package.feature = node.Parent(grouped ? 2 : 1).GetProp("name");
-  package.debs = Words(PropOr(node, "debs", package.sysname));
-  package.needs = Words(node.GetProp("needs"));
+  package.debs = str::Words(PropOr(node, "debs", package.sysname));
+  package.needs = str::Words(node.GetProp("needs"));
   package.web = node.GetProp("web");
   package.mailfilter = node.GetProp("mailfilter");
   for (auto child = node.FirstChild(); child; child = child.Next()) {
-    if (child.Name() == "with") package.with.push_back({Words(child.GetProp("package")), Words(child.GetProp("debs"))});
+    if (child.Name() == "with")
+      package.with.push_back({str::Words(child.GetProp("package")), str::Words(child.GetProp("debs"))});
     if (child.Name() == "dbserver")
       for (const char* field : {"name", "type", "username"}) package.dbserver[field] = child.GetProp(field);
   }
