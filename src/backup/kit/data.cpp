@@ -460,17 +460,20 @@ class ActionBackupdata : public tvo_api::ListAction {
 
       void Get(Session& ses, const std::string& elid) const override {
         const Pack at(ses.Param("plid"), elid);
+        const std::string inside = backup_engine::helper::BackSlashed(at.path);
         StringMap versions;
         if (at.backup_id.empty()) {
           EachListing(ses, at, [&](const Backup& backup, const Listing& listing) {
-            const ListRecord record = listing.listing.FindByName(at.path);
-            if (!(record == ListRecord()) && record.state() != "del") versions[backup.Id()] = Moment(backup);
+            const ListRecord record = listing.listing.FindByName(at.path);  // or one that only begins like it
+            const bool is_there = record.name() == at.path || record.name().starts_with(inside);
+            if (is_there && record.state() != "del") versions[backup.Id()] = Moment(backup);
           });
         } else {
           versions[at.backup_id] = Moment(Backup(at.backup_id, false));
         }
         ses.NewSelect("version");
         for (const auto& [id, date] : versions) ses.AddChildNode("val", date).SetProp("key", id);
+        if (!versions.empty()) ses.NewNode("version", versions.rbegin()->first);
         ses.NewNode("name", at.path);
       }
 

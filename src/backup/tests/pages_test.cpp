@@ -238,6 +238,13 @@ TEST_F(OldBackups, LeadToTheFilesInThem) {
        ", scheduler-1, 2 * * * date-bob-'");
   EXPECT_TRUE(Soon(runs, "--behavior skip_existant --data " + item + ", scheduler-1, 2 * * * date-bob- restore"));
   EXPECT_EQ(Call("backupdata.restore sok=ok behavior=skip_existant version=" + Full + " elid=user-ann--").code, 1);
+
+  // Of all backups, the form begins with the newest that has the folder.
+  MakeBackup(Inc, "inc", Full, {"site.bak/"});
+  Adopt();
+  for (const auto& [folder, newest] : {std::pair("site", Full), std::pair("site.bak", Inc)})
+    EXPECT_EQ(Texts("backupdata.files.restore plid=' /user/" + item + "/" + hex + "' elid=" + folder, "/doc/version"),
+              newest);
 }
 
 TEST_F(OldBackups, ANodeDoesAClustersShare) {
