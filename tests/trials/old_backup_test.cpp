@@ -97,9 +97,10 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
   for (const char* name : {"amy", "ned"}) Must("user.delete elid=" + std::string(name));
   Must("backup.dropsettings sok=ok");
   AddStorage();
-  // The lost server had Apache for PHP.
+  // The lost server had Apache for PHP, and an older version of that.
   Sh("sed -i 's/>php_mode_fcgi_nginxfpm/>php_mode_mod/w /dev/stdout' etc/.panvera-backup/backups/*/webdomain-amy* | "
-     "grep -q mod");
+     "grep -q mod; sed -i 's/<limit_php_fpm_version[^_].*/<limit_php_fpm_version>tvo-php74<\\/limit_php_fpm_version>/"
+     "w /dev/stdout' etc/.panvera-backup/backups/*/user-amy* | grep -q 74");
   // First to where nothing is, then over what has changed since.
   for (const std::string behavior : {"skip_existant", "edit_existant"}) {
     EXPECT_THAT(Sh("sbin/backuprun -m panvera --backup " + id + " --behavior " + behavior +

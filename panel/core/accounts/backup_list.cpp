@@ -49,17 +49,20 @@ void TakeSettings(Session& ses, bool of_admin) {
   if (had_rights || has_rights()) ses.NewNode("rights", "on");
 }
 
-Xml Restore(const Session& ses, const std::string& form) {
+Xml Restore(Session& ses, const std::string& form) {
   backup2::OldPart record(ses, ses.Param("owner"));
   record.fields.erase("owner");
+  StringMap now;
   if (ses.Has("elid")) {
-    record.fields["elid"] = ses.Param("elid");
+    now["elid"] = record.fields["elid"] = ses.Param("elid");
     record.fields.erase("active");  // who was suspended since stays so, and who has paid since stays awake
   }
   // The account's lock goes by his state. In the row it would outlast that, and lock him out of a later copy.
   const auto hash = record.fields.find("safepasswd");
   if (hash != record.fields.end() && ses.Param("active") == "off" && hash->second.starts_with("!$"))
     hash->second.erase(0, 1);
+  const StringVector versions = {"limit_php_cgi_version", "limit_php_fpm_version"};
+  ses.NewNode("refused", record.DropVersions(record.Send(form, now), versions));
   try {
     return record.Send(form);
   } catch (const axo_err::Error& error) {

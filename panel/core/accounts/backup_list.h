@@ -25,6 +25,6 @@ void TakeSettings(tvo_api::Session& ses, bool of_admin);
 
 /// Sends an account's or a preset's form with the request's parameters, and returns the answer. Nobody gets more by it
 /// than the administrator "owner" could give; without one the panel itself answers for it.
-axo_xml::Xml Restore(const tvo_api::Session& ses, const std::string& form);
+axo_xml::Xml Restore(tvo_api::Session& ses, const std::string& form);
 
 }  // namespace backup_list

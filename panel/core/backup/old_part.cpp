@@ -43,6 +43,18 @@ axo_xml::Xml OldPart::Send(const std::string& func, const StringMap& params) {
   return reply;
 }
 
+std::string OldPart::DropVersions(const axo_xml::Xml& form, const StringVector& names) {
+  StringSet missing;
+  for (const auto& name : names) {
+    const auto field = fields.find(name);
+    if (field == fields.end() || field->second.empty() || field->second == "native") continue;
+    if (tvopriv_action_metadata::Offers(form, name, field->second)) continue;
+    missing.insert("PHP " + field->second);
+    fields.erase(field);
+  }
+  return str::Join(missing, "\n");
+}
+
 bool OldPart::Has(const std::string& list, const std::string& key, const StringMap& params) {
   return tvopriv_action_metadata::BaseRestorer::RestoreObjectExist(panel_.Call(list, params), key);
 }

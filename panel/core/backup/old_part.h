@@ -22,6 +22,8 @@ class OldPart {
   /// Calls a function with `fields`, or with others. Throws its error.
   axo_xml::Xml Send(const std::string& func);
   axo_xml::Xml Send(const std::string& func, const StringMap& params);
+  /// Leaves out PHP versions that the form doesn't offer, so that the server's own is used. Returns a line for each.
+  std::string DropVersions(const axo_xml::Xml& form, const StringVector& names);
   /// Whether one of the caller's lists has such a row.
   bool Has(const std::string& list, const std::string& key, const StringMap& params = {});
 

@@ -63,14 +63,17 @@ void PrepareSite(const Session& ses, StringMap& fields) {
   fields["skip_wwwskel"] = "on";
 }
 
-/// A server with other software runs PHP in other ways. Without any, the form refuses the site: visitors would read its
-/// scripts.
-void FitPhp(backup2::OldPart& site) {
+/// A server with other software runs PHP in other ways, and other versions, of which it returns what is missing.
+/// Without any, the form refuses the site: visitors would read its scripts.
+std::string FitPhp(backup2::OldPart& site) {
   using namespace tvopriv_action_metadata;
   const auto form = site.Send("webdomain.edit", {});
   const auto modes = Choices(form, "php_mode");
   if (site.fields["php"] == "on" && !modes.empty() && !Offers(form, "php_mode", site.fields["php_mode"]))
     site.fields["php_mode"] = modes.front();
+  // These are the server's, and the owner's.
+  for (const char* version : {"php_apache_version", "php_fpm_version"}) site.fields.erase(version);
+  return site.DropVersions(form, {"php_cgi_version"});
 }
 
 void AddSelect(Session& ses, const std::string& name, const StringVector& choices) {
@@ -88,18 +91,19 @@ axo_xml::Xml ActionRestore::Perform(Session& ses) const {
     parent["plid"] = str::GetWord(parent["elid"], '/');
     parent["elid"].insert(0, "/");
   }
-  std::string key = ses.Param(key_);
+  std::string key = ses.Param(key_), without;
   if (type_ == "webdomain") {
     key = str::puny::Encode(key);
     PrepareSite(ses, part.fields);
-    FitPhp(part);
+    without = FitPhp(part);
   } else {
     part.fields["plid"] = ses.Param("plid");
   }
   if (part.Has(type_, key, parent)) part.fields["elid"] = key;
   for (backup2::Refused refused;;) try {
       const auto reply = part.Send(type_ + ".edit");
-      const std::string without = str::Append(refused.certificate, str::Join(refused.aliases, "\n"), "\n");
+      for (const auto& what : {refused.certificate, str::Join(refused.aliases, "\n")})
+        str::inpl::Append(without, what, "\n");
       if (!without.empty()) ses.NewNode("refused", without);
       return reply;
     } catch (const axo_err::Error& error) {

@@ -15,8 +15,9 @@ class ActionRestore : public tvo_api::Action {
   void Execute(tvo_api::Session& ses) const override;
 
  protected:
-  /// Returns the form's answer. A site comes without the aliases that are somebody else's by now, and with a new
-  /// certificate for one that no web server takes any more; `refused` in the reply names these.
+  /// Returns the form's answer. A site comes without the aliases that are somebody else's by now, with a new
+  /// certificate for one that no web server takes any more, and with the server's PHP for a version that is missing;
+  /// `refused` in the reply names these.
   axo_xml::Xml Perform(tvo_api::Session& ses) const;
 
  private:
