@@ -21,9 +21,9 @@ std::string Unquoted(const std::string& value) {
 /// A line of Apache's or PHP's settings as this server can have it.
 std::string FitSetting(const std::string& line) {
   const std::string text = str::Lower(str::Trim(line));
-  // This server has a place of its own for sessions, and shows everybody the text of scripts for which the old one's
-  // PHP is named to run them.
-  if (text.find("session.save_path") != text.npos) return {};
+  // This server has a place of its own for sessions, shows everybody the text of scripts for which the old one's PHP is
+  // named to run them, and doesn't know what cPanel's other way to PHP is told.
+  if (text.find("session.save_path") != text.npos || text.starts_with("suphp_")) return {};
   if (text.starts_with("sethandler") && text.find("php") != text.npos) return {};
   // Without PHP's module Apache answers with an error. What switches PHP off mustn't be passed over, then.
   if ((text.starts_with("php_value") || text.starts_with("php_flag")) && text.find("engine") == text.npos)

@@ -133,7 +133,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        ">homedir/public_html/.user.ini",
        "cat out/data/www/main.test/.user.ini", "auto_prepend_file = '/var/www/bob/data/www/main.test/wall.php'\n"},
       {R"(printf "%s\n" '<FilesMatch "[.]php$">' ' SetHandler application/x-lsphp81' '</FilesMatch>' )"
-       R"('SetHandler none' 'php_value memory_limit 1G' 'php_flag engine off' >homedir/public_html/.htaccess)",
+       R"('suPHP_ConfigPath /home/acct' 'SetHandler none' 'php_value memory_limit 1G' 'php_flag engine off' )"
+       ">homedir/public_html/.htaccess",
        "cat out/data/www/main.test/.htaccess",
        "<FilesMatch \"[.]php$\">\n</FilesMatch>\nSetHandler none\n<IfModule php_module>\n"
        "php_value memory_limit 1G\n</IfModule>\nphp_flag engine off\n"},
