@@ -1,9 +1,12 @@
+#include <libaxo/axocrypto.h>
+#include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 
 #include <algorithm>
+#include <ctime>
 
 #include "plesk.h"
 
@@ -18,6 +21,14 @@ constexpr char UsualRoot[] = "httpdocs";
 
 std::string Ascii(const std::string& name) {
   return str::puny::TryEncode(name).value_or(name);
+}
+
+bool HasEnded(const std::string& certificate) {
+  try {
+    return long(axo_crypto::x509::Decode(certificate).GetNotAfter()) <= std::time(nullptr);
+  } catch (const axo_err::Error&) {  // nobody can use it
+    return true;
+  }
 }
 
 }  // namespace
@@ -132,9 +143,12 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
                      .cgi = Allows("manage_phosting_cgi")};
   if (const XmlNode zone = Find(site, "properties/dns-zone")) made.email = zone.GetProp("email");
   std::string text;
-  for (const XmlNode& certificate : FindAll(site, "certificates/certificate"))
-    if (text.empty() && !(text = TextOf(certificate, "certificate-data")).empty())
-      made.certificate = CertificateName(site, certificate);
+  for (const XmlNode& certificate : FindAll(site, "certificates/certificate")) {
+    const std::string next = TextOf(certificate, "certificate-data");
+    if (next.empty() || !(text.empty() || HasEnded(text))) continue;  // those of earlier years stand first
+    text = next;
+    made.certificate = CertificateName(site, certificate);
+  }
   for (const XmlNode& alias : Aliases(site)) {
     const std::string other = alias.GetProp("name");
     str::inpl::Append(made.aliases, other, " ");

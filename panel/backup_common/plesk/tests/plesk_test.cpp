@@ -111,6 +111,12 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "<unread name=\"emaildomain\" elid=\"main.test\"\ninfo\n"},
       {"sed -i 's|<phosting www-root=.shop.*/>|<shosting>http://far.test/</shosting>|' " + info,
        "grep -o 'name=\"url\">[^<]*' out/.system/*.xml", "name=\"url\">http://far.test/\n"},
+      {"openssl req -new -newkey rsa:2048 -nodes -subj /CN=old -keyout k -out r 2>/dev/null; "
+       "old=$(openssl x509 -req -in r -signkey k -days 0 2>/dev/null | tr '\\n' '%'); "
+       "sed -i \"s|<certificates>|&<certificate "
+       "name='2020'><certificate-data>$old</certificate-data></certificate>|\" " +
+           info + "; tr % '\\n' <" + info + " >i; mv i " + info,
+       "grep -o 'ssl_cert\">[^<]*' out/.system/*.xml", "ssl_cert\">main.test Lets Encrypt\nssl_cert\">selfsigned\n"},
       // What rests with its customer wakes with him.
       {"sed -i 's|<properties>|&<status><disabled-by name=\"parent\"/></status>|;"
        "s|<client[^>]*>|&<properties><status><disabled-by name=\"admin\"/></status></properties>|' " +
