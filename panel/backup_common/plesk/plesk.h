@@ -44,6 +44,9 @@ class PleskConv : public convert::Converter {
   void ReadSites();
   std::vector<axo_xml::XmlNode> Sites() const;
   static std::vector<axo_xml::XmlNode> Aliases(const axo_xml::XmlNode& site);
+  /// Its own, or else the domain's that cover it: a site below can use them there. Each gets a copy, for renewals
+  /// differ.
+  std::vector<axo_xml::XmlNode> Certificates(const axo_xml::XmlNode& site) const;
   void ConvertDns(const axo_xml::XmlNode& site);
   void ConvertDB(const std::vector<axo_xml::XmlNode>& databases);
   void ConvertScheduler();

@@ -31,6 +31,16 @@ bool HasEnded(const std::string& certificate) {
   }
 }
 
+bool Covers(const std::string& certificate, const std::string& host) {
+  try {
+    StringMap extensions = axo_crypto::x509::Decode(certificate).GetExtensions();
+    const std::string names = extensions["subjectAltName"] + ",", above = host.substr(host.find('.') + 1);
+    return names.find("DNS:" + host + ",") != names.npos || names.find("DNS:*." + above + ",") != names.npos;
+  } catch (const axo_err::Error&) {
+    return false;
+  }
+}
+
 }  // namespace
 
 std::vector<XmlNode> PleskConv::Sites() const {
@@ -105,9 +115,19 @@ void PleskConv::ConvertDns(const XmlNode& site) {
   }
 }
 
+std::vector<XmlNode> PleskConv::Certificates(const XmlNode& site) const {
+  std::vector<XmlNode> certificates = FindAll(site, "certificates/certificate");
+  if (!certificates.empty() || site == domain_->node) return certificates;
+  certificates = FindAll(domain_->node, "certificates/certificate");
+  std::erase_if(certificates, [&](const XmlNode& certificate) {
+    return !Covers(TextOf(certificate, "certificate-data"), Ascii(site.GetProp("name")));
+  });
+  return certificates;
+}
+
 void PleskConv::ConvertSSL(const XmlNode& site) {
   AXO_LOG(logger, INFO, "Convert SSL and CRT");
-  for (const XmlNode& node : FindAll(site, "certificates/certificate")) {
+  for (const XmlNode& node : Certificates(site)) {
     convert::Certificate given{.name = CertificateName(site, node),
                                .key = TextOf(node, "private-key"),
                                .certificate = TextOf(node, "certificate-data"),
@@ -143,7 +163,7 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
                      .cgi = Allows("manage_phosting_cgi")};
   if (const XmlNode zone = Find(site, "properties/dns-zone")) made.email = zone.GetProp("email");
   std::string text;
-  for (const XmlNode& certificate : FindAll(site, "certificates/certificate")) {
+  for (const XmlNode& certificate : Certificates(site)) {
     const std::string next = TextOf(certificate, "certificate-data");
     if (next.empty() || !(text.empty() || HasEnded(text))) continue;  // those of earlier years stand first
     text = next;

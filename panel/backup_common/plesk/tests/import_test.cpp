@@ -36,7 +36,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"curl" + here + "http://www.main.test/", "Hello from main"},
       {"curl" + here + "http://www.other.test/", "Hello from main"},
       {"swaks --server 192.0.2.1 --from a@far.test --to info@other.test --quit-after RCPT", "250 Accepted"},
-      {"curl" + here + "http://shop.main.test/", "The shop"},
+      {"curl" + here + "https://shop.main.test/", "The shop"},
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"mariadb --no-defaults -N -u shop_user -pShop-secret-17 shop_1 -e 'SELECT * FROM goods'", "green tea"},

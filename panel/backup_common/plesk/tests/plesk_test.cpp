@@ -48,9 +48,10 @@ TEST_F(PleskTest, BothFormsOfADump) {
         {"user.edit", "limit_quota", "1024\n"},
         {"domain.edit", "name", "main.test\nother.test\nshop.main.test\n"},
         {"webdomain.edit", "aliases", "www.main.test other.test www.other.test\nwww.shop.main.test\n"},
-        {"webdomain.edit", "ssl_cert", "main.test Lets Encrypt\nselfsigned\n"},
-        {"sslcert.setcrt", "crtname", "main.test Lets Encrypt\n"},
-        {"letsencrypt.backup.set", "aliases", "main.test www.main.test other.test www.other.test\n"},
+        {"webdomain.edit", "ssl_cert", "main.test Lets Encrypt\nshop.main.test Lets Encrypt\n"},
+        {"sslcert.setcrt", "crtname", "main.test Lets Encrypt\nshop.main.test Lets Encrypt\n"},
+        {"letsencrypt.backup.set", "aliases",
+         "main.test www.main.test other.test www.other.test\nshop.main.test www.shop.main.test\n"},
         {"emaildomain.edit", "dkim", "on\noff\n"},
         {"emaildomain.edit", "redirval", "info@main.test\nmain.test\n"},
         {"email.edit", "aliases", "hello office\n"},
@@ -116,7 +117,8 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "sed -i \"s|<certificates>|&<certificate "
        "name='2020'><certificate-data>$old</certificate-data></certificate>|\" " +
            info + "; tr % '\\n' <" + info + " >i; mv i " + info,
-       "grep -o 'ssl_cert\">[^<]*' out/.system/*.xml", "ssl_cert\">main.test Lets Encrypt\nssl_cert\">selfsigned\n"},
+       "grep -o 'ssl_cert\">[^<]*' out/.system/*.xml",
+       "ssl_cert\">main.test Lets Encrypt\nssl_cert\">shop.main.test Lets Encrypt\n"},
       // What rests with its customer wakes with him.
       {"sed -i 's|<properties>|&<status><disabled-by name=\"parent\"/></status>|;"
        "s|<client[^>]*>|&<properties><status><disabled-by name=\"admin\"/></status></properties>|' " +
