@@ -47,6 +47,11 @@ std::string UsualPhp(const std::string& command) {
   return std::regex_replace(command, names, "$1php");
 }
 
+/// As the panel stores a certificate under that name, and then knows it by.
+std::string CertificateName(const std::string& name) {
+  return str::puny::TryDecode(name).value_or(name);
+}
+
 size_t SameBeginning(std::string_view a, std::string_view b) {
   return static_cast<size_t>(std::ranges::mismatch(a, b).in1 - a.begin());
 }
@@ -193,7 +198,7 @@ XmlNode AddSite(const XmlNode& list, const Site& site) {
                    {"srv_cache", "off"},
                    {"srv_gzip", "off"},
                    {"ssi", "on"},
-                   {"ssl_cert", site.certificate.empty() ? "selfsigned" : site.certificate},
+                   {"ssl_cert", site.certificate.empty() ? "selfsigned" : CertificateName(site.certificate)},
                    {"ssl_port", site.ssl_port},
                    {"strict_ssl", "on"},
                    {"cgi", cgi},
@@ -218,16 +223,17 @@ XmlNode AddFolderUser(const XmlNode& users, const std::string& name) {
 }
 
 void AddCertificate(const XmlNode& certificates, const XmlNode& requests, const Certificate& given) {
+  const std::string name = CertificateName(given.name);
   if (!given.request.empty()) {
-    AddParams(AddElem(requests, "sslcert.csr.restore", given.name),
-              {{"csr_pk", given.key}, {"csr_req", given.request}, {"name", given.name}});
+    AddParams(AddElem(requests, "sslcert.csr.restore", name),
+              {{"csr_pk", given.key}, {"csr_req", given.request}, {"name", name}});
     return;
   }
-  AddParams(AddElem(certificates, "sslcert.setcrt", given.name), {{"crtname", given.name},
-                                                                  {"crt", given.certificate},
-                                                                  {"key", given.key},
-                                                                  {"cacrt", given.chain},
-                                                                  {"crttype", "existing"}});
+  AddParams(AddElem(certificates, "sslcert.setcrt", name), {{"crtname", name},
+                                                            {"crt", given.certificate},
+                                                            {"key", given.key},
+                                                            {"cacrt", given.chain},
+                                                            {"crttype", "existing"}});
 }
 
 void AddRenewal(const XmlNode& certificates, const Site& site, const std::string& certificate) {
@@ -235,12 +241,13 @@ void AddRenewal(const XmlNode& certificates, const Site& site, const std::string
   StringVector names{site.name};
   for (const std::string& alias : str::Split<StringVector>(site.aliases, " ")) names.push_back(alias);
   for (std::string& name : names) name = str::puny::TryEncode(name).value_or(name);
-  AddParams(AddElem(certificates, "letsencrypt.backup.set", site.certificate), {{"cert_name", site.certificate},
-                                                                                {"domain_name", names.front()},
-                                                                                {"aliases", str::Join(names, " ")},
-                                                                                {"kind", "webdomain"},
-                                                                                {"verified", "on"},
-                                                                                {"can_renew", "on"}});
+  const std::string name = CertificateName(site.certificate);
+  AddParams(AddElem(certificates, "letsencrypt.backup.set", name), {{"cert_name", name},
+                                                                    {"domain_name", names.front()},
+                                                                    {"aliases", str::Join(names, " ")},
+                                                                    {"kind", "webdomain"},
+                                                                    {"verified", "on"},
+                                                                    {"can_renew", "on"}});
 }
 
 XmlNode AddMailDomain(const XmlNode& list, const std::string& domain, const std::string& address,

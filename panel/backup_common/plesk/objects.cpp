@@ -97,7 +97,7 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
       for (const std::string& inner : {name + "/Maildir", std::string("Maildir")})
         if (maildir == unpacked && work_.GetFolder(unpacked + "/" + inner)) maildir += "/" + inner;
       // Boxes are called in lower case here.
-      mail_moves_.emplace_back(maildir, "data/email/" + domain + "/" + str::Lower(name) + "/.maildir");
+      mail_moves_.emplace_back(maildir, "data/email/" + zone + "/" + str::Lower(name) + "/.maildir");
     }
   }
   if (!elsewhere) return;

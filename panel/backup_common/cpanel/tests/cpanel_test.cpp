@@ -142,6 +142,9 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
        "grep -oE '>(wildcard|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml",
        ">*.main.test\n>wildcard.main.test\n>wildcard.main.test\n"},
+      {"for f in userdata apache_tls; do mv $f/main.test $f/xn--mller-kva.test; done",
+       "grep -oE '(ssl_cert|crtname|cert_name)\">m[^<]*' out/.system/metadata.xml",
+       "crtname\">müller.test\ncert_name\">müller.test\nssl_cert\">müller.test\n"},
       {"mkdir homedir/mail/main.test/info/.INBOX.Sent",
        "cd out/data/email/main.test/info/.maildir; ls -d .I*; ls .INBOX.Sent", ".INBOX.INBOX.Sent\n.INBOX.Sent\ncur\n"},
       {"cd homedir/mail/main.test/info; mkdir .Entwürfe '.Tee & Co' '.Men&APw-' .été; "

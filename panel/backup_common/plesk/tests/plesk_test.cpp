@@ -110,6 +110,9 @@ TEST_F(PleskTest, WhatADumpLacks) {
       {"sed -i '/<mailsystem>/,$s|<properties>|&<status><disabled-by name=\"client\"/></status>|' " + info,
        "grep -oE '<unread name=.email[^/]*|emaildomain.edit' out/.system/*.xml; ls out/data/email/main.test",
        "<unread name=\"emaildomain\" elid=\"main.test\"\ninfo\n"},
+      {"sed -i 's|<domain name=.main|<domain name=\"müller|' " + info,
+       "ls out/data/email; grep -o 'ssl_cert\">m[^<]*' out/.system/*.xml",
+       "xn--mller-kva.test\nssl_cert\">müller.test Lets Encrypt\n"},
       {"sed -i 's|<phosting www-root=.shop.*/>|<shosting>http://far.test/</shosting>|' " + info,
        "grep -o 'name=\"url\">[^<]*' out/.system/*.xml", "name=\"url\">http://far.test/\n"},
       {"openssl req -new -newkey rsa:2048 -nodes -subj /CN=old -keyout k -out r 2>/dev/null; "
