@@ -9,6 +9,7 @@
 #include <tvoapi/connection.h>
 #include <tvoapi/output.h>
 #include <tvoapi/userconf.h>
+#include <tvoapi/xmlcache.h>
 
 #include <algorithm>
 
@@ -17,6 +18,9 @@ namespace {
 
 // What is open to everybody may take its time over a long text. Nobody has to write that much to log in.
 constexpr size_t MostOfStrangers = 64 << 10;
+// Nor into a field of one line, where some have a list of thousands of names. With megabytes in it, whatever looks for
+// each word among the others would keep everybody waiting for hours.
+constexpr size_t LongestLine = 256 << 10;
 
 bool SaysMuch(const tvo_api::BaseConnection& connection) {
   StringVector names;
@@ -24,6 +28,13 @@ bool SaysMuch(const tvo_api::BaseConnection& connection) {
   size_t size = 0;
   for (const auto& name : names) size += name.size() + connection.param(name).size();
   return size > MostOfStrangers;
+}
+
+// Texts of several lines, and lists of chosen rows, may be as long as a request.
+void CheckLines(const tvo_api::BaseConnection& connection, const std::string& func) {
+  for (const auto& line : tvo_api::GetMetadata(func).GetNodes("/metadata/form//input[@type='text']"))
+    if (const std::string name = line.GetProp("name"); connection.param(name).size() > LongestLine)
+      throw axo_err::Error("field_data_too_long", name, str::Str(LongestLine));
 }
 
 // What somebody opens in his browser. Some programs say that they take HTML, too, but not XHTML.
@@ -86,7 +97,10 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
   if (known) CheckAddress(connection, who);
   if (known) CheckName(connection, who);
   const std::string func = connection.param("func");
-  if (!known && SaysMuch(connection)) throw axo_err::Access("function", func);
+  if (who.level() < axo_access::Admin && SaysMuch(connection)) {
+    if (!known) throw axo_err::Access("function", func);
+    CheckLines(connection, func);
+  }
   // Until the second factor is there, only the page that asks for it works.
   if (who.real("totp_status") == "on" && func != "logout") return "totp.confirm";
   if (func.empty()) return known ? "desktop" : "auth";

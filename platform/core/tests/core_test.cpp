@@ -514,6 +514,27 @@ TEST_F(CoreProcess, NobodyWithoutALoginKeepsItBusy) {
   EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(20));
 }
 
+TEST_F(CoreProcess, AUsersLineHasNoMegabytes) {
+  const Browser ann("ann", "ann's word");
+  const struct {
+    const Browser& user;
+    const char* query;
+    size_t size;
+    bool refused;
+  } cases[] = {{bob, "func=note.edit&text=", 300 << 10, true},
+               {bob, "func=note.edit&sv_field=text&text=", 300 << 10, true},
+               {bob, "func=note.edit&sok=ok&kind=idea&text=x&owner=", 300 << 10, true},
+               {bob, "func=note.edit&text=", 200 << 10, false},
+               {bob, "func=note.edit&remark=", 300 << 10, false},  // no line of this page
+               {bob, "func=note.mark&elid=", 300 << 10, false},
+               {ann, "func=note.edit&text=", 300 << 10, false}};
+  for (const auto& c : cases) {
+    const std::string answer = c.user.Send("out=xml&" + (c.query + std::string(c.size, '7')));
+    EXPECT_EQ(answer.find("type=\"field_data_too_long\"") != answer.npos, c.refused) << c.query << c.size;
+    EXPECT_THAT(answer, HasSubstr("<doc")) << c.query;
+  }
+}
+
 // Programs wait for the request that has started them.
 TEST_F(CoreProcess, TellsWhichRequestsAreAtWork) {
   const Browser ann("ann", "ann's word");
