@@ -111,7 +111,10 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   ASSERT_TRUE(Answers(page, "Run by eve"));
   const std::string tidy = "$(crontab -l | grep phpmasters | cut -f2)";
   EXPECT_TRUE(Soon(tidy + "; ! pgrep -u eve"));
+  const std::string sessions = "/var/www/eve/data/bin-tmp";
+  As("eve", "rm -r " + sessions);
   ASSERT_TRUE(Answers(page, "Run by eve"));
+  EXPECT_EQ(Sh("stat -c '%a %U' " + sessions), "700 eve\n");
 
   // Whoever ends his own again and again only has to wait for a moment each time.
   for (int i = 0; i < 6; ++i) {
