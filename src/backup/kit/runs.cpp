@@ -109,7 +109,8 @@ struct Outcome {
     const bool failed = !errors.empty();
     tvo_api::RegisterProblem problem(kind + (failed ? "_errors" : "_warnings"), id,
                                      failed ? tvo_api::ProblemError : tvo_api::ProblemWarning, 60);
-    problem.add_param(param, value).add_info(failed ? errors : warnings);
+    // Of what has to be looked at, nothing is hidden by something else that failed.
+    problem.add_param(param, value).add_info(str::Append(errors, warnings, "\n\n"));
     if (!owner.empty() && tvo_api::UserExists(owner)) problem.add_owner(owner);
     problem.Post();
     return true;

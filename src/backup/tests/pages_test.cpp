@@ -289,6 +289,16 @@ TEST_F(OldBackups, AreDeletedWithWhatNeedsThemAndTellHowTheyEnded) {
   EXPECT_TRUE(Soon("cat var/runs", "--backup " + Inc + " --storage 2 delete"));
 }
 
+TEST_F(OldBackups, AFailureHidesNothingThatHasToBeLookedAt) {
+  InPanel(R"(mkdir -p tmp/.panvera-backup/restore_x; cd tmp/.panvera-backup/restore_x
+    printf '<doc>\n<type>user</type><state>done</state><warning name="rights_unsealed"/>\n</doc>\n' >a.lst
+    printf '<doc>\n<type>db</type><state>fail</state><error>No server</error>\n</doc>\n' >b.lst)");
+  Must("restore.finish version=" + Full + " workdir=$PWD/tmp/.panvera-backup/restore_x");
+  const std::string problem = Texts("problems", "/doc/elem[name='restore_errors']/id");
+  EXPECT_THAT(Texts("problems.edit elid=" + problem, "/doc/params"),
+              testing::AllOf(HasSubstr("No server"), HasSubstr("may open has come out of the backup")));
+}
+
 // A backup of another server whose plan is called alike, and those from before the clock was set back.
 TEST_F(OldBackups, PlansDeleteNothingButTheirOwnOldOnes) {
   const std::string foreign = "2026-02-01_03-00-00", first = "2026-02-02_03-00-00", second = "2026-02-03_03-00-00",
