@@ -127,16 +127,17 @@ StringMap Fields(const XmlNode& elem) {
 }
 
 /// Without the keys for which its registrar vouches, nobody would find the domain any more. They come back where zones
-/// are signed the same way, and not in place of others that do their work.
-void RestoreKeys(const std::string& name, const axo_xml::Xml& dump, tvo_dns::View& view) {
+/// are signed the same way, and not in place of others that do their work. False when the domain lacks them.
+bool RestoreKeys(const std::string& name, const axo_xml::Xml& dump, tvo_dns::View& view) {
   const auto saved = dump.GetNode("/doc/dnssec/list/elem");
   const auto now = tvo_api::InternalCall(KeysFunction, StringMap{{"elid", name}});
-  const auto present = now.GetNode("/doc/dnssec[@notused='yes']/list/elem");
-  if (!saved || !present) return;
+  if (!saved || now.GetNode("/doc/dnssec[not(@notused='yes')]")) return true;
+  const auto present = now.GetNode("/doc/dnssec/list/elem");
+  if (!present) return false;
   const StringMap wanted = Fields(saved);
   StringMap usual = Fields(present);
   usual.erase("published");  // "off" of a zone that is no longer signed, also where the parent still has its DS records
-  if (!std::ranges::includes(wanted, usual)) return;
+  if (!std::ranges::includes(wanted, usual)) return false;
   const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
   domain->FindByName(name);
   for (const auto& elem : dump.GetNodes("/doc/dnssec//elem")) {
@@ -145,6 +146,7 @@ void RestoreKeys(const std::string& name, const axo_xml::Xml& dump, tvo_dns::Vie
     view.SetDnssecData(piece, GetDomainOwner(domain));
   }
   view.Resign(view.Name(), {});
+  return true;
 }
 
 class ActionDomainRestore : public tvo_api::Action {
@@ -188,7 +190,7 @@ class ActionDomainRestore : public tvo_api::Action {
     const StringMap moved = MovedAddresses(dump);
     for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, moved, zone);
     zone.Commit();
-    RestoreKeys(name, dump, view);
+    if (!RestoreKeys(name, dump, view)) ses.NewNode("unsigned", "on");
     if (view.isUsingDnssec()) DelegateBelow(name);
   }
 

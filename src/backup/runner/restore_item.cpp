@@ -307,6 +307,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
     str::inpl::Append(notes_.given, reply.GetRoot().Text("given"), "\n");
     if (const std::string refused = reply.GetRoot().Text("refused"); !refused.empty())
       listing_.data.AddWarning("names_refused", refused);
+    if (reply.GetNode("/doc/unsigned")) listing_.data.AddWarning("unsigned", "");
     notes_.has_rights |= bool(reply.GetNode("/doc/rights"));
     finished = !reply.GetNode("/doc/wait");
   }

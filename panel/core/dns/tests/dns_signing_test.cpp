@@ -120,8 +120,11 @@ TYPED_TEST(Signing, TheServerSwitchesToRsaAndThenAllOff) {
   EXPECT_TRUE(this->Validates("rsa.test", "www.rsa.test"));
   EXPECT_THAT(this->InPanel("crontab -l").text, HasSubstr("tvodns_dnssec --driver"));
 
+  this->Must("domain.dump name=rsa.test backuptmpdir=/srv");
   this->Must("dnsparam sok=ok usednssec=off");
   EXPECT_TRUE(this->Answers("rsa.test DNSKEY", ""));
+  EXPECT_THAT(this->Must("restore.domain name=rsa.test user=ann backup_files=/srv"), HasSubstr("unsigned: on"))
+      << "its registrar may vouch for keys that are gone";
   EXPECT_THAT(this->InPanel("crontab -l").text, Not(HasSubstr("tvodns_dnssec")));
 }
 
