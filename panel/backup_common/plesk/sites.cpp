@@ -119,6 +119,9 @@ std::vector<XmlNode> PleskConv::Certificates(const XmlNode& site) const {
   std::vector<XmlNode> certificates = FindAll(site, "certificates/certificate");
   if (!certificates.empty() || site == domain_->node) return certificates;
   certificates = FindAll(domain_->node, "certificates/certificate");
+  // Each site looks at them all, and a stranger can have thousands of both.
+  constexpr long most = 10;
+  if (std::ssize(certificates) > most) certificates.erase(certificates.begin(), certificates.end() - most);
   std::erase_if(certificates, [&](const XmlNode& certificate) {
     return !Covers(TextOf(certificate, "certificate-data"), Ascii(site.GetProp("name")));
   });

@@ -191,8 +191,9 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "<unread name=\"webdomain.diraccess\" elid=\"shop.test/\"\n"},
       {R"(echo "CREATE USER 'acct_new'@'localhost' IDENTIFIED WITH 'caching_sha2_password' AS )"
        R"('\$A\$005\$0123456789012345678901234567890123456789';" >>mysql.sql; )"
-       "echo '@daily wget https://far.test/public_html/shop.test' >>cron/acct",
-       "grep -o 'https://far.test[^<]*' out/.system/metadata.xml", "https://far.test/public_html/shop.test\n"},
+       "echo '@daily /opt/alt/php81/usr/bin/php a.php; wget https://far.test/public_html/shop.test' >>cron/acct",
+       "grep -o '[^>]*https://far.test[^<]*' out/.system/metadata.xml",
+       "php a.php; wget https://far.test/public_html/shop.test\n"},
   };
   for (const auto& c : cases) {
     Make(c.change);
