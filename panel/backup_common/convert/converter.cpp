@@ -51,23 +51,26 @@ axo_proc::Execute ReachStorage(const backup2::Settings& settings, const std::str
   return backup2::BackupSizeControl(settings.params().GetNode("/doc/storage"), date);
 }
 
-/// A mail folder's name as Dovecot looks for it here: in IMAP's own letters. cPanel has it in UTF-8.
+/// Whether a name is in IMAP's own letters, such as "Entw&APw-rfe": the others are in Base64, three for each 16 bits.
+bool IsForImap(const std::string& name) {
+  for (size_t at = 0; at < name.size(); ++at) {
+    if (name[at] < ' ') return false;  // also what isn't ASCII
+    if (name[at] != '&') continue;
+    const size_t end =
+        name.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+,", at + 1);
+    const size_t rest = (end - at - 1) % 8;
+    if (end == name.npos || name[end] != '-' || !(rest == 0 || rest == 3 || rest == 6)) return false;
+    at = end;
+  }
+  return true;
+}
+
+/// A mail folder's name as Dovecot looks for it here. cPanel has it in UTF-8.
 std::string FolderName(const std::string& name) {
-  const std::string imap = "UTF-7-IMAP", usual = "UTF-8";
-  const auto encode = [&](const std::string& text) {
-    std::string result = str::Conv(usual, imap).Convert(text + ".");  // which ends a name that ends in such letters
-    result.pop_back();
-    return result;
-  };
-  try {
-    if (encode(str::Conv(imap, usual).Convert(name)) == name) return name;
-  } catch (const axo_err::Error&) {
-  }
-  try {
-    return encode(name);
-  } catch (const axo_err::Error&) {
-    return name;
-  }
+  if (IsForImap(name)) return name;
+  std::string result = str::Conv("UTF-8", "UTF-7-IMAP").Convert(CleanText(name) + ".");  // which ends the Base64
+  result.pop_back();
+  return result;
 }
 
 }  // namespace
@@ -199,7 +202,7 @@ void Converter::MoveMail(const Moves& boxes) const {
           AXO_LOG(logger, WARNING, "'%s' in '%s' keeps its name", folder.c_str(), from.c_str());
 
       // Programs show the folders that stand here. Courier's names are whole.
-      std::istringstream names(ReadText(box, "subscriptions", 1 << 20));
+      std::istringstream names(CleanText(ReadText(box, "subscriptions", 1 << 20)));
       std::string subscribed, above = "INBOX.";
       for (std::string name; std::getline(names, name);) {
         if (name.starts_with("V\t")) {
