@@ -138,10 +138,9 @@ StringSet FreeAliases(const axo_xml::XPath& boxes) {
 }
 
 /// Those that no box of the domain has yet; they are taken then.
-std::string FreeOf(std::string aliases, const std::string& domain, StringSet& taken) {
-  StringSet words, free;
-  for (std::string word = str::GetWord(aliases); !word.empty(); word = str::GetWord(aliases)) words.insert(word);
-  for (const std::string& word : words)
+std::string FreeOf(const std::string& aliases, const std::string& domain, StringSet& taken) {
+  StringSet free;
+  for (const std::string& word : str::Words(aliases))
     if (taken.insert(word + "@" + domain).second) free.insert(word);
   return str::Join(free, " ");
 }

@@ -301,8 +301,8 @@ void ImportRemote::OpenShell(const Session& ses) {
   }
 }
 
-void ImportRemote::NoteNameServers(std::string names) {
-  for (std::string name = str::GetWord(names); !name.empty(); name = str::GetWord(names)) {
+void ImportRemote::NoteNameServers(const std::string& names) {
+  for (const std::string& name : str::Words(names)) {
     name_servers_.insert(name);
     AXO_DEBUG(logger, "imported NS standart record '%s'", name.c_str());
   }

@@ -46,7 +46,7 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
   virtual void PlanZoneRecords(Session& ses) = 0;
 
   /// The usual ones there, as its panel writes them.
-  void NoteNameServers(std::string names);
+  void NoteNameServers(const std::string& names);
   /// The list's rows with what the current user sees in their forms.
   axo_xml::XPath Completed(const axo_xml::Xml& list, const std::string& form, const std::string& key_field = "name");
 

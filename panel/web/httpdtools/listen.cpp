@@ -21,8 +21,7 @@ const std::string NoteKind = "apache.listen";
 /// The words of a list as Apache writes them.
 StringVector Binds(const std::string& list) {
   StringVector binds;
-  for (std::string rest = str::Trim(list); !rest.empty();) {
-    std::string address = str::GetWord(rest);
+  for (std::string address : str::Words(list)) {
     const std::string port = str::RGetWord(address, ':');
     binds.push_back(str::Append(web::DecorateIp(address), port, ":"));
   }

@@ -119,8 +119,7 @@ bool Extension::PkgInfo(const std::string& command, const std::string& argument,
 }
 
 bool Extension::PkgCtl(const std::string& command, const std::string& argument, std::string& output) {
-  StringVector words = {"sbin/pkgctl"};
-  for (std::string rest = str::Trim(command); !rest.empty();) words.push_back(str::GetWord(rest));
+  StringVector words = str::Words("sbin/pkgctl " + command);
   if (!argument.empty()) words.push_back(argument);
   axo_proc::Execute child(words, axo_proc::Execute::OutPipe);
   output = child.Str();

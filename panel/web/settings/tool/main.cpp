@@ -16,8 +16,7 @@ namespace {
 std::string WithHttp2(const std::string& line, bool on) {
   const size_t begin = line.find_first_not_of(" \t"), end = line.find(';');
   if (end == std::string::npos) return line;
-  StringVector words;
-  for (std::string rest = line.substr(begin, end - begin); !rest.empty();) words.push_back(str::GetWord(rest));
+  StringVector words = str::Words(line.substr(begin, end - begin));
   if (std::ranges::count(words, "ssl") == 0 || words.front() != "listen") return line;
   if (const bool had = std::erase(words, "http2"); had == on) return line;
   if (on) words.push_back("http2");
