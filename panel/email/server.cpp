@@ -365,6 +365,7 @@ void SwitchDomain(const Domain& domain) {
               });
   for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next())
     if (walk.box()->Active) RewriteLogin(walk.box());
+  Mta()->HoldSent(domain);
 }
 
 void RemoveDomain(const Domain& domain) {
@@ -406,6 +407,7 @@ void SwitchBox(const Box& box) {
   ChangeLines([&] { box->Active ? Mta()->ResumeEmail(box) : Mta()->SuspendEmail(box); },
               [&] { RewriteAddresses(box); });
   RewriteLogin(box);
+  Mta()->HoldSent(email::GetDomain(box->Domain));
 }
 
 void RemoveBox(const Box& box) {

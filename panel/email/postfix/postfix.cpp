@@ -1,7 +1,9 @@
 #include <email/email.h>
 #include <email/postfix/postfix.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axotest.h>
+#include <tvoapi/execute.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/apistat.h>
 
@@ -53,6 +55,10 @@ void PostfixInterface::UpdateEmail(const Box& box) {
   line->Assert(email::GetEmailName(box));
   line->target.Set(GetVirtuserTarget(box, email::GetDomain(box->Domain)));
   line->Post();
+}
+
+void PostfixInterface::HoldSent(const Domain& domain) {
+  tvo_api::ExecuteOnCommit("etc/features/postfix/hold.sh " + axo_proc::Escape(domain->Name));
 }
 
 void PostfixInterface::SetTargets(const std::string& name, const StringVector& targets) {

@@ -47,6 +47,7 @@ class PostfixInterface : public email::SendmailLikeInterface {
   void CreateDomain(const Domain& domain) override;
   void DeleteDomain(const Domain& domain) override;
   void UpdateDomain(const Domain& domain) override;
+  void HoldSent(const Domain& domain) override;
 
  private:
   void CacheOne(const Domain& domain) override;

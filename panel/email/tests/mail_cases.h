@@ -209,7 +209,6 @@ TEST_F(MailTest, AFullBoxSaysSo) {
 
 // Returned, spam would go to whomever it names as its sender.
 TEST_F(MailTest, AFullBoxRefusesLettersAtOnce) {
-  if (server.software == "sendmail") return;  // it returns them later
   AddDomain("over.example");
   AddBox("free@over.example");
   AddBox("small@over.example", "maxsize=1 aliases=other");
@@ -223,7 +222,7 @@ TEST_F(MailTest, AFullBoxRefusesLettersAtOnce) {
     EXPECT_TRUE(Holds(box, "Subject: fills"));
   }
   EXPECT_TRUE(Soon(Refusal("small@over.example") + " | grep 5.2.2"));
-  if (server.software == "exim") {  // Postfix can't ask for the box behind an alias
+  if (server.software == "exim") {  // the others can't ask for the box behind an alias
     Must("email.responder sok=ok elid=small@over.example arenable=on");
     EXPECT_TRUE(Soon(Refusal("other@over.example") + " | grep 5.2.2"));
   }
@@ -253,6 +252,38 @@ TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
   EXPECT_TRUE(Delivered("! mailq | grep away.example"));
   EXPECT_EQ(Sh(Inbox("sender@away.example")), "");
   EXPECT_EQ(Sh(Subjects("full@away.example")), "[fills]\n");
+  Sh("systemctl stop far far-dns");
+}
+
+// Somebody may have had its password, and sent thousands.
+TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
+  AddDomain("halt.example");
+  AddBox("ann@halt.example");
+  ASSERT_TRUE(Settled());
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; sleep 1");
+  ASSERT_TRUE(Soon(LogsIn("ann@halt.example")));
+  ASSERT_TRUE(Sent("you@far.example", "halted", LoggedIn("ann@halt.example")));
+  ASSERT_TRUE(Soon("mailq | grep far.example"));
+  Must("email.suspend elid=ann@halt.example");
+  ASSERT_TRUE(Settled());
+  Sh("systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
+  const std::string run = server.software == "postfix"
+                              ? "postqueue -f; sleep 3; "
+                              : server.software + (server.software == "exim" ? "4 -qff; " : " -q; ");
+  // Another letter for the same host leaves, and by then this one would have left too.
+  const auto waits = [&](const std::string& other) {
+    Sh("printf 'Subject: " + other + "\\n\\nText\\n' | sendmail you@far.example");
+    EXPECT_TRUE(Soon(run + "cat /tmp/far." + other));
+    return InPanel("test -e /tmp/far.halted").code == 1;
+  };
+  EXPECT_TRUE(waits("free"));
+  Must("emaildomain.suspend elid=halt.example");
+  Must("email.resume elid=ann@halt.example");
+  ASSERT_TRUE(Settled());
+  EXPECT_TRUE(waits("more"));
+  Must("emaildomain.resume elid=halt.example");
+  EXPECT_TRUE(Soon(run + "cat /tmp/far.halted", "Subject: halted"));
   Sh("systemctl stop far far-dns");
 }
 

@@ -71,26 +71,6 @@ TEST_F(MailTest, WhoWritesToADomainHereThatHasNoMailHearsOfIt) {
   Sh("systemctl stop far; ip addr del 198.51.100.2/32 dev lo; ip addr del 2001:db8::2/128 dev lo");
 }
 
-TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
-  AddDomain("halt.example");
-  AddBox("ann@halt.example");
-  ASSERT_TRUE(Settled());
-  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
-  Sh("systemd-run -q --unit=far-dns " + far + "dns; sleep 1");
-  ASSERT_TRUE(Sent("you@far.example", "halted", LoggedIn("ann@halt.example")));
-  Must("email.suspend elid=ann@halt.example");
-  const std::string run = "exim4 -qff; test ! -e /tmp/far.halted";
-  Sh("rm /var/spool/exim4/db/retry*; systemd-run -q --unit=far ip netns exec outside " + far + "smtp; sleep 1; " + run);
-  Sh("printf 'Subject: free\n\nText\n' | sendmail -odq you@far.example; exim4 -q; test -e /tmp/far.free");
-  Sh("! grep -i 'retry time not' /var/log/exim4/mainlog");  // a line for each letter, each minute
-  Must("emaildomain.suspend elid=halt.example");
-  Must("email.resume elid=ann@halt.example");
-  Sh(run);
-  Must("emaildomain.resume elid=halt.example");
-  EXPECT_TRUE(Soon("exim4 -qff; cat /tmp/far.halted", "Subject: halted"));
-  Sh("systemctl stop far far-dns");
-}
-
 TEST_F(MailTest, MailThatDovecotDidNotTakeIsTriedAgainWithinAMinute) {
   AddDomain("late.example");
   AddBox("ann@late.example");

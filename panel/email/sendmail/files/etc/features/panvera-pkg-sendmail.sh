@@ -27,6 +27,7 @@ put_once "$mail_key" /etc/mail/server.key 600
 make_tables sendmail
 for file in sendmail.mc submit.mc; do put "etc/features/sendmail/$file" "/etc/mail/$file" 644 root:smmsp; done
 sed "s|@PANEL@|$PWD|" etc/features/sendmail/deliver.sh | put - /etc/mail/deliver.sh 755
+put etc/features/sendmail/full.pl /etc/mail/full.pl 755
 sendmail_configure sendmail
 sendmail_configure submit
 for table in virtusertable access owners; do
