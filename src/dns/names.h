@@ -15,9 +15,9 @@ std::string toFQDN(const std::string& name, const std::string& zone);
 /// Whether the name is the zone or lies below it. Whole labels count; the final dot and the case of letters don't.
 bool IsSubDomainOf(const std::string& name, const std::string& zone);
 
-/// Whether a certificate for the names in a zone can be had by such a record there. Authorities look for a word of theirs
-/// at the name, above it or right below, there mostly after "_", and follow aliases and wildcards. `type` is in upper
-/// case, `data` the main value.
+/// Whether such a record in a zone can bring a certificate for its names. Authorities look for a word of theirs at the
+/// name, above it or right below, there mostly after "_", and follow aliases and wildcards. `type` is in upper case,
+/// `data` the main value.
 bool IsProof(const std::string& name, const std::string& type, const std::string& data);
 
 /// How many seconds others may keep a record that doesn't say so itself: the parameter DomainTTL.
