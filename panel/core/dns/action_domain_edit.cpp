@@ -224,7 +224,7 @@ void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
       throw;
     }
   } else {
-    if (domain->Owner.IsNull()) CheckPanelsZone(ses, domain->Name);
+    CheckPanelsZone(ses, domain);
     view.Assert(domain->Name);
     RefuseWhileSigning(ses, view, domain->Name);
     domain->IsSlave() ? view.SetMasterIP(RequireMaster(ses)) : ChangeAddresses(ses, view, domain->Name);
