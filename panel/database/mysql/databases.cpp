@@ -141,10 +141,10 @@ Leads To(const std::string& db) {
   return [db](const std::string&, const std::string& to) { return to == db; };
 }
 
-/// Nothing of a database's owner reaches into the next one of its name: no temporary MERGE table in a connection that
-/// he keeps open, and no foreign key, which can name tables that are still to come. Those lead to `to` then, or go.
-void FreeName(const Server& server, const std::string& db, const StringSet& owners, const std::string& to) {
-  for (const auto& user : owners) server.Disconnect(user);
+/// Nothing of a database's users reaches into the next one of its name: no table that a connection keeps open, and no
+/// foreign key, which can name tables that are still to come. Those lead to `to` then, or go.
+void FreeName(const Server& server, const std::string& db, const StringSet& users, const std::string& to) {
+  for (const auto& user : users) server.Disconnect(user);
   DropWindows(server, db);
   if (HasForeignKeys(server, db)) MoveForeignKeys(server, To(db), to);
 }
@@ -175,7 +175,9 @@ class jRenameDatabase : public Job {
   void onCommit() override {
     server_.Disconnect("", from_);
     // A restore has made another one for the same owner.
-    if (Schema(server_, "SCHEMA_NAME", from_).empty()) FreeName(server_, from_, owners_, to_);
+    if (!Schema(server_, "SCHEMA_NAME", from_).empty()) return;
+    owners_.merge(UsersOf(server_, to_));
+    FreeName(server_, from_, owners_, to_);
   }
   void onRollback() override { Execute(to_, from_); }
 
@@ -227,7 +229,7 @@ class jRenameDatabase : public Job {
   }
 
   std::string from_, to_;
-  const StringSet owners_;
+  StringSet owners_;
 };
 
 class jPassGrants : public Job {

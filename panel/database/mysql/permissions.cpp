@@ -142,7 +142,16 @@ StringSet Targets(const std::string& own, bool remote, const StringSet& hosts) {
 
 }  // namespace
 
+StringSet UsersOf(const Server& server, const std::string& db) {
+  StringSet users = Column(server.Query("SELECT User FROM mysql.db WHERE " + server.IsDb(db)));
+  for (const auto& table : GrantTables)
+    users.merge(Column(server.Query("SELECT User FROM mysql." + table + " WHERE Db = " + server.Quote(db))));
+  std::erase_if(users, [](const auto& user) { return user.empty() || dbms::IsTemporaryUser(user); });
+  return users;
+}
+
 void RevokeAll(const Server& server, const std::string& db, const std::string& user) {
+  const StringSet losers = user.empty() ? UsersOf(server, db) : StringSet{user};
   const StringSet users =
       user.empty() ? Column(server.Query("SELECT User FROM mysql.db WHERE " + server.IsDb(db))) : StringSet{user};
   for (const auto& name : users) WriteGrants(server, db, name, {});
@@ -153,6 +162,7 @@ void RevokeAll(const Server& server, const std::string& db, const std::string& u
   bool direct = false;
   for (const auto& table : GrantTables) direct |= server.Query("DELETE FROM mysql." + table + rows)->Affected() != 0;
   if (direct) server.Flush();
+  for (const auto& name : losers) server.Disconnect(name);
   server.Disconnect(user, db);
 }
 

@@ -99,8 +99,12 @@ class Server {
 /// Where the server keeps rights on single tables and routines. They name a database as it is, without a pattern.
 inline const StringVector GrantTables = {"tables_priv", "columns_priv", "procs_priv"};
 
-/// Takes all that a user may do in a database, from all of his hosts, and his connections to it; with an empty user,
-/// from everybody.
+/// Everybody who may do something in a database, but for those who just load or dump it.
+StringSet UsersOf(const Server& server, const std::string& db);
+
+/// Takes all that a user may do in a database, from all of his hosts; with an empty user, from everybody. Whoever loses
+/// a right loses his connections: what one has opened with HANDLER, or made a temporary table of, it reads without any,
+/// also in the next database of the name.
 void RevokeAll(const Server& server, const std::string& db, const std::string& user);
 
 /// For a database with another owner, who has these: ends what its tables and those of others have to do with each

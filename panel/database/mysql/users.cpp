@@ -67,9 +67,7 @@ class jDropUser : public Job {
  private:
   void onCommit() override {
     RevokeAll(server_, db_, user_);
-    if (keep_account_) return;  // and its other connections: a customer can give a stranger rights, and take them again
-    // From another database he could go on reading what he has opened with HANDLER, or made a temporary table of.
-    server_.Disconnect(user_);
+    if (keep_account_) return;
     // A temporary one may also read the owner's other databases.
     if (!dbms::IsTemporaryUser(user_) &&
         server_.Query("SELECT COUNT(*) FROM mysql.db WHERE User = " + server_.Quote(user_))->Int())
@@ -196,11 +194,8 @@ void Revoke(const Server& server, const Loses& loses) {
   for (const auto& table : GrantTables)
     for (auto row = server.Query("SELECT Db, User FROM mysql." + table); !row->Eof(); row->Next())
       rights.emplace(row->AsString(0), row->AsString(1));
-  for (const auto& [db, user] : rights) {
-    if (server.IsAdministrator(user) || dbms::IsTemporaryUser(user) || !loses(db, user)) continue;
-    RevokeAll(server, db, user);
-    server.Disconnect(user);  // its temporary tables can be windows on others, which need no right
-  }
+  for (const auto& [db, user] : rights)
+    if (!server.IsAdministrator(user) && !dbms::IsTemporaryUser(user) && loses(db, user)) RevokeAll(server, db, user);
 }
 
 class jRevoke : public Job {

@@ -323,7 +323,7 @@ TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
   EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "k\nown\np\nw3\nw6\n7\n");
 }
 
-/// They can give anybody rights on their own databases, and take them again.
+/// They can give anybody rights on their own databases.
 TEST_F(Owners, EndNoStrangersConnections) {
   AddDatabase("honest", "ann");
   for (const char* name : {"spiteful", "lure"}) AddDatabase(name, "bob");
@@ -340,8 +340,26 @@ TEST_F(Owners, EndNoStrangersConnections) {
             "' >/dev/null 2>&1 &); sleep 1");
   Must("db.delete su=bob elid=" + Key("lure"));
   EXPECT_EQ(AsRoot("SHOW TABLES FROM spiteful"), "z\n");
-  Must("db.users.delete su=bob elid=honest plid=" + Key("spiteful"));
   EXPECT_EQ(AsRoot("SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE USER = 'honest'"), "1\n");
+}
+
+// What a stranger has opened with HANDLER, or made a temporary table of, he reads without any right, also in the next
+// database of the name.
+TEST_F(Owners, TakeBackTheirDatabasesFromWhomTheyHaveLetIn) {
+  AddDatabase("visitor", "bob");
+  const struct {
+    const char *name, *given, *request;
+  } cases[] = {{"inn1", "*", "db.users.delete su=ann elid=visitor plid="},
+               {"inn2", "t", "db.edit sok=ok su=ann name=inn3 elid="},
+               {"inn4", "t", "db.delete su=ann elid="}};
+  for (const auto& [name, given, request] : cases) {
+    AddDatabase(name, "ann");
+    const std::string let_in = std::string("GRANT SELECT ON ") + given + " TO visitor@localhost";
+    EXPECT_EQ(As(name, name, "CREATE TABLE t (a INT); " + let_in).text, "");
+    InPanel("(setsid mariadb -uvisitor -pvisitor-secret -e 'SELECT SLEEP(99)' >/dev/null 2>&1 &); sleep 1");
+    Must(request + Key(name));
+    EXPECT_EQ(AsRoot("SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE USER = 'visitor'"), "0\n") << request;
+  }
 }
 
 TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
