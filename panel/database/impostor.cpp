@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <database/interface.h>
 #include <libaxo/axonet_host.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
 #include <libaxo/db/driver.h>
@@ -74,11 +75,27 @@ void RefuseImpostors(const axo_db::ConnectionParams& server) {
                          "A program of '" + axo_user::NameByUid(account) + "' has taken the server's port");
 }
 
+/// A customer can take all of PostgreSQL's locks, and keep them. Then nobody gets in, not even to end his connection.
+bool IsOutOfLocks(const axo_db::ConnectionParams& server, const axo_db::Fail& error) {
+  return server.type == "postgresql" && dbms::IsLocalHost(server.host) &&
+         error.xml().GetNode("//param[@name='dbms_report']").Str().find("out of shared memory") != std::string::npos;
+}
+
 }  // namespace
 
 std::shared_ptr<axo_db::Connection> Reach(const axo_db::ConnectionParams& server) {
   RefuseImpostors(server);
-  return axo_db::Connect(server);
+  for (int tries = 1;; ++tries) {
+    try {
+      return axo_db::Connect(server);
+    } catch (const axo_db::Fail& error) {
+      if (tries == 50 || !IsOutOfLocks(server, error)) throw;
+    }
+    // A large dump takes them only for a moment. The server's processes for clients name their address.
+    if (tries > 25)
+      axo_proc::Execute({"pkill", "-u", "postgres", "-f", R"(^postgres: .+(\[local\]|\([0-9]+\)) )"}, 0).Result();
+    axo_proc::Sleep(200);
+  }
 }
 
 }  // namespace tvopriv_dbms

@@ -59,6 +59,20 @@ TEST_F(Owners, AnOpenTransactionKeepsNobodyFromBeingSuspended) {
   EXPECT_FALSE(GetsIn("grip", "grip"));
 }
 
+TEST_F(Owners, AreSuspendedThoughTheyHaveTakenAllOfTheServersLocks) {
+  AddUser("max", "limit_db=9 limit_db_users=9");
+  for (const char* name : {"greedy", "modest"}) AddDatabase(name, name == std::string("greedy") ? "max" : "ann");
+  const std::string take =
+      "DO $$ BEGIN FOR i IN 1..99999999 LOOP BEGIN PERFORM pg_advisory_lock(i); EXCEPTION WHEN OTHERS THEN EXIT; END;"
+      " END LOOP; PERFORM pg_sleep(600); END $$";
+  InPanel("(setsid " + Server::Client("greedy", "greedy-secret", "greedy", "localhost") + testkit::Quote(take) +
+          " >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Soon("! " + Server::root + "'SELECT 1'"));
+  Must("user.suspend elid=max");
+  EXPECT_FALSE(GetsIn("greedy", "greedy"));
+  EXPECT_TRUE(GetsIn("modest", "modest"));
+}
+
 TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   for (const char* name : {"given", "mine"}) AddDatabase(name, "ann");
   ASSERT_EQ(As("given", "given",
