@@ -43,6 +43,11 @@ std::string Decode(const std::string& base64) {
   return result;
 }
 
+/// It would be asked in vain. When memory runs out, the kernel ends a page's process before all others.
+class DeadPage : public std::logic_error {
+  using std::logic_error::logic_error;
+};
+
 }  // namespace
 
 // Commands and answers go through two pipes, each as one line of JSON with a zero byte behind it.
@@ -50,7 +55,7 @@ struct Browser::Impl {
   pid_t pid = -1;
   int to = -1, from = -1;
   int last_id = 0;
-  std::string session, received, errors;
+  std::string page, session, received, errors;
 
   Json::Value Call(const std::string& method, const Json::Value& params = Json::objectValue) {
     Json::Value request = Object({{"id", ++last_id}, {"method", method}, {"params", params}});
@@ -95,6 +100,8 @@ struct Browser::Impl {
     const std::string method = message["method"].asString();
     const Json::Value& params = message["params"];
     if (method == "Runtime.exceptionThrown") errors += Write(params["exceptionDetails"]) + "\n";
+    if (method == "Target.targetCrashed" && params["targetId"] == page)
+      throw DeadPage("the page's process has died: " + Write(params));
     if (method == "Log.entryAdded" && params["entry"]["level"] == "error") errors += Write(params["entry"]) + "\n";
   }
 
@@ -144,9 +151,10 @@ Browser::Browser(const System& system) : impl_(new Impl) {
   close(from[1]);
   impl_->to = to[1];
   impl_->from = from[0];
-  const auto page = impl_->Call("Target.createTarget", Object({{"url", "about:blank"}}));
+  impl_->Call("Target.setDiscoverTargets", Object({{"discover", true}}));
+  impl_->page = impl_->Call("Target.createTarget", Object({{"url", "about:blank"}}))["targetId"].asString();
   impl_->session =
-      impl_->Call("Target.attachToTarget", Object({{"targetId", page["targetId"]}, {"flatten", true}}))["sessionId"]
+      impl_->Call("Target.attachToTarget", Object({{"targetId", impl_->page}, {"flatten", true}}))["sessionId"]
           .asString();
   impl_->Call("Runtime.enable");
   impl_->Call("Log.enable");

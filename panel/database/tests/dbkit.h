@@ -16,6 +16,7 @@ struct MariaDb {
   static inline const std::string root = "mariadb -N -e ";
   static inline const std::string list =
       "SELECT schema_name FROM information_schema.schemata UNION SELECT user FROM mysql.user";
+  static inline const std::string statements = "SHOW FULL PROCESSLIST";
 };
 struct PostgreSql {
   static inline const std::string package = "postgresql", name = "PostgreSQL", debs = "postgresql postgresql-15";
@@ -25,6 +26,7 @@ struct PostgreSql {
   }
   static inline const std::string root = "env -C / runuser -u postgres -- psql -XAtq -c ";
   static inline const std::string list = "SELECT datname FROM pg_database UNION SELECT rolname FROM pg_roles";
+  static inline const std::string statements = "SELECT wait_event, query FROM pg_stat_activity";
 };
 using Both = testing::Types<MariaDb, PostgreSql>;
 
@@ -66,6 +68,12 @@ class On : public testkit::PanelTest {
     return InPanel(Server::Client(user, user + "-secret", db, "localhost") + testkit::Quote(sql));
   }
   static bool GetsIn(const std::string& user, const std::string& db) { return As(user, db, "SELECT 1").code == 0; }
+
+  /// Leaves a client's line running, once the server's list of statements tells that it has come so far.
+  static void Leave(const std::string& line, const std::string& statement) {
+    InPanel("(setsid " + line + " >/dev/null 2>&1 &)");
+    EXPECT_TRUE(Soon(Server::root + testkit::Quote(Server::statements), statement));
+  }
 
   static std::string AsRoot(const std::string& sql) {
     const auto result = InPanel(Server::root + testkit::Quote(sql));

@@ -52,9 +52,7 @@ TEST_F(Owners, ALockKeepsNobodyWaitingForTheEndOfADatabase) {
   AddDatabase("locked", "ann");
   Must("db.edit sok=ok su=ann name=beside user=locked server=MySQL");
   As("locked", "locked", "CREATE TABLE t (a INT)");
-  InPanel(
-      "(setsid mariadb -ulocked -plocked-secret beside -e 'BEGIN; SELECT * FROM locked.t; SELECT SLEEP(60)'"
-      " >/dev/null 2>&1 &) ; sleep 1");
+  Leave("mariadb -ulocked -plocked-secret beside -e 'BEGIN; SELECT * FROM locked.t; SELECT SLEEP(60)'", "SLEEP(60)");
   EXPECT_EQ(InPanel("timeout 30 sbin/axoctl -m panvera db.delete su=ann elid=" + Key("locked")).code, 0);
   AsRoot("KILL USER locked");
   Must("db.unfinished");
@@ -77,10 +75,9 @@ TEST_F(Owners, GetAccountsWhileANeighbourLocksHisTables) {
 TEST_F(Owners, LoseNoViewThatIsLockedWhileItsDatabaseIsRenamed) {
   AddDatabase("viewed", "ann");
   As("viewed", "viewed", "CREATE TABLE z (a INT); CREATE VIEW a AS SELECT 1 AS a");
-  for (const char* sql : {"BEGIN; SELECT * FROM z; SELECT SLEEP(600)", "RENAME TABLE a TO b, z TO y"})
-    InPanel("(setsid mariadb -uviewed -pviewed-secret viewed -e '" + std::string(sql) +
-            "' >/dev/null 2>&1 &); sleep 1");
-  ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "RENAME TABLE"));
+  const std::string client = "mariadb -uviewed -pviewed-secret viewed -e ";
+  Leave(client + "'BEGIN; SELECT * FROM z; SELECT SLEEP(600)'", "SLEEP(600)");
+  Leave(client + "'RENAME TABLE a TO b, z TO y'", "lock\tRENAME");
   EXPECT_TRUE(Refused("db.edit sok=ok su=ann name=unseen elid=" + Key("viewed"), "\"a\""));
   AsRoot("KILL USER viewed");
 }
@@ -249,9 +246,7 @@ TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
                "CREATE TRIGGER mine.g BEFORE INSERT ON mine.t FOR EACH ROW SET NEW.a = 1"),
             "");
   EXPECT_EQ(as("mine", read + "; SELECT a FROM mine.w"), "7\n7\n");
-  InPanel(
-      "(setsid mariadb -umine -pmine-secret -e 'BEGIN; SELECT * FROM mine.t; SELECT SLEEP(60)' >/dev/null 2>&1 &);"
-      "sleep 1");
+  Leave("mariadb -umine -pmine-secret -e 'BEGIN; SELECT * FROM mine.t; SELECT SLEEP(60)'", "SLEEP(60)");
   Must(User("given", "su=eve elid=given password=given-secret"));
   for (const char* other : {"mine", "theirs"}) EXPECT_THAT(as(other, read), HasSubstr("denied")) << other;
   EXPECT_EQ(as("mine", "GRANT EXECUTE, SELECT ON mine.* TO given@localhost"), "");
@@ -290,9 +285,7 @@ TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
                "CREATE TABLE along.p (a INT PRIMARY KEY); CREATE TABLE `sold-on`.d (a INT REFERENCES along.p (a))"),
             "");
   // A connection needs no right for what it has opened with HANDLER, or made a temporary table of.
-  const auto stay = [] {
-    InPanel("(setsid mariadb -ulair -plair-secret -e 'SELECT SLEEP(99)' >/dev/null 2>&1 &); sleep 1");
-  };
+  const auto stay = [] { Leave("mariadb -ulair -plair-secret -e 'SELECT SLEEP(99)'", "SLEEP(99)"); };
   const std::string staying = "SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE USER = 'lair'";
   stay();
   EXPECT_EQ(AsRoot(staying), "1\n");
@@ -333,11 +326,11 @@ TEST_F(Owners, EndNoStrangersConnections) {
                "CREATE TABLE w (a INT) ENGINE=MERGE UNION=(lure.t); CREATE TABLE z (a INT)")
                 .text,
             "");
-  InPanel("(setsid mariadb -uhonest -phonest-secret -e 'SELECT SLEEP(99)' >/dev/null 2>&1 &); sleep 1");
+  Leave("mariadb -uhonest -phonest-secret -e 'SELECT SLEEP(98)'", "SLEEP(98)");
   // The table that leads to "lure" is locked while the second waits for the first.
-  for (const char* sql : {"BEGIN; SELECT * FROM z; SELECT SLEEP(99)", "RENAME TABLE w TO v, z TO y"})
-    InPanel("(setsid mariadb -uspiteful -pspiteful-secret spiteful -e '" + std::string(sql) +
-            "' >/dev/null 2>&1 &); sleep 1");
+  const std::string client = "mariadb -uspiteful -pspiteful-secret spiteful -e ";
+  Leave(client + "'BEGIN; SELECT * FROM z; SELECT SLEEP(99)'", "SLEEP(99)");
+  Leave(client + "'RENAME TABLE w TO v, z TO y'", "lock\tRENAME");
   Must("db.delete su=bob elid=" + Key("lure"));
   EXPECT_EQ(AsRoot("SHOW TABLES FROM spiteful"), "z\n");
   EXPECT_EQ(AsRoot("SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE USER = 'honest'"), "1\n");
@@ -365,29 +358,29 @@ TEST_F(Owners, TakeBackTheirDatabasesFromWhomTheyHaveLetIn) {
 TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
   for (const char* name : {"hidden", "shown"}) AddDatabase(name, "ann");
   const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
-  const auto stay = [](const std::string& sql) {
-    InPanel("(setsid mariadb -uhidden -phidden-secret hidden -e '" + sql + "' >/dev/null 2>&1 &); sleep 1");
-  };
   Must(User("hidden", "su=ann name=shown"));
   EXPECT_EQ(as("shown",
                "CREATE TABLE shown.t (a INT); INSERT INTO shown.t VALUES (7); CREATE TABLE hidden.z (b INT);"
                "INSERT INTO hidden.z VALUES (1); CREATE TABLE hidden.y (b INT);"
                "CREATE VIEW hidden.v AS SELECT a FROM shown.t, hidden.z"),
             "");
-  EXPECT_EQ(as("hidden", "REVOKE " + rights + " ON hidden.* FROM shown@localhost;"
-                         "GRANT SELECT ON hidden.z TO shown@localhost; SELECT a FROM hidden.v"),
+  EXPECT_EQ(as("hidden", "REVOKE " + rights +
+                             " ON hidden.* FROM shown@localhost;"
+                             "GRANT SELECT ON hidden.z TO shown@localhost; SELECT a FROM hidden.v"),
             "7\n");
   const std::string pass = "passdb sok=ok new_owner=bob elid=" + Key("shown");
-  InPanel("(setsid mariadb hidden -e 'LOCK TABLES z WRITE; SELECT SLEEP(99)' >/dev/null 2>&1 &); sleep 1");
+  Leave("mariadb hidden -e 'LOCK TABLES z WRITE; SELECT SLEEP(99)'", "SLEEP(99)");
   EXPECT_TRUE(Refused(pass, "nothing was changed"));
-  InPanel("mariadb -N -e \"SELECT CONCAT('KILL ', ID) FROM information_schema.PROCESSLIST WHERE INFO LIKE '%(99)'\""
-          " | mariadb");
+  InPanel(
+      "mariadb -N -e \"SELECT CONCAT('KILL ', ID) FROM information_schema.PROCESSLIST WHERE INFO LIKE '%(99)'\""
+      " | mariadb");
   EXPECT_EQ(as("hidden", "SELECT a FROM hidden.v"), "7\n");
 
   // This keeps the view locked while it waits for the table, and then fails.
   const auto hide = [&] {
-    stay("BEGIN; SELECT * FROM z; SELECT SLEEP(99)");
-    stay("RENAME TABLE v TO w, z TO y");
+    const std::string client = "mariadb -uhidden -phidden-secret hidden -e ";
+    Leave(client + "'BEGIN; SELECT * FROM z; SELECT SLEEP(98)'", "SLEEP(98)");
+    Leave(client + "'RENAME TABLE v TO w, z TO y'", "lock\tRENAME");
   };
   hide();
   Must(pass);
@@ -409,9 +402,8 @@ TEST_F(Owners, ChangeWhileTheirSitesWrite) {
   AddDatabase("written", "ann");
   Must(User("written", "su=ann username=writer password=writer-secret"));
   EXPECT_EQ(As("written", "written", "CREATE TABLE t (n INT); CREATE VIEW v AS SELECT n FROM t").text, "");
-  InPanel(
-      "(setsid mariadb -uwriter -pwriter-secret written -e 'BEGIN; INSERT INTO t VALUES (7); SELECT SLEEP(30); COMMIT'"
-      " >/dev/null 2>&1 &); sleep 1");
+  Leave("mariadb -uwriter -pwriter-secret written -e 'BEGIN; INSERT INTO t VALUES (7); SELECT SLEEP(30); COMMIT'",
+        "SLEEP(30)");
   Must(User("written", "su=ann elid=written username=author"));
 }
 

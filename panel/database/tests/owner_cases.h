@@ -14,15 +14,11 @@ class Owners : public dbkit::On<Server> {
   /// Opens a connection for ten minutes.
   static void Stay(const std::string& user, const std::string& password, const std::string& db) {
     const std::string wait = std::string("SELECT ") + (mysql ? "SLEEP" : "pg_sleep") + "(600)";
-    InPanel("(setsid " + Server::Client(user, password, db, "localhost") + testkit::Quote(wait) +
-            " >/dev/null 2>&1 &)");
-    ASSERT_TRUE(Soon(connections, "(600)"));
+    On::Leave(Server::Client(user, password, db, "localhost") + testkit::Quote(wait), "(600)");
   }
-  static testing::AssertionResult IsGone() { return Soon("! " + connections + " | grep '(600)'"); }
-
- private:
-  static inline const std::string connections =
-      Server::root + testkit::Quote(mysql ? "SHOW PROCESSLIST" : "SELECT query FROM pg_stat_activity");
+  static testing::AssertionResult IsGone() {
+    return Soon("! " + Server::root + testkit::Quote(Server::statements) + " | grep '(600)'");
+  }
 };
 
 TEST_F(Owners, NoConnectionOutlivesTheRightToIt) {

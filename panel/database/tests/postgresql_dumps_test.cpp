@@ -54,8 +54,9 @@ TEST_F(Dumps, MayBeginByDroppingWhatANewDatabaseLacks) {
 
 TEST_F(Dumps, HoldATableThatItsSiteJustFillsAnew) {
   AddFilled("filled");
-  InPanel("(" + Server::Client("filled", "filled-secret", "filled", "localhost") +
-          "'BEGIN; TRUNCATE t; INSERT INTO t VALUES (8); SELECT pg_sleep(12); COMMIT' &) >/dev/null 2>&1; sleep 1");
+  Leave(Server::Client("filled", "filled-secret", "filled", "localhost") +
+            "'BEGIN; TRUNCATE t; INSERT INTO t VALUES (8); SELECT pg_sleep(12); COMMIT'",
+        "PgSleep|BEGIN; TRUNCATE t");
   Must("db.dump name=filled backuptmpdir=/tmp server=PostgreSQL");
   EXPECT_THAT(InPanel("cat /tmp/filled.sql").text, HasSubstr("\n8\t"));
 }

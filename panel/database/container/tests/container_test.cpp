@@ -116,7 +116,8 @@ TEST_F(Container, HoldsDatabasesLikeAnyServer) {
   InPanel(Shop("DROP TABLE t"));
   Must("db.restore su=ann type=db server=box name=shop path=/var/www/ann/data/shop.sql");
   EXPECT_TRUE(ShopWorks());
-  InPanel("(setsid " + Shop("SELECT 1 + SLEEP(600)") + " >/tmp/stayed 2>&1 &); sleep 1");
+  InPanel("(setsid " + Shop("SELECT 1 + SLEEP(600)") + " >/tmp/stayed 2>&1 &)");
+  ASSERT_TRUE(Soon(Shop("SHOW PROCESSLIST"), "SLEEP(600)"));
   Must("user.suspend elid=ann");
   EXPECT_TRUE(Soon("cat /tmp/stayed", "Lost connection"));
   EXPECT_FALSE(ShopWorks());
