@@ -83,7 +83,8 @@ struct EventBackup : tvo_api::Event {
       const auto rows = tvo_api::InternalCall(type);
       for (const auto& row : rows.GetNodes("/doc/elem")) {
         const Item item{type, row.FindNode("name").GetProp("orig"), row.Text("owner")};
-        if (!ses.Checked("filter") || !ses.Has("username") || item.owner == ses.Param("username")) Add(ses, item);
+        if (!ses.Checked("filter") || !ses.Has("username") || item.owner == ses.Param("username"))
+          backup2::ListUnlessGone(ses, [&] { Add(ses, item); });
       }
     }
   }

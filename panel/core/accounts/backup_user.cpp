@@ -39,7 +39,7 @@ class EventBackup : public tvo_api::Event {
     // A backup of one user must not hold anything of the others.
     const bool one = ses.Has("username");
     for (const auto& name : users.GetNodes("/doc/elem/name"))
-      if (!one || name.Str() == ses.Param("username")) AddUser(ses, name);
+      if (!one || name.Str() == ses.Param("username")) backup2::ListUnlessGone(ses, [&] { AddUser(ses, name); });
   }
 
  private:

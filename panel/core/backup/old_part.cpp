@@ -17,6 +17,18 @@ std::string Customer(const tvo_api::Session& ses) {
 
 }  // namespace
 
+void ListUnlessGone(tvo_api::Session& ses, const std::function<void()>& list) {
+  const auto root = ses.xml.GetRoot();
+  const auto last = root.LastChild();
+  // Again, for it may only have been a part of it.
+  for (int tries = 3; tries > 0; --tries) try {
+      return list();
+    } catch (const axo_err::Error& error) {
+      if (error.type() != "missed" && error.object() != "elid") throw;
+      while (!(root.LastChild() == last)) root.LastChild().Unlink();
+    }
+}
+
 OldPart::OldPart(const tvo_api::Session& ses) : OldPart(ses, Customer(ses)) {
   panel_.for_admin = panel_.ours = panel_.all_rights = ses.Param("for_admin") != "off";
   panel_.by_super = ses.Param("for_admin") != "on";

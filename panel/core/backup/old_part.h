@@ -2,9 +2,13 @@
 #include <core/backup/metadata/query.h>
 #include <tvoapi/session.h>
 
+#include <functional>
 #include <string>
 
 namespace backup2 {
+
+/// Lists one thing for an older backup. What somebody deletes meanwhile is left out: else nobody's would be saved.
+void ListUnlessGone(tvo_api::Session& ses, const std::function<void()>& list);
 
 /// What "restore.TYPE" puts back out of an older backup. Others could have written what stands in it, and so its forms
 /// come from the customer whose it is, with what an administrator may add: as out of a newer backup.

@@ -1,3 +1,4 @@
+#include <core/backup/old_part.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvodb/tvodb.h>
 #include <web/backup/restore.h>
@@ -54,11 +55,10 @@ void AddOwner(const XmlNode& backup, const Site& site) {
   Depend(backup, "user", site.owner);
 }
 
-/// Saves the element's form as the site's owner sees it, and returns the values.
-XmlNode AddData(const Session& ses, const XmlNode& backup, const Site& site, const std::string& type,
-                StringMap params) {
-  params["su"] = site.owner;
-  const auto form = tvo_api::Fetch(ses, type + ".edit", params);
+/// Saves the element's form as the site's owner sees it, whatever he may open, and returns the values.
+XmlNode AddData(const XmlNode& backup, const Site& site, const std::string& type, StringMap params) {
+  params.insert({{"su", site.owner}, {"all_rights", "on"}});
+  const auto form = tvo_api::InternalCall(type + ".edit", params);
   const bool is_site = type == "webdomain";
   const XmlNode data = backup.Parent().AppendChild("data");
   for (const auto& value : form.GetNodes("/doc/*[count(*) = 0]")) {
@@ -89,7 +89,7 @@ void AddChild(Session& ses, const Site& site, const Fn& list, const std::string&
   backup.AppendChild("display_name", key);
   backup.AppendChild("partname", "metadata");
   AddOwner(backup, site);
-  const XmlNode data = AddData(ses, backup, site, list.func, {{"plid", list.parent}, {"elid", key}});
+  const XmlNode data = AddData(backup, site, list.func, {{"plid", list.parent}, {"elid", key}});
   if (!data.FindNode("plid")) data.AppendChild("plid", list.parent);
   if (is_user) AddPassword(data, site, list.params.at("elid"), key);
 }
@@ -119,7 +119,7 @@ void AddSite(Session& ses, const XmlNode& row) {
   AddOwner(backup, site);
   if (!ses.Checked("alldata")) return;
 
-  const XmlNode data = AddData(ses, backup, site, "webdomain", {{"elid", site.name}});
+  const XmlNode data = AddData(backup, site, "webdomain", {{"elid", site.name}});
   if (row.Text("secure") == "on") Depend(backup, "sslcert", site.owner + "%#%" + data.Text("ssl_cert"), "off");
   AddChildren(ses, site);
 }
@@ -135,7 +135,7 @@ struct EventBackup : tvo_api::Event {
     for (const auto& row : sites.GetNodes("/doc/elem[name]")) {
       const std::string owner = row.Text("owner");
       if (filtered && owner != ses.Param("username")) continue;
-      AddSite(ses, row);
+      backup2::ListUnlessGone(ses, [&] { AddSite(ses, row); });
       if (owners.insert(owner).second) AddOwner(AddElement(ses, "phpconf", owner), {"", owner});
     }
   }

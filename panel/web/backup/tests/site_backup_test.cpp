@@ -48,7 +48,9 @@ TEST_F(SiteBackup, ListsAUsersSitesAndWhatTheyNeed) {
   EXPECT_EQ(summary.GetNode(site + "/backup/path").Str(), Root("list.example"));
   EXPECT_FALSE(summary.GetNode(site + "/data | //backup[name='hers.example']"));
   EXPECT_EQ(summary.GetNodes("/doc/module[@name='webdomain']/type").size(), 7u);
+  Must("userrights.suspend plid=bob elid=webdomain.edit");  // or nobody's backup would be made
   EXPECT_TRUE(List("alldata=on").GetNode(site + "/backup/depend[@type='sslcert' and @name='bob%#%list.example']"));
+  Must("userrights.resume plid=bob elid=webdomain.edit");
 }
 
 TEST_F(SiteBackup, ASiteComesBackAsItWasButNeverOverAStrangers) {
