@@ -2,12 +2,14 @@
 #include <database/mysql/guest.h>
 #include <database/mysql/objects.h>
 #include <database/mysql/sql_text.h>
+#include <libaxo/axofile_safe.h>
 
 #include <algorithm>
 #include <map>
 #include <optional>
 #include <ranges>
 #include <set>
+#include <sstream>
 
 namespace tvopriv_dbms_mysql {
 namespace {
@@ -54,22 +56,34 @@ std::string InPath(const Server& server, const std::string& name) {
   return "CAST(CONVERT(" + server.Quote(name) + " USING filename) AS BINARY)";
 }
 
-/// Whether a file about a table has a @line for which the condition holds. Nothing when the server doesn't show it.
+/// Whether a file about a table has a line, with its end, that begins so and holds the other text. Nothing when we
+/// can't read it.
 std::optional<bool> FileHas(const Server& server, const std::string& db, const std::string& table,
-                            const std::string& extension, const std::string& condition) {
+                            const std::string& extension, const std::string& begin, const std::string& text = {}) {
   if (!server.IsMariaDb()) return std::nullopt;
   const std::string path =
-      server.Query("SELECT CONCAT('./', " + InPath(server, db) + ", '/', " + InPath(server, table) + ")")->Str();
+      server.Query("SELECT CONCAT(" + InPath(server, db) + ", '/', " + InPath(server, table) + ")")->Str() + extension;
   const std::string found = "mysql.panvera_found";
   try {
     server.Query("CREATE TEMPORARY TABLE IF NOT EXISTS " + found + " (yes BOOL) ENGINE=MEMORY");
     server.Query("DELETE FROM " + found);
-    server.Query("LOAD DATA INFILE " + server.Quote(path + extension) + " IGNORE INTO TABLE " + found +
-                 " CHARACTER SET binary FIELDS ESCAPED BY '' (@line) SET yes = " + condition);
+    server.Query("LOAD DATA INFILE " + server.Quote("./" + path) + " IGNORE INTO TABLE " + found +
+                 " CHARACTER SET binary FIELDS ESCAPED BY '' (@line) SET yes = LOCATE(" + server.Quote(begin) +
+                 ", CONCAT(@line, '\n')) = 1 AND INSTR(@line, " + server.Quote(text) + ")");
+    return server.Query("SELECT MAX(yes) FROM " + found)->Str() == "1";
   } catch (const axo_db::Fail&) {
+    if (server.params().host != MainHost) return std::nullopt;
+  }
+  // With secure_file_priv it reads none of its own for us.
+  try {
+    const axo_file::safe::Folder data(server.Query("SELECT @@datadir")->Str());
+    std::istringstream lines(axo_file::safe::GetFile(data, path).Read());
+    for (std::string line; std::getline(lines, line);)
+      if ((line + "\n").starts_with(begin) && line.find(text) != std::string::npos) return true;
+    return false;
+  } catch (const axo_err::Error&) {  // it has just gone
     return std::nullopt;
   }
-  return server.Query("SELECT MAX(yes) FROM " + found)->Str() == "1";
 }
 
 bool IsBroken(const Server& server, const std::string& view) {
@@ -357,13 +371,11 @@ StringSet DefinedBy(const Server& server, const std::string& user) {
         "EVENT_OBJECT_SCHEMA FROM information_schema.TRIGGERS", "EVENT_SCHEMA FROM information_schema.EVENTS"})
     databases.merge(tvopriv_dbms::Column(Ask(
         server, "SELECT DISTINCT " + list + " WHERE LEFT(DEFINER, CHAR_LENGTH(" + start + ")) = BINARY " + start, 0)));
-  const std::string view = "@line = " + server.Quote("definer_user=" + user);
-  const std::string trigger = "@line LIKE 'definers=%' AND INSTR(@line, " + server.Quote("'" + user + "@") + ")";
   for (auto row = Obscure(server); !row->Eof(); row->Next()) {
     if (!row->AsString(2).empty()) continue;  // not locked: the lists tell all of it
     if (const std::string db = row->AsString(0), table = row->AsString(1);
-        FileHas(server, db, table, ".frm", view).value_or(false) ||
-        FileHas(server, db, table, ".TRG", trigger).value_or(false))
+        FileHas(server, db, table, ".frm", "definer_user=" + user + "\n").value_or(false) ||
+        FileHas(server, db, table, ".TRG", "definers=", "'" + user + "@").value_or(false))
       databases.insert(db);
   }
   server.Query(ShortWait);
@@ -472,11 +484,11 @@ void DropTriggers(const Server& server, const std::string& db) {
 
 void DropWindows(const Server& server, const std::string& db, const StringSet& databases) {
   std::map<std::string, std::string> windows;  // by database, with commas
-  const std::string names_it = "LOCATE(CONCAT('./', " + InPath(server, db) + ", '/'), @line) = 1";
+  const std::string begin = server.Query("SELECT CONCAT('./', " + InPath(server, db) + ", '/')")->Str();
   for (auto row = Obscure(server); !row->Eof(); row->Next()) {
     const std::string other = row->AsString(0), table = row->AsString(1);
     if (other == db || databases.contains(other)) continue;
-    const auto found = FileHas(server, other, table, ".MRG", names_it);
+    const auto found = FileHas(server, other, table, ".MRG", begin);
     if (found ? *found : !row->AsString(2).empty() && IsWindow(server, other, table, db))
       str::inpl::Append(windows[other], Name(other) + "." + Name(table), ", ");
   }

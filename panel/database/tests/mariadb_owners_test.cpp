@@ -393,9 +393,16 @@ TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
   EXPECT_EQ(as("known", "CREATE TABLE known.t (a INT); CREATE VIEW hidden.v AS SELECT a FROM known.t"), "");
   EXPECT_EQ(as("hidden", "REVOKE " + rights + " ON hidden.* FROM known@localhost"), "");
   Must("db.delete su=ann elid=" + Key("known"));
-  hide();
-  EXPECT_TRUE(Refused(NewDatabase("known", "bob"), "is taken"));
-  AsRoot("KILL USER hidden");
+  const auto stays_taken = [&] {
+    hide();
+    EXPECT_TRUE(Refused(NewDatabase("known", "bob"), "is taken"));
+    AsRoot("KILL USER hidden");
+  };
+  stays_taken();
+  const std::string strict = "/etc/mysql/mariadb.conf.d/strict.cnf", restart = "; systemctl restart mariadb";
+  InPanel("printf '[mysqld]\\nsecure_file_priv = /srv\\n' >" + strict + restart);
+  stays_taken();
+  InPanel("rm " + strict + restart);
 }
 
 TEST_F(Owners, ChangeWhileTheirSitesWrite) {
