@@ -82,10 +82,11 @@ class MailTest : public datapass::tests::Transfers<testkit::PanelTest> {
     Sh("cd " + folder + " && runuser -u " + owner +
        " -- sh -c 'touch log; for box in m*; do ln log $box/.maildir/dovecot.index.log; done'");
     Sh("systemd-run -q --uid=" + owner + " --working-directory=" + folder +
-       " python3 -c \"import fcntl, signal, time; signal.signal(signal.SIGIO, signal.SIG_IGN); log = open('log', 'r+'); "
-       "fcntl.fcntl(log, fcntl.F_SETLEASE, fcntl.F_WRLCK); time.sleep(60)\"; sleep 1");
-    Sh("for letter in $(seq 10); do for box in $(seq 0 " + std::to_string(boxes - 1) +
-       "); do echo | sendmail m$box@" + domain + "; done; done");
+       " python3 -c \"import fcntl, signal, time; signal.signal(signal.SIGIO, signal.SIG_IGN); "
+       "log = open('log', 'r+'); fcntl.fcntl(log, fcntl.F_SETLEASE, fcntl.F_WRLCK); time.sleep(60)\"");
+    ASSERT_TRUE(Soon("grep LEASE /proc/locks"));
+    Sh("for letter in $(seq 10); do for box in $(seq 0 " + std::to_string(boxes - 1) + "); do echo | sendmail m$box@" +
+       domain + "; done; done");
   }
 
   /// Writes a sorting rule at which each delivery crashes: to read so many brackets takes more than the whole stack.
@@ -105,8 +106,8 @@ class MailTest : public datapass::tests::Transfers<testkit::PanelTest> {
 
   /// The options with which a box logs in to send, from a computer with no proper name.
   static std::string LoggedIn(const std::string& address, const std::string& password = Password) {
-    return "--helo MY_PC --port 587 --tls --auth PLAIN --auth-user " + address + " --auth-password " + password + " --from " +
-           address;
+    return "--helo MY_PC --port 587 --tls --auth PLAIN --auth-user " + address + " --auth-password " + password +
+           " --from " + address;
   }
 
   /// Succeeds when the server refuses the recipient for good.

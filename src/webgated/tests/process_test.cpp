@@ -185,7 +185,8 @@ TEST(Process, IsAServiceOfTheSystem) {
   const auto out = system.Run("cd " + testkit::PanelDir() + R"sh( || exit
     ln -s $PWD/etc/init.d/webgated /etc/init.d/; systemctl daemon-reload
     printf 'listen {\n ip 127.0.0.1\n}\n' >etc/webgated.conf; head -c 50000000 /dev/zero >skins/large.js
-    service webgated start && sleep 1; old=$(cat var/webgated.pid)
+    service webgated start && curl -so /dev/null --retry 60 --retry-delay 1 --retry-connrefused http://127.0.0.1:1500/
+    old=$(cat var/webgated.pid)
     curl -s --limit-rate 25M http://127.0.0.1:1500/manimg/large.js | wc -c >/tmp/got & sleep 0.5
     service webgated restart && [ $old != "$(cat var/webgated.pid)" ] && echo restarted
     wait; cat /tmp/got; service webgated stop; [ -e var/webgated.pid ] || echo stopped)sh");

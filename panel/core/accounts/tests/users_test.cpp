@@ -170,9 +170,8 @@ while True:
   os.kill(pid, signal.SIGCONT)
 print('Halted', flush=True)
 time.sleep(60))";
-  const auto halted = InPanel("setsid runuser -u hob -- timeout 60 python3 -c " + testkit::Quote(halt) +
-                              " >/tmp/halted 2>&1 & sleep 3; cat /tmp/halted");
-  ASSERT_EQ(halted.text, "Halted\n");
+  InPanel("(setsid runuser -u hob -- timeout 300 python3 -c " + testkit::Quote(halt) + " >/tmp/halted 2>&1 &)");
+  ASSERT_TRUE(Soon("cat /tmp/halted", "Halted"));
   const auto began = std::chrono::steady_clock::now();
   Must("user.suspend elid=hob");
   EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(10));
@@ -347,9 +346,9 @@ TEST_F(UserTest, IsNotTakenForAFormerOneWhileHeIsMade) {
             0);
   for (const std::string call : {"user.edit name=nina", "admin.edit super=on name=nora"}) {
     const std::string name = call.substr(call.size() - 4), level = name == "nina" ? "16" : "30";
-    InPanel("sbin/axoctl -m panvera " + call + " sok=ok passwd=secret1 & sleep 1; mkdir -p var/unfinished; " +
-            "echo user " + name + " level=" + level + " uid=$(id -u " + name + ") gid=$(id -g " + name +
-            ") >var/unfinished/1; sbin/axoctl -m panvera user.unfinished; wait");
+    InPanel("sbin/axoctl -m panvera " + call + " sok=ok passwd=secret1 & timeout 60 sh -c 'until id " + name +
+            "; do sleep 0.1; done'; mkdir -p var/unfinished; echo user " + name + " level=" + level + " uid=$(id -u " +
+            name + ") gid=$(id -g " + name + ") >var/unfinished/1; sbin/axoctl -m panvera user.unfinished; wait");
     EXPECT_EQ(InPanel("getent passwd " + name).code, 0) << name;
     EXPECT_NE(InPanel("ls var/unfinished/1").code, 0) << "the note is worked off";
   }

@@ -64,7 +64,7 @@ TEST_F(SystemServicesTest, WhatWasStartedAfterARefusedStopIsLeftAlone) {
     InPanel(
         "mkdir -p /run/systemd/system/cron.service.d; printf '[Service]\nExecStop=/bin/sleep 3\n' "
         ">/run/systemd/system/cron.service.d/slow.conf; systemctl daemon-reload; systemctl start cron; "
-        "(sleep 1; " +
+        "(timeout 60 sh -c 'until systemctl is-active cron | grep deactivating; do sleep 0.1; done'; " +
         meanwhile +
         ") & sbin/axoctl -m panvera services.suspend elid=cron; wait; "
         "rm -r /run/systemd/system/cron.service.d; systemctl daemon-reload");

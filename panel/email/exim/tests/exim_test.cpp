@@ -66,7 +66,8 @@ TEST_F(MailTest, WhoWritesToADomainHereThatHasNoMailHearsOfIt) {
   ASSERT_TRUE(Soon(LogsIn("ann@asks.example")));
   Sh("systemd-run -q --unit=far python3 " + testkit::SourceDir() +
      "/panel/email/tests/far_host.py dns; ip addr add 198.51.100.2/32 dev lo; ip addr add 2001:db8::2/128 dev lo; "
-     "sleep 1; printf 'Subject: asked\n\nText\n' | sendmail -f ann@asks.example info@far.example");
+     "timeout 60 sh -c 'until ss -Hlun sport = 53 | grep .; do sleep 0.1; done'");
+  Sh("printf 'Subject: asked\n\nText\n' | sendmail -f ann@asks.example info@far.example");
   EXPECT_TRUE(Holds("ann@asks.example", "info@far.example"));
   Sh("systemctl stop far; ip addr del 198.51.100.2/32 dev lo; ip addr del 2001:db8::2/128 dev lo");
 }
@@ -193,7 +194,8 @@ TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
   Sh("rm -f /var/mail/bob; echo | sendmail bob");
   ASSERT_TRUE(Soon("test -s /var/mail/bob"));
   Sh("systemd-run -q --uid=bob python3 -c \"import fcntl, time; box = open('/var/mail/bob', 'r+'); "
-     "fcntl.lockf(box, fcntl.LOCK_EX); time.sleep(20)\"; sleep 1");
+     "fcntl.lockf(box, fcntl.LOCK_EX); open('/tmp/held', 'w'); time.sleep(20)\"");
+  ASSERT_TRUE(Soon("test -e /tmp/held"));
   Sh("echo | sendmail -odq bob; (exim4 -q; touch /tmp/went-on) >/dev/null 2>&1 & true");
   ASSERT_TRUE(Soon("runuser -u bob -- pkill -STOP -x exim4"));
   Sh("sleep 1; $(cut -d' ' -f7- /etc/cron.d/panvera-exim)");
