@@ -245,7 +245,9 @@ TEST_F(Zones, NamesAndLimitsAreKeptAndZonesGoWithTheirOwner) {
   Shell("named-checkconf");
 
   EXPECT_TRUE(Answers("one.test A", "192.0.2.1"));
-  Must("user.delete elid=one");
+  Must("domain.edit sok=ok name=chief.test owner=root ip=192.0.2.1");
+  Must("user.delete elid='one, root'");  // administrators have a list of their own
+  EXPECT_THAT(Must("domain"), HasSubstr("chief.test"));
   EXPECT_TRUE(Unknown("one.test"));
 }
 
