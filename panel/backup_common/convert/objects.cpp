@@ -301,14 +301,15 @@ XmlNode AddDatabaseUser(const XmlNode& users, const std::string& name, const Str
   return user;
 }
 
-void AddJob(const XmlNode& list, const std::string& time, const std::string& given, const std::string& mailto) {
+void AddJob(const XmlNode& list, const std::string& time, const std::string& given, const std::string& mailto,
+            bool silent) {
   const std::string fields = axo_scheduler::Scheduler::InFields(time), command = UsualPhp(CleanText(given));
   const std::string key = str::url::Encode(fields + "\t" + command);
   const XmlNode job = AddElem(list, "scheduler.edit", key);
   AddParams(job, {{"active", "on"},
                   {"command", command},
                   {"description", ""},
-                  {"hideout", str::OnOff(axo_scheduler::WithoutSilence(command) != command)}});
+                  {"hideout", str::OnOff(silent || axo_scheduler::WithoutSilence(command) != command)}});
   if (fields == "@reboot") {
     AddParams(job, {{"schedule_type", "type_basic"}, {"run_every", "key_reboot"}});
   } else {

@@ -108,7 +108,8 @@ axo_xml::XmlNode AddDatabaseUser(const axo_xml::XmlNode& users, const std::strin
                                  bool hash);
 
 /// `time` has five fields, or is a word such as "@daily". An empty address: what the job prints is sent to nobody else.
+/// Of a `silent` one nobody gets it.
 void AddJob(const axo_xml::XmlNode& list, const std::string& time, const std::string& command,
-            const std::string& mailto);
+            const std::string& mailto, bool silent = false);
 
 }  // namespace convert

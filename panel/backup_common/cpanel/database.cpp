@@ -142,17 +142,20 @@ void CpanelConv::ConvertScheduler() {
   StringMap folders = convert::MovedFolders(old_home_, new_home_, docroots_);
   for (const char* home : {"~", "$HOME", "${HOME}"}) folders.merge(convert::MovedFolders(home, home, docroots_));
   std::string mailto;
+  bool silent = false;
   for (std::string line : convert::ReadLines(backup_, "cron/" + cp_user_)) {
     str::inpl::Trim(line);
     if (line.empty() || line.starts_with('#')) continue;
     if (const std::string variable = VariableName(line); !variable.empty()) {
-      if (variable == "MAILTO") mailto = RemoveQuotes(Behind(line, "="));
+      if (variable != "MAILTO") continue;
+      mailto = RemoveQuotes(Behind(line, "="));
+      silent = mailto.empty();
       continue;
     }
     std::string time = str::GetWord(line);
     if (!time.starts_with('@'))
       for (int field = 1; field < 5; ++field) time += " " + str::GetWord(line);
     convert::UpdateDocrootPath(folders, line);
-    convert::AddJob(list, time, line, mailto);
+    convert::AddJob(list, time, line, mailto, silent);
   }
 }

@@ -60,6 +60,7 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
       {"scheduler.edit", "command",
        "php /var/www/bob/data/www/shop.test/cron.php >/dev/null 2>&1\ncd ~/www/main.test && ./tidy\n"},
       {"scheduler.edit", "input_hour", "*\n0\n"},
+      {"scheduler.edit", "hideout", "on\non\n"},  // nobody gets mail by MAILTO=""
       {"db.users.edit", "username", "acct\nacct_wp\n"},
       {"db.users.edit", "delete", "on\noff\n"},
       {"db.users.edit", "lock", "on\non\n"},
