@@ -260,8 +260,8 @@ TEST_F(AccountTest, HasNoTerminalLongerThanItsSession) {
     const std::string terminal = "{ (printf " + code +
                                  "; sleep 0.5; printf \"trap '' HUP\\r\"; sleep 20) | setsid script -qc $PWD/" + file +
                                  " /dev/null; } >/dev/null 2>&1 & ";
-    ASSERT_EQ(InPanel(terminal + "for n in $(seq 50); do sleep 0.1; " + shells + " && exit; done; exit 1").code, 0)
-        << end;
+    InPanel(terminal + "true");
+    ASSERT_TRUE(Soon(shells)) << end;
     Must(end + (end == "logout" ? " auth=" + session : ""));
     EXPECT_EQ(InPanel("for n in $(seq 50); do " + shells + " >/dev/null || break; sleep 0.1; done; " + shells +
                       "; ls " + file + " 2>/dev/null")

@@ -37,6 +37,6 @@ tar -C $root -c . | docker import -c 'ENTRYPOINT ["/entry"]' -c 'ENV PATH=/usr/s
 
 printf 'version: 0.1\nstorage: {filesystem: {rootdirectory: /tmp/registry}}\nhttp: {addr: "127.0.0.1:5000"}\n' >/tmp/registry.yml
 systemd-run -q docker-registry serve /tmp/registry.yml
-for _ in {1..50}; do docker push $name && break || sleep 0.2; done
+timeout 120 sh -c "until docker push $name; do sleep 0.2; done"
 docker rmi $name
 sed -i 's|<image>|&127.0.0.1:5000/|' etc/templates/panvera_docker_images.xml

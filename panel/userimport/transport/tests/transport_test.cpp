@@ -148,7 +148,8 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   EXPECT_THAT(copy(false), HasSubstr("www/more: Cannot open: Permission denied"));
   testkit::Must("chown root homes/old/www/more && chmod 600 homes/old/www/more && chown games homes/new/www");
   EXPECT_THAT(copy(false), AllOf(testing::StartsWith("2"), HasSubstr("www/more: Cannot open: Permission denied")));
-  EXPECT_EQ(Shell("ls /tmp/userimport.*").code, 2) << "the other server is as it was";
+  // The other server is as it was. Other tests, which share its folder, may just be at work.
+  EXPECT_EQ(Shell("timeout 60 sh -c 'while ls /tmp/userimport.*; do sleep 0.5; done'").code, 0);
 
   // A file with less in it than it says is filled up with zeros. And one that a killed copying has begun, beside one
   // that it only came to.
