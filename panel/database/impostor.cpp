@@ -91,10 +91,12 @@ std::shared_ptr<axo_db::Connection> Reach(const axo_db::ConnectionParams& server
     } catch (const axo_db::Fail& error) {
       if (tries == 50 || !IsOutOfLocks(server, error)) throw;
     }
-    // A large dump takes them only for a moment. The server's processes for clients name their address.
-    if (tries > 25)
+    // A large dump takes them only for a moment. The server's processes for clients name their address, and who means
+    // harm is back at once.
+    const bool kept = tries > 25;
+    if (kept)
       axo_proc::Execute({"pkill", "-u", "postgres", "-f", R"(^postgres: .+(\[local\]|\([0-9]+\)) )"}, 0).Result();
-    axo_proc::Sleep(200);
+    axo_proc::Sleep(kept ? 5 : 200);
   }
 }
 
