@@ -183,12 +183,11 @@ TVO_MODULE(email_imported, "email problems periodic") {
 
 void RefuseMailOfOthers(const Session& ses, const std::string& name) {
   const bool by_admin = tvo_api::AnswersForAdmin(ses);
-  // The panel itself calls for an import or a restore, whoever has started it.
-  const bool by_super = by_admin && !ses.Checked("for_admin") && str::Int(ses.auth.real("level")) >= axo_access::Super;
   const bool may_give = tvo_api::MayGiveServersName(ses);
   if (!may_give && IsForEverybody(name)) throw axo_err::Error("emaildomain", "for_everybody", name);
   // A super administrator's import may bring his company's domain, but none brings a customer such a name itself.
-  if ((!may_give && tvo_api::IsPanelsName(name)) || (!by_super && tvo_api::IsPanelsName("*." + name)))
+  if ((!may_give && tvo_api::IsPanelsName(name)) ||
+      (!tvo_api::AnswersForSuper(ses) && tvo_api::IsPanelsName("*." + name)))
     throw axo_err::Error("emaildomain", "above_hostname", name);
   if (by_admin) return;
   if (passed.Has(name)) return;

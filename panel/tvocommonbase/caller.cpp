@@ -14,6 +14,10 @@ bool AnswersForAdmin(const Session& ses) {
   return by_admin && std::ranges::none_of(lists, [&](const char* list) { return HasImposedFilter(ses, list); });
 }
 
+bool AnswersForSuper(const Session& ses) {
+  return AnswersForAdmin(ses) && !ses.Checked("for_admin") && str::Int(ses.auth.real("level")) >= axo_access::Super;
+}
+
 bool MayGiveNames(const Session& ses) {
   return AnswersForAdmin(ses) && (ses.auth.level() >= axo_access::Admin || !ses.Param("given_names").empty());
 }

@@ -9,6 +9,8 @@ namespace tvo_api {
 /// they leave it out. One who is shown only some of the customers counts as one of them, also while he acts as such: he
 /// would take names and ports, and what is sent to them, from those whom he doesn't see.
 bool AnswersForAdmin(const Session& ses);
+/// The same for a super administrator.
+bool AnswersForSuper(const Session& ses);
 
 /// Whether the request may give away names of the server or below another customer's, or a port: an administrator's own
 /// one may, and one that brings back what the panel has saved itself, with "given_names=on". A customer's own archive

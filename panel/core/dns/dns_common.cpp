@@ -52,7 +52,7 @@ Domain OwnDomain(const tvo_api::Session& ses, const std::string& name) {
 }
 
 void CheckPanelsZone(const tvo_api::Session& ses, const std::string& name) {
-  if (ses.conn.isInternal() || tvo_api::MayGiveServersName(ses)) return;
+  if (ses.conn.isInternal() || tvo_api::AnswersForSuper(ses)) return;
   if (tvo_api::IsPanelsName(name) || tvo_api::IsPanelsName("*." + name)) throw Fail("own_domain", Readable(name));
 }
 

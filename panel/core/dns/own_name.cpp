@@ -24,7 +24,9 @@ struct CheckWays : tvo_api::Action {
   void Execute(tvo_api::Session& ses) const override {
     if (tvo_api::MayGiveServersName(ses)) return;
     const std::string fault = tvo_dns::WrongWay(ip_bind::GetDefaultIP());
-    if (!fault.empty()) throw Fail(fault, axo_net::GetHostName());
+    // A super administrator's import brings his company's domain with all its records.
+    if (fault.empty() || (fault == "own_domain" && tvo_api::AnswersForSuper(ses))) return;
+    throw Fail(fault, axo_net::GetHostName());
   }
 };
 

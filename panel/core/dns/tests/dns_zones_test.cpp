@@ -123,6 +123,9 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
         "rtype=mx name=@ priority=5 domain=mx.far.example."})
     Must(Record("own.test", record + " su=ann"));
   Must(Record("own.test", "rtype=txt name=@ value=google-site-verification=1"));
+  const std::string moved = Record("own.test", "rtype=txt name=@ value=moved su=ann for_admin=super");  // an import
+  EXPECT_TRUE(Refused(moved + low, "can get a certificate"));
+  Must(moved);
   Must(Record("own.test", "rtype=a name=more ip=192.0.2.9 su=ann"));
 
   // A backup may have been changed where it was kept.
