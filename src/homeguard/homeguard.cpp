@@ -118,11 +118,14 @@ bool IsLocks(const char* path) {
   return geteuid() != 0 && !std::strncmp(path, Locks, sizeof Locks - 1) && IsApache();
 }
 
+bool IsFull() {
+  return errno == ENOSPC || errno == EDQUOT;
+}
+
 /// Apache writes the first pages of an empty one before it so much as deletes a file, which a full home needs most.
 bool HasRoom(int fd) {
   struct stat status;
-  if (fstat(fd, &status) || status.st_size > 0 || !fallocate(fd, FALLOC_FL_KEEP_SIZE, 0, 1 << 14)) return true;
-  return errno != ENOSPC && errno != EDQUOT;
+  return fstat(fd, &status) || status.st_size > 0 || !fallocate(fd, FALLOC_FL_KEEP_SIZE, 0, 1 << 14) || !IsFull();
 }
 
 int OpenOwnLocks(const char* path, int flags) {
@@ -227,6 +230,15 @@ void EndWithoutErrors() {
   end.sa_flags = SA_ONSTACK | static_cast<int>(SA_RESETHAND);
   for (const int signal : {SIGABRT, SIGBUS, SIGFPE, SIGSEGV}) sigaction(signal, &end, nullptr);
   std::atexit([] { EndDelivery(0); });
+}
+
+/// Whether an ordinary letter has room in the home of the user as whom Dovecot works.
+bool LetterFits() {
+  const passwd* const user = getpwuid(geteuid());
+  const int file = Open(user ? user->pw_dir : "", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600);
+  const bool full = (file < 0 || fallocate(file, 0, 0, 1 << 17)) && IsFull();
+  if (file >= 0) syscall(SYS_close, file);
+  return !full;
 }
 
 /// Known from the beginning, for Dovecot gives its processes other names.
@@ -479,10 +491,14 @@ int setgroups(size_t count, const gid_t* groups) noexcept {
 }
 
 /// Dovecot tells the mail server here whether a box is full. It can't while there is a letter that only root may read,
-/// and would have all others wait for that. It does deliver them.
+/// and would have all others wait for that. It does deliver them. And it doesn't ask whether the owner has used up his
+/// disk space: then the letter would be returned later.
 void o_stream_nsend_str(void* stream, const char* text) {
   static const auto send = reinterpret_cast<void (*)(void*, const char*)>(dlsym(RTLD_NEXT, "o_stream_nsend_str"));
-  send(stream, std::string_view(text).starts_with("action=DEFER_IF_PERMIT") ? "action=DUNNO\n\n" : text);
+  const std::string_view answer = text;
+  if (answer.starts_with("action=DEFER_IF_PERMIT")) text = "action=DUNNO\n\n";
+  if (answer.starts_with("action=OK") && !LetterFits()) text = "action=552 5.2.2 Not enough disk space\n\n";
+  send(stream, text);
 }
 
 int seteuid(uid_t uid) noexcept {

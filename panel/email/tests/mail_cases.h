@@ -233,6 +233,21 @@ TEST_F(MailTest, AFullBoxRefusesLettersAtOnce) {
   EXPECT_TRUE(Holds("small@over.example", "Subject: again"));
 }
 
+TEST_F(MailTest, ABoxWhoseOwnerHasNoDiskSpaceLeftRefusesLettersAtOnce) {
+  AddDomain("space.example");
+  AddBox("ann@space.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("ann@space.example")));
+  // Dovecot sees only what was mounted before it began.
+  Sh("mount -t tmpfs -o size=1m,mode=700,uid=$(id -u ann) tmpfs ~ann && "
+     "runuser -u ann -- sh -c 'mkdir -p ~/email/space.example/ann; head -c 1000000 /dev/zero >~/page' && "
+     "systemctl restart dovecot");
+  EXPECT_TRUE(Soon(Refusal("ann@space.example") + " | grep 5.2.2"));
+  Sh("rm ~ann/page");
+  EXPECT_TRUE(Arrives("ann@space.example", "ann@space.example", "fits"));
+  Sh("umount -l ~ann; systemctl restart dovecot");
+}
+
 // Its owner reads his mail elsewhere.
 TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
   if (server.software == "sendmail") return;
