@@ -124,11 +124,13 @@ std::string toCasefold(const std::string& text) {
 namespace str::puny {
 namespace {
 
+constexpr size_t kLongestNames = 256 << 10;
+
 using Conversion = int (*)(const char*, char**, int);
 
 std::optional<std::string> Convert(Conversion conversion, const std::string& name) {
-  // The library would take a zero byte for the end, and answer for another name.
-  if (name.find('\0') != std::string::npos) return {};
+  // The library would take a zero byte for the end, and answer for another name. Megabytes of dots take it minutes.
+  if (name.size() > kLongestNames || name.find('\0') != std::string::npos) return {};
   char* output = nullptr;
   const int result = conversion(name.c_str(), &output, 0);
   const std::unique_ptr<char, decltype(&std::free)> owner(output, &std::free);

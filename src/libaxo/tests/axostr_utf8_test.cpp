@@ -39,6 +39,9 @@ TEST(Puny, ConvertsNamesBothWays) {
   EXPECT_EQ(str::puny::Decode("xn--e1afmkfd"), "пример");
   EXPECT_EQ(str::puny::Encode("*"), "*");
   EXPECT_EQ(ErrorOf([] { str::puny::Encode("\xff"); }), "str/punyencode/\xff");
+  std::string endless;
+  while (endless.size() < 1 << 20) endless += "a.";
+  EXPECT_FALSE(str::puny::TryEncode(endless));
 }
 
 TEST(Conv, JoinsCharactersCutBetweenPieces) {
