@@ -51,7 +51,7 @@ axo_db::QueryPtr Obscure(const Server& server) {
              0);
 }
 
-/// An expression for how a name is written in the paths of the server's files.
+/// An expression for how a name is written in the paths of the server's files. Only MariaDB knows it.
 std::string InPath(const Server& server, const std::string& name) {
   return "CAST(CONVERT(" + server.Quote(name) + " USING filename) AS BINARY)";
 }
@@ -323,7 +323,7 @@ void StandIns::Add(const std::string& db, const std::string& user, const std::st
   if (server_
           .Query("SELECT 1 FROM mysql.user WHERE User = " + server_.Quote(user) + " AND Host = " + server_.Quote(host))
           ->Eof())
-    server_.Query("CREATE USER " + server_.Who(user, host) + server_.IdentifiedAs({.hash = StandInHash}));
+    server_.Query("CREATE USER " + server_.Who(user, host) + server_.IdentifiedAs(server_.StandIn()));
   server_.Query("GRANT SELECT, CREATE VIEW, SHOW VIEW, DROP, EXECUTE ON " + Name(Pattern(db)) + ".* TO " +
                 server_.Who(user, host));
 }
@@ -484,7 +484,8 @@ void DropTriggers(const Server& server, const std::string& db) {
 
 void DropWindows(const Server& server, const std::string& db, const StringSet& databases) {
   std::map<std::string, std::string> windows;  // by database, with commas
-  const std::string begin = server.Query("SELECT CONCAT('./', " + InPath(server, db) + ", '/')")->Str();
+  const std::string begin =
+      server.IsMariaDb() ? server.Query("SELECT CONCAT('./', " + InPath(server, db) + ", '/')")->Str() : "";
   for (auto row = Obscure(server); !row->Eof(); row->Next()) {
     const std::string other = row->AsString(0), table = row->AsString(1);
     if (other == db || databases.contains(other)) continue;

@@ -69,13 +69,19 @@ std::vector<Account> Server::AllAccounts(const std::string& user) const {
 
 std::vector<Account> Server::Accounts(const std::string& user) const {
   auto accounts = AllAccounts(user);
-  std::erase_if(accounts, [](const Account& account) { return account.hash == StandInHash; });
+  std::erase_if(accounts, [](const Account& account) { return account.hash.ends_with(StandInHash); });
   return accounts;
+}
+
+Account Server::StandIn() const {
+  // The older way is an option since MySQL 8.4, and gone since 9.0.
+  if (IsMySql8()) return {MainHost, "caching_sha2_password", "$A$005$" + std::string(23, '0') + StandInHash};
+  return {MainHost, "", "*" + StandInHash};
 }
 
 void Server::DropStandIns(const std::string& user) const {
   for (const auto& account : AllAccounts(user))
-    if (account.hash == StandInHash) Query("DROP USER " + Who(user, account.host));
+    if (account.hash.ends_with(StandInHash)) Query("DROP USER " + Who(user, account.host));
 }
 
 void Server::Disconnect(const std::string& user, const std::string& db) const {

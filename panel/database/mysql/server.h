@@ -29,8 +29,8 @@ inline const std::string MainHost = "localhost";
 /// Stands before the hosts of a user who is switched off.
 inline const std::string DisabledPrefix = "dsbl_";
 
-/// No password has this hash. It marks the accounts of StandIns.
-inline const std::string StandInHash = "*" + std::string(40, '0');
+/// No password's hash ends so. It marks the accounts of StandIns.
+inline const std::string StandInHash(40, '0');
 
 /// The host as it is while the user is switched on.
 std::string EnabledHost(const std::string& host);
@@ -79,6 +79,8 @@ class Server {
   std::string OurHost() const { return Query("SELECT SUBSTRING_INDEX(USER(), '@', -1)")->Str(); }
   /// In the order of their hosts, and without stand-ins.
   std::vector<Account> Accounts(const std::string& user) const;
+  /// How a stand-in would log in.
+  Account StandIn() const;
   void DropStandIns(const std::string& user) const;
   /// Ends a user's connections, or with an empty one everybody's, but for those of administrators; with a database only
   /// those that have it open. They keep rights that are gone, and get those of the next account or database of the
