@@ -185,7 +185,7 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
   const XmlNode elem = convert::AddSite(List("webdomain"), made);
   if (IsSuspended(site) || IsSuspended(domain_->node)) elem.SetProp("active", "off");
   for (const char* forwarding : {"shosting", "fhosting"}) {  // the second one in a frame
-    const std::string url = str::Trim(TextOf(site, forwarding));
+    const std::string url = hosted ? "" : str::Trim(TextOf(site, forwarding));
     if (url.empty()) continue;
     const XmlNode redirect =
         convert::AddElem(convert::AddList(elem, "webdomain.redirect"), "webdomain.redirect.edit", "/");
