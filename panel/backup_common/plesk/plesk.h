@@ -52,6 +52,7 @@ class PleskConv : public convert::Converter {
   void ConvertScheduler();
   void ConvertFtpUser();
   void ConvertSSL(const axo_xml::XmlNode& site);
+  bool HasPhp(const axo_xml::XmlNode& site) const;
   void ConvertWebDomain(const axo_xml::XmlNode& site);
   void ConvertClosedFolders(const axo_xml::XmlNode& site, const axo_xml::XmlNode& made) const;
   void ConvertEmail(const axo_xml::XmlNode& site);

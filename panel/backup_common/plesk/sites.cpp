@@ -156,13 +156,20 @@ bool PleskConv::IsSuspended(const XmlNode& node) const {
   return !std::ranges::includes(with_customer, SuspendedBy(node));
 }
 
+/// Older dumps only tell whether its owner may change PHP's settings.
+bool PleskConv::HasPhp(const XmlNode& site) const {
+  const XmlNode scripting = Find(site, "phosting/limits-and-permissions/scripting");
+  return scripting ? scripting.GetProp("php") == "true"
+                   : Allows("manage_php_settings") || Allows("manage_phosting_php");
+}
+
 void PleskConv::ConvertWebDomain(const XmlNode& site) {
   const std::string name = site.GetProp("name");
   AXO_LOG(logger, INFO, "Convert Web domain '%s'", name.c_str());
   convert::Site made{.name = name,
                      .aliases = "www." + name,
                      .addresses = str::Join(addresses_, " "),
-                     .php = Allows("manage_php_settings") || Allows("manage_phosting_php"),
+                     .php = HasPhp(site),
                      .cgi = Allows("manage_phosting_cgi")};
   if (const XmlNode zone = Find(site, "properties/dns-zone")) made.email = zone.GetProp("email");
   std::string text;

@@ -87,6 +87,14 @@ void PleskConv::ConvertUser() {
                          .ssl = allowed("manage_phosting_ssl"),
                          .cgi = allowed("manage_phosting_cgi"),
                          .php = allowed("manage_php_settings") || allowed("manage_phosting_php")};
+  // What his sites have he has, though he may not change it there.
+  for (const PleskDomain& domain : domains_) {
+    domain_ = &domain;
+    for (const XmlNode& site : Sites()) {
+      rights.ssl |= !Certificates(site).empty();
+      rights.php |= HasPhp(site);
+    }
+  }
   // Plesk doesn't count the account that each subscription has anyway.
   if (!rights.ftp_users.empty()) rights.ftp_users = std::to_string(str::Int64(rights.ftp_users) + domains_.size());
   home_ = HomeOf(ArchiveName());

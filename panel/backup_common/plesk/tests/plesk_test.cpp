@@ -122,6 +122,14 @@ TEST_F(PleskTest, WhatADumpLacks) {
            info + "; tr % '\\n' <" + info + " >i; mv i " + info,
        "grep -o 'ssl_cert\">[^<]*' out/.system/*.xml",
        "ssl_cert\">main.test Lets Encrypt\nssl_cert\">shop.main.test Lets Encrypt\n"},
+      // His sites have what he may not change.
+      {"sed -i 's|\\(<permission[^>]*value=.\\)true|\\1false|g;s|<phosting "
+       "www-root=.httpdocs.>|&<limits-and-permissions>"
+       "<scripting php=\"true\"/></limits-and-permissions>|' " +
+           info,
+       "grep -oE 'name=\"(limit_ssl|limit_php_mode_mod|php)\">[^<]*' out/.system/*.xml",
+       "name=\"limit_ssl\">on\nname=\"limit_php_mode_mod\">on\nname=\"limit_ssl\">on\nname=\"php\">on\n"
+       "name=\"limit_ssl\">on\nname=\"php\">off\n"},
       // What rests with its customer wakes with him.
       {"sed -i 's|<properties>|&<status><disabled-by name=\"parent\"/></status>|;"
        "s|<client[^>]*>|&<properties><status><disabled-by name=\"admin\"/></status></properties>|' " +
