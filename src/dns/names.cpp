@@ -3,6 +3,9 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
 
+#include <algorithm>
+#include <array>
+
 namespace tvo_dns {
 
 bool HasLastDot(const std::string& name) {
@@ -27,8 +30,18 @@ bool IsSubDomainOf(const std::string& name, const std::string& zone) {
 }
 
 bool IsProof(const std::string& name, const std::string& type, const std::string& data) {
-  if (type == "TXT") return !str::Lower(data).starts_with("v=");  // what is usual about mail
-  if (type == "CAA") return true;                                 // it can say whom they are to ask
+  if (type == "TXT") {  // but for what is usual about mail, and for what services ask a domain's owner to add
+    const std::string text = str::Lower(data);
+    constexpr std::array Harmless = {"v=",
+                                     "google-site-verification=",
+                                     "facebook-domain-verification=",
+                                     "ms=ms",
+                                     "apple-domain=",
+                                     "zoho-verification=",
+                                     "brevo-code:"};
+    return std::ranges::none_of(Harmless, [&](const char* start) { return text.starts_with(start); });
+  }
+  if (type == "CAA") return true;  // it can say whom they are to ask
   return (type == "CNAME" || type == "NS") && (name.starts_with('_') || name.starts_with('*'));
 }
 

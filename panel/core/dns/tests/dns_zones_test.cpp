@@ -120,9 +120,9 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   EXPECT_TRUE(Refused("domain.edit sok=ok name=panel.own.test owner=ann ip=192.0.2.9" + low, "can get a certificate"));
   for (const std::string record :
        {"rtype=txt name=_dmarc value='v=DMARC1; p=none'", "rtype=cname name=shop2 domain=x.far.example.",
-        "rtype=mx name=@ priority=5 domain=mx.far.example."})
+        "rtype=mx name=@ priority=5 domain=mx.far.example.", "rtype=txt name=@ value=google-site-verification=1"})
     Must(Record("own.test", record + " su=ann"));
-  Must(Record("own.test", "rtype=txt name=@ value=google-site-verification=1"));
+  Must(Record("own.test", "rtype=txt name=@ value=any"));
   const std::string moved = Record("own.test", "rtype=txt name=@ value=moved su=ann for_admin=super");  // an import
   EXPECT_TRUE(Refused(moved + low, "can get a certificate"));
   Must(moved);
