@@ -1,5 +1,6 @@
 #include <backup/engine/helper.h>
 #include <backup/engine/host.h>
+#include <backup/engine/plan.h>
 #include <backup/engine/tmpdir.h>
 #include <libaxo/axolog.h>
 
@@ -13,13 +14,13 @@ const axo_log::Module logger("backup", "backup");
 const std::string NodeRestore = "restorenode_";
 const std::string Mark = ".backuptmpdir", InUse = ".backuptmpdir_in_use";
 
-// A restore that ends takes its folder away.
+// A restore that ends takes its folder away, and so does a backup, whose folder is called like its plan.
 const std::string Restore = "restore_";
 
-// Nobody else tells that what a killed restore was to bring isn't complete.
-void TellKilled(const std::string& backup) {
+// Nobody else tells that a backup or a restore was killed.
+void TellKilled(const std::string& name) {
   const std::string folder = axo_file::ConcatPath(GetBackupTmpDir(), "banners");
-  const std::string banner = axo_file::ConcatPath(folder, "restore_error_" + backup);
+  const std::string banner = axo_file::ConcatPath(folder, name);
   const axo_file::Attrs closed(0750);
   axo_file::MkDir(folder, &closed);
   if (!axo_file::Exists(banner)) axo_file::Write(banner, "");
@@ -61,7 +62,8 @@ void CleanTmpDir() {
   if (!IsClaimedTmpDir(GetBackupTmpDir()) || !lock.TryLock(Marker(), true)) return;
   StringVector paths;
   for (axo_file::Dir dir(GetBackupTmpDir()); dir.Read();) {
-    if (dir.HasPrefix(Restore)) TellKilled(dir.name().substr(Restore.size()));
+    if (dir.HasPrefix(Restore)) TellKilled("restore_error_" + dir.name().substr(Restore.size()));
+    if (Plan::Exists(dir.name())) TellKilled("backup_error_" + dir.name());
     if (!kept.contains(dir.name()) && !dir.HasPrefix(NodeRestore)) paths.push_back(dir.FullName());
   }
   for (const auto& path : paths) axo_file::Remove(path);

@@ -415,8 +415,8 @@ TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
       "printf '#!/bin/sh\nsleep 100\n' >/srv/slow; chmod 755 /srv/slow; echo 'path gnutar /srv/slow' "
       ">>etc/panvera.conf");
   Restart();
-  for (const char* signal : {"KILL", "TERM"}) {
-    InPanel("(sbin/backuprun -m panvera --plan night backup >var/said 2>&1 & echo $! >var/pid)");
+  for (const char* signal : {"TERM", "KILL"}) {
+    InPanel("(sbin/backuprun -m panvera --plan night backup >>var/said 2>&1 & echo $! >var/pid)");
     EXPECT_TRUE(Soon("pgrep -f '^/bin/sh /srv/slow'"));
     InPanel(
         "kill -" + std::string(signal) +
@@ -424,11 +424,12 @@ TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
         "/dev/null");
   }
   EXPECT_THAT(InPanel("cat var/said").text, HasSubstr("This was stopped"));
-  EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("backup_error_night"));
+  const std::string banners = "ls tmp/.panvera-backup/banners", failed = "backup_error_night";
+  EXPECT_THAT(InPanel(banners + "; rm tmp/.panvera-backup/banners/*").text, HasSubstr(failed));
   InPanel("sed -i /gnutar/d etc/panvera.conf; mkdir tmp/.panvera-backup/restore_" + good);  // a killed restore's
   Restart();
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
-  EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("restore_error_" + good));
+  EXPECT_THAT(InPanel(banners).text, testing::AllOf(HasSubstr(failed), HasSubstr("restore_error_" + good)));
   EXPECT_EQ(InPanel("ls -d etc/.panvera-backup/backups/backup_* | tail -n 2 | head -n 1").text,
             "etc/.panvera-backup/backups/backup_" + good + "\n");
   EXPECT_EQ(InPanel("ls /srv/kept | grep -c readme").text, InPanel("ls -d /srv/kept/backup_* | wc -l").text);
