@@ -143,6 +143,7 @@ Backup::Backup(const std::string& id, bool deleted) : id_(id) {
   const auto [head, has_cache] = ReadHead(info_path_);
   for (auto node = head.GetRoot().FirstChild(); node; node = node.Next())
     if (node.IsNode()) info_[node.Name()] = node.Str();
+  if (!info_.contains("date")) throw ENoBackupInfoFile(info_path_);  // it is damaged, and every list would end at it
   if (!has_cache) {
     UpdateDataCache();
     return;

@@ -122,11 +122,13 @@ TEST_F(Records, ABackupKnowsItsItemsAndStorages) {
 TEST_F(Records, BadIdsAndBrokenRecordsDoNoHarm) {
   Backup(First, "nightly", "inc", "full", "");
   Backup(Second, "nightly", "inc", "inc", First);
-  WriteFile(Backup::SDir() + "backup_" + First + "/info", "<doc><date>2026");
   std::filesystem::create_directories(Backup::SDir() + "backup_x");
-  StringList ids;
-  for (const Backup& backup : FileBases<Backup>()) ids.push_back(backup.id());
-  EXPECT_EQ(ids, StringList{Second});
+  for (const char* broken : {"<doc><date>2026", "", "<doc/>"}) {
+    WriteFile(Backup::SDir() + "backup_" + First + "/info", broken);
+    StringList ids;
+    for (const Backup& backup : FileBases<Backup>()) ids.push_back(backup.id());
+    EXPECT_EQ(ids, StringList{Second}) << broken;
+  }
   WriteFile(Backup::SDir() + "backup_" + Second + "/info", "<doc><date>2026</date>\n<cache>\n<data>");
   EXPECT_FALSE(Backup(Second, false).IsInStorage("1"));
   for (const std::string id : {"", "/../../x", "2026-01-01_02-00-0a", "2026-01-01_02-00-00/.."})
