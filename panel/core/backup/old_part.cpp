@@ -24,7 +24,8 @@ void ListUnlessGone(tvo_api::Session& ses, const std::function<void()>& list) {
   for (int tries = 3; tries > 0; --tries) try {
       return list();
     } catch (const axo_err::Error& error) {
-      if (error.type() != "missed" && error.object() != "elid") throw;
+      const std::string what = error.object();
+      if (error.type() != "missed" && what != "elid" && what != "usernotfound") throw;
       while (!(root.LastChild() == last)) root.LastChild().Unlink();
     }
 }
