@@ -1,6 +1,7 @@
 #include <core/accounts/account.h>
 #include <core/accounts/backup_list.h>
 #include <core/accounts/forms.h>
+#include <core/backup/old_part.h>
 #include <libaxo/axofile.h>
 #include <tvoapi/action.h>
 
@@ -30,18 +31,22 @@ class EventBackup : public tvo_api::Event {
         .SetProp("filter_files", "on");
     const Xml admins = tvo_api::InternalCall("admin");
     const std::string first = tvo_api::InternalCall("defaultadmin").GetNode("/doc/defaultadmin").Str();
-    for (const auto& row : admins.GetNodes("/doc/elem/name")) {
-      const std::string name = row.Str();
-      const auto part = backup_list::AddPart(ses, "admin", name, "metadata");
-      if (name == first) {
-        part.AppendChild("path", row.Parent().Text("home"));
-        part.AppendChild("available").SetProp("level", "admin").SetProp("name", name);
-      }
-      if (ses.Checked("alldata")) backup_list::AddData(ses, part, "admin.edit", row);
-      for (const auto& [file, path] : {std::pair("dashboard", DashboardFile(name)), {"userconf", ConfFile(name)}})
-        if (!path.empty() && axo_file::Exists(path))
-          backup_list::AddPart(ses, "admin", name, file).AppendChild("path", path);
+    for (const auto& row : admins.GetNodes("/doc/elem/name"))
+      backup2::ListUnlessGone(ses, [&] { AddAdmin(ses, row, row.Str() == first); });
+  }
+
+ private:
+  static void AddAdmin(Session& ses, const axo_xml::XmlNode& row, bool is_first) {
+    const std::string name = row.Str();
+    const auto part = backup_list::AddPart(ses, "admin", name, "metadata");
+    if (is_first) {
+      part.AppendChild("path", row.Parent().Text("home"));
+      part.AppendChild("available").SetProp("level", "admin").SetProp("name", name);
     }
+    if (ses.Checked("alldata")) backup_list::AddData(ses, part, "admin.edit", row);
+    for (const auto& [file, path] : {std::pair("dashboard", DashboardFile(name)), {"userconf", ConfFile(name)}})
+      if (!path.empty() && axo_file::Exists(path))
+        backup_list::AddPart(ses, "admin", name, file).AppendChild("path", path);
   }
 };
 

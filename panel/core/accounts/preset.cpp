@@ -2,6 +2,7 @@
 #include <core/accounts/backup_list.h>
 #include <core/accounts/forms.h>
 #include <core/accounts/sysuser.h>
+#include <core/backup/old_part.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/dbaction.h>
 #include <tvoapi/filter.h>
@@ -195,10 +196,11 @@ class EventBackup : public tvo_api::Event {
     const auto module = ses.NewNode("module").SetProp("name", "preset").SetProp("auto_filter_default", "on");
     module.AppendChild("type").SetProp("name", "preset");
     const auto presets = tvo_api::InternalCall("preset");
-    for (const auto& name : presets.GetNodes("/doc/elem/name")) {
-      const auto part = backup_list::AddPart(ses, "preset", name.Str(), "metadata");
-      if (ses.Checked("alldata")) backup_list::AddData(ses, part, "preset.edit", name);
-    }
+    for (const auto& name : presets.GetNodes("/doc/elem/name"))
+      backup2::ListUnlessGone(ses, [&] {
+        const auto part = backup_list::AddPart(ses, "preset", name.Str(), "metadata");
+        if (ses.Checked("alldata")) backup_list::AddData(ses, part, "preset.edit", name);
+      });
     for (const auto& preset :
          ses.xml.GetNodes("/doc/elem[string(backup/type)='user']/data/preset[text()!='" + Custom + "']"))
       preset.Parent()
