@@ -31,6 +31,13 @@ std::string FitSetting(const std::string& line) {
   return line + "\n";
 }
 
+/// Many shops, forums and the like name their own folders there, and are down without them.
+bool IsProgramsSettings(const std::string& file) {
+  const std::string name = str::Lower(file);
+  return name == ".env" ||
+         (name.ends_with(".php") && (name.find("conf") != name.npos || name.find("settings") != name.npos));
+}
+
 }  // namespace
 
 /// What stands there of the log-in goes from the file: the panel has these rules from now on.
@@ -117,11 +124,12 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
       const std::string path = waiting.back();
       waiting.pop_back();
       const auto folder = work_.GetFolder(path);
-      StringVector links;
+      StringVector links, settings;
       for (auto dir = folder.GetDir(); dir.Read();) {
         const auto entry = dir.Info();
         if (entry.IsDir() && !IsTooDeep(path)) waiting.push_back(path + "/" + dir.name());
         if (entry.IsLink()) links.push_back(dir.name());
+        if (entry.IsFile() && entry.Size() < 1 << 20 && IsProgramsSettings(dir.name())) settings.push_back(dir.name());
       }
       for (const std::string& link : links) {
         const std::string old = folder.ReadLink(link);
@@ -130,6 +138,12 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
         if (target == old) continue;
         folder.Remove(link, false);
         folder.MkSymLink(link, target);
+      }
+      for (const std::string& name : settings) {
+        const std::string old = ReadText(folder, name);
+        std::string text = old;
+        UpdateDocrootPath(folders, text);
+        if (text != old) folder.GetFile(name).Write(text);
       }
       // One missing file that these settings have PHP load for each page closes the whole site.
       for (const char* name : {".htaccess", ".user.ini"}) {

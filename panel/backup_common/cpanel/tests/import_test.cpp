@@ -27,7 +27,8 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
   const std::string program =
       "(cd homedir; mkdir app; mv public_html/index.php app/start.php; ln -s /home/acct/app/pictures public_html; "
       "mkdir app/pictures; echo 'A picture' >app/pictures/a.txt; "
-      "echo '<?php require __DIR__ . \"/../app/start.php\";' >public_html/index.php);";
+      "echo '<?php const APP = \"/home/acct/app\";' >app/config.php; "
+      "echo '<?php require __DIR__ . \"/../app/config.php\"; require APP . \"/start.php\";' >public_html/index.php);";
   const std::string report = Import(
       "acct", program +
                   "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim; mkdir va vad;"
