@@ -84,6 +84,7 @@ class CpanelConv : public convert::Converter {
   StringMap certificates_;  // by their names
   StringMap forwards_;      // by address: those that get its mail too
   StringMap others_;        // by domain: the address, or the domain, that gets its mail to unknown names
+  StringSet mail_away_;     // domains whose mail is with a company of its own
   convert::MailPolicies policies_;
   convert::Moves mail_moves_;
 };

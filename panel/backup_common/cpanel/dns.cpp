@@ -2,6 +2,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 
+#include <algorithm>
 #include <cctype>
 
 #include "cpanel.h"
@@ -63,6 +64,16 @@ class ZoneReader {
   size_t at_ = 0;
 };
 
+/// Whether a domain's mail is with one of the large companies that keep it for others.
+bool IsMailCompany(const std::string& server) {
+  const std::string name = "." + str::Lower(server);
+  return std::ranges::any_of(
+      std::initializer_list<const char*>{".google.com.", ".googlemail.com.", ".outlook.com.", ".mx.microsoft.",
+                                         ".zoho.com.", ".zoho.eu.", ".yandex.net.", ".icloud.com.", ".emailsrvr.com.",
+                                         ".messagingengine.com.", ".protonmail.ch."},
+      [&](const char* company) { return name.ends_with(company); });
+}
+
 /// "hostmaster.main.test." is hostmaster@main.test.
 std::string Mailbox(std::string name) {
   const std::string box = str::GetWord(name, '.');
@@ -120,6 +131,8 @@ void CpanelConv::AddZone(const axo_xml::XmlNode& list, const std::string& zone) 
     // The old server itself. Behind a router it knows only its inner address, and the world goes by this one.
     if (record.type == "A" && (record.name == "cpanel" || record.name == "cpanel." + zone + "."))
       AddAddress(record.target);
+    if (record.type == "MX" && (record.name == "@" || record.name == zone + ".") && IsMailCompany(record.target))
+      mail_away_.insert(zone);
     convert::AddRecord(records, zone, record, policies_);
   }
 }

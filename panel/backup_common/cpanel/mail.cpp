@@ -122,6 +122,10 @@ void CpanelConv::ConvertEmail() {
     domains[str::CRGetWord(address, '@')].try_emplace(str::CGetWord(address, '@'));
   for (const auto& [domain, boxes] : domains) {
     AXO_LOG(logger, EXTINFO, "Process: '%s'", domain.c_str());
+    // What its site sends to its owner goes to another server. Here it would lie in a box that he no longer reads.
+    const std::string routing = cp_["MXCHECK-" + domain];
+    const bool away =
+        routing == "remote" || routing == "secondary" || (routing != "local" && mail_away_.contains(domain));
     const axo_xml::XmlNode emails = convert::AddMailDomain(list, domain, cp_["IP"], policies_, others_[domain]);
     if (policies_.dkim.contains(domain)) AddMailKey(emails.Parent());
     for (const auto& [box, account] : boxes) {
@@ -141,6 +145,9 @@ void CpanelConv::ConvertEmail() {
       mail_moves_.emplace_back("data/mail/" + domain + "/" + box,
                                "data/email/" + domain + "/" + str::Lower(box) + "/.maildir");
     }
+    if (!away) continue;
+    emails.Parent().Unlink();
+    Missing("emaildomain", domain);
   }
 }
 

@@ -194,7 +194,16 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        R"('\$A\$005\$0123456789012345678901234567890123456789';" >>mysql.sql; )"
        "echo '@daily /opt/alt/php81/usr/bin/php a.php; wget https://far.test/public_html/shop.test' >>cron/acct",
        "grep -o '[^>]*https://far.test[^<]*' out/.system/metadata.xml",
-       "php a.php; wget https://far.test/public_html/shop.test\n"},
+       "php www/main.test/a.php; wget https://far.test/public_html/shop.test\n"},
+      {"echo \"<?php define('DIR_IMAGE', '/home/acct/public_html/image/');\" >homedir/public_html/config.php; "
+       "echo 'phpversion: ea-php74' >>userdata/main.test",
+       "cat out/data/www/main.test/config.php; grep -o 'elid=\"[^\"]*php74' out/.system/metadata.xml",
+       "<?php define('DIR_IMAGE', '/var/www/bob/data/www/main.test/image/');\nelid=\"main.test: ea-php74\n"},
+      // Their mail is with other companies.
+      {"sed -i 's/MX.*/MX 1 smtp.google.com./' dnszones/main.test.db; echo MXCHECK-shop.test=remote >>cp/acct; "
+       "cp -r homedir/etc/main.test homedir/etc/shop.test",
+       "grep -oE '<unread name=.email[^/]*|emaildomain.edit' out/.system/metadata.xml; ls out/data/email",
+       "<unread name=\"emaildomain\" elid=\"main.test\"\n<unread name=\"emaildomain\" elid=\"shop.test\"\nmain.test\n"},
   };
   for (const auto& c : cases) {
     Make(c.change);

@@ -35,6 +35,9 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
                   "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test;"
                   "sed -i 's/203.0.113.10/10.0.0.10/' cp/acct userdata/*;"  // behind a router
                   "echo 'cpanel IN A 203.0.113.10' >>dnszones/main.test.db;"
+                  "echo MXCHECK-shop.test=remote >>cp/acct; cp -r homedir/etc/main.test homedir/etc/shop.test;"
+                  "printf '@ IN %s\\n' 'A 203.0.113.10' 'MX 5 mx' >dnszones/shop.test.db;"
+                  "echo 'mx IN A 198.51.100.7' >>dnszones/shop.test.db;"
                   "echo '_dmarc IN TXT \"v=DMARC1; p=reject\"' >>dnszones/main.test.db;"
                   "cd homedir/public_html; mkdir shut shop.test/public; echo 'Deny from all' >shut/.htaccess; "
                   "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
@@ -62,7 +65,8 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"swaks --server 192.0.2.1 --from a@far.test --to sales@main.test --quit-after RCPT", "250 Accepted"},
       {"swaks --server 192.0.2.1 --from a@far.test --to info@old.test --quit-after RCPT", "250 Accepted"},
       {"crontab -l -u acct", "/var/www/acct/data/www/shop.test/cron.php"},
-      {"sbin/axoctl -m panvera webdomain.edit su=acct", "php: on"},  // as for anybody who is made here
+      {"exim4 -bt info@shop.test", "host mx.shop.test [198.51.100.7]"},  // what the site sends to its owner
+      {"sbin/axoctl -m panvera webdomain.edit su=acct", "php: on"},      // as for anybody who is made here
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short default._domainkey.main.test TXT @192.0.2.1 | tr -d '\" ' | grep -F "
        "$(openssl rsa -in /root/dkim -pubout 2>/dev/null | sed -n 2p)",
