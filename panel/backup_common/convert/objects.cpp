@@ -120,6 +120,13 @@ StringMap MovedFolders(const std::string& from, const std::string& to, const Str
   return folders;
 }
 
+StringMap MovedBelow(const std::string& top, const StringMap& docroots) {
+  StringMap folders;
+  for (const auto& [root, folder] : docroots)
+    if ((root + "/").starts_with("/" + top + "/")) folders[" " + root.substr(1)] = " " + folder.substr(1);
+  return folders;
+}
+
 std::string NewPlace(const StringMap& folders, const std::string& path) {
   for (std::string above = path; above.size() > 1; above = axo_file::SplitPath(above).first)
     if (const auto moved = folders.find(above); moved != folders.end())

@@ -19,6 +19,8 @@ axo_xml::XmlNode AddList(const axo_xml::XmlNode& parent, const std::string& name
 void UpdateDocrootPath(const StringMap& docroots, std::string& text);
 /// The same for all of a home. The sites' folders are named below it.
 StringMap MovedFolders(const std::string& from, const std::string& to, const StringMap& docroots);
+/// The same for commands, which begin in the home: "php public_html/cron.php". Only for what lies in that folder.
+StringMap MovedBelow(const std::string& top, const StringMap& docroots);
 
 /// Where a path below the home is when those folders in it have moved.
 std::string NewPlace(const StringMap& folders, const std::string& path);

@@ -141,6 +141,7 @@ void CpanelConv::ConvertScheduler() {
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "scheduler");
   StringMap folders = convert::MovedFolders(old_home_, new_home_, docroots_);
   for (const char* home : {"~", "$HOME", "${HOME}"}) folders.merge(convert::MovedFolders(home, home, docroots_));
+  folders.merge(convert::MovedBelow("public_html", docroots_));
   std::string mailto;
   bool silent = false;
   for (std::string line : convert::ReadLines(backup_, "cron/" + cp_user_)) {

@@ -31,6 +31,14 @@ std::string Number(const StringVector& names, int first, const std::string& valu
 const StringVector Days = {"sun", "mon", "tue", "wed", "thu", "fri", "sat"};
 const StringVector Months = {"jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"};
 
+/// Plesk itself fetches pages and runs PHP's scripts. Such a job names nothing else.
+std::string AsCommand(const std::string& task) {
+  const std::string first = str::CGetWord(task);
+  if (first.starts_with("http://") || first.starts_with("https://"))  // cron ends a line at a bare "%"
+    return "curl -fsSL '" + str::Replace(task, StringMap{{"'", "\\%27"}, {"%", "\\%"}}) + "' >/dev/null";
+  return first.ends_with(".php") ? "php " + task : task;
+}
+
 }  // namespace
 
 void PleskConv::ConvertEmail(const XmlNode& site) {
@@ -148,9 +156,10 @@ std::string PleskConv::OldHome() const {
 void PleskConv::ConvertScheduler() {
   AXO_LOG(logger, INFO, "Convert cron");
   const auto tasks = FindAll(domain_->node, "phosting/preferences/sysuser/scheduled-tasks/scheduled-task");
-  const StringMap folders = convert::MovedFolders(OldHome(), home_, docroots_);
+  StringMap folders = convert::MovedFolders(OldHome(), home_, docroots_);
+  folders.merge(convert::MovedBelow("httpdocs", docroots_));
   for (const XmlNode& task : tasks) {
-    std::string command = task.GetProp("command");
+    std::string command = AsCommand(str::Trim(task.GetProp("command")));
     AXO_LOG(logger, EXTINFO, "Process: '%s'", command.c_str());
     convert::UpdateDocrootPath(folders, command);
     const std::string time = task.GetProp("minute") + " " + task.GetProp("hour") + " " + task.GetProp("day-of-month") +

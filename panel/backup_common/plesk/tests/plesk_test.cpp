@@ -158,6 +158,12 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "<sapp-installed><database type=\"mysql\" name=\"two\"/></sapp-installed></applications>&|' " +
            info,
        "grep -o 'name=\"name\">\\(one\\|two\\)' out/.system/*.xml", "name=\"name\">one\nname=\"name\">two\n"},
+      // What Plesk does itself: it runs a script, and fetches a page.
+      {"sed -i 's|command=.curl [^\"]*|command=\"https://main.test/?a=%20\\&amp;b|;"
+       "s|command=./opt[^\"]*|command=\"httpdocs/cron.php all|' " +
+           info,
+       "xmllint --xpath '//param[@name=\"command\"]/text()' out/.system/*.xml",
+       "php www/main.test/cron.php all\ncurl -fsSL 'https://main.test/?a=\\%20&amp;b' &gt;/dev/null\n"},
   };
   for (const auto& c : cases) {
     Make("new", c.change);
