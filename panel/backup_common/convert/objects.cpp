@@ -138,6 +138,11 @@ bool IsTooDeep(const std::string& path) {
   return std::ranges::count(path, '/') > 100;
 }
 
+bool IsOldPhp(const std::string& version) {
+  const size_t major = version.find_first_of("0123456789");
+  return major != std::string::npos && version[major] < '8';
+}
+
 std::string GenPasswd(int length) {
   const std::string letters = "1234567890abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
   std::string password;

@@ -27,6 +27,9 @@ std::string NewPlace(const StringMap& folders, const std::string& path);
 /// Whether nobody honest has a folder so deep. Each look into one takes long, and a stranger can pack thousands.
 bool IsTooDeep(const std::string& path);
 
+/// Whether a site written for that PHP, such as "ea-php74", may not run with today's.
+bool IsOldPhp(const std::string& version);
+
 /// Digits and letters.
 std::string GenPasswd(int length);
 /// A password that the backup doesn't have. The restore tells the customer to change it.

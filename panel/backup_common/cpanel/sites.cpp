@@ -129,6 +129,8 @@ void CpanelConv::ConvertWebDomain() {
                        .start_pages = "index.php index.html index.htm",  // in their order there
                        .php = true,                                      // as all sites there
                        .cgi = setting("hascgi") == "1"};
+    if (const std::string version = setting("phpversion"); convert::IsOldPhp(version))
+      Missing("phpversions", site.name + ": " + version);
     if (const std::string port = ReadSettings(name + "_SSL")["port"]; !port.empty()) made.ssl_port = port;
     if (!made.certificate.empty()) convert::AddRenewal(List("sslcert"), made, certificates_[made.certificate]);
     const axo_xml::XmlNode elem = convert::AddSite(list, made);

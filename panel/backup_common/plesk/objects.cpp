@@ -45,6 +45,8 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
   AXO_LOG(logger, INFO, "Convert emaildomain and email");
   const std::string domain = site.GetProp("name");
   const auto users = FindAll(site, "mailsystem/mailusers/mailuser");
+  for (const XmlNode& group : FindAll(site, "maillists/maillist"))
+    Missing("email", group.GetProp("name") + "@" + domain);
   std::string catch_all = str::Trim(TextOf(site, "mailsystem/preferences/catch-all"));
   if (!test::Email(catch_all)) catch_all.clear();  // else a word for what becomes of such mail
   if (users.empty() && catch_all.empty()) {
@@ -133,7 +135,8 @@ void PleskConv::ConvertDB(const std::vector<XmlNode>& databases) {
     }
     const XmlNode users = convert::AddDatabase(List("db"), name, database.GetProp("charset"));
     StringSet known;
-    for (const auto& found : {FindAll(database, "dbuser"), FindAll(domain_->node, "databases/dbusers/dbuser")})
+    for (const auto& found : {FindAll(database, "dbuser"), FindAll(database.Parent(), "dbusers/dbuser"),
+                              FindAll(domain_->node, "databases/dbusers/dbuser")})
       for (const XmlNode& user : found) {
         if (!known.insert(user.GetProp("name")).second) continue;
         const XmlNode given = Find(user, "privileges");

@@ -280,7 +280,10 @@ void PleskConv::Run() {
     ConvertDB(FindAll(domain.node, "databases/database"));
     for (const char* list : {"scheduler", "ftp.user"}) List(list);  // they are restored before the sites
     for (const XmlNode& site : Sites()) {
-      if (site != domain.node) ConvertDns(site);
+      if (site != domain.node) {
+        ConvertDns(site);
+        ConvertDB(FindAll(site, "databases/database"));
+      }
       ConvertDB(FindAll(site, "phosting/applications/sapp-installed/database"));
       ConvertSSL(site);
       ConvertWebDomain(site);

@@ -172,6 +172,9 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
                      .php = HasPhp(site),
                      .cgi = Allows("manage_phosting_cgi")};
   if (const XmlNode zone = Find(site, "properties/dns-zone")) made.email = zone.GetProp("email");
+  if (const XmlNode scripting = Find(site, "phosting/limits-and-permissions/scripting"); scripting && made.php)
+    if (const std::string version = scripting.GetProp("php_handler_id"); convert::IsOldPhp(version))
+      Missing("phpversions", name + ": " + version);
   std::string text;
   for (const XmlNode& certificate : Certificates(site)) {
     const std::string next = TextOf(certificate, "certificate-data");
