@@ -171,6 +171,7 @@ void SwitchUsers(const Driver& driver, const DatabaseCursor& database, bool on) 
 
 void HandOver(const Driver& driver, const StringSet& databases, const StringSet& accounts) {
   const auto users_of = UsersOf(driver, databases);
+  driver->EndGranting(accounts);
   for (const auto& name : databases) {
     const auto users = users_of.find(name);
     Close(driver, name, databases, users == users_of.end() ? StringSet() : users->second, accounts);
@@ -194,8 +195,7 @@ void EndHandOver(const Driver& driver, const DatabaseCursor& database, const std
   StringSet accounts = AccountsOf(owner_id, ServerOf(database));
   accounts.insert(user);  // perhaps under a new name
   for (const auto& [name, users] : UsersOf(driver, reached)) Close(driver, name, databases, users, accounts);
-  // Views that it has elsewhere are newer than the hand-over, and must not keep the password from being changed.
-  driver->ReleaseUser(user, databases, true);
+  driver->ReleaseUser(user, databases);
 }
 
 void LeaveOthers(const Driver& driver, const DatabaseCursor& database, const StringSet& users) {

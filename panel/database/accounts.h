@@ -6,9 +6,9 @@
 
 /// The accounts on database servers that the panel has made: whose they are, and their passwords.
 ///
-/// A customer can give anybody rights on his database, also a neighbour's account or root. So an account counts as his
-/// only when it is recorded here. Only such a one may be shown with password or hash, changed, switched or dropped; any
-/// other can only lose its rights on his database.
+/// On MySQL anybody may have got rights on a customer's database in SQL, also a neighbour's account or root: customers
+/// themselves could once give them. So an account counts as his only when it is recorded here. Only such a one may be
+/// shown with password or hash, changed, switched or dropped; any other can only lose its rights on his database.
 namespace tvopriv_action_database {
 
 /// Empty when none is stored.

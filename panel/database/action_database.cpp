@@ -48,6 +48,7 @@ TVO_MODULE(database, "tvolimit") {
   ExtActionFix();
   MysqlExtDbFix();
   UserPasswordsFix();
+  GrantingFix();
   axo_cf::SetPathDefault("phpmyadmin-redirect", "http://$site/phpmyadmin/index.php");
   axo_cf::SetPathDefault("phppgadmin-redirect", "http://$site/phppgadmin/redirect.php");
 }

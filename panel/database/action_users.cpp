@@ -13,9 +13,9 @@
 
 namespace tvopriv_action_database {
 
-const StringVector Privileges = {"select",        "insert", "update",     "delete",      "create",    "drop",
-                                 "alter",         "index",  "trigger",    "create_view", "show_view", "create_routine",
-                                 "alter_routine", "grant",  "references", "lock",        "execute",   "event"};
+const StringVector Privileges = {"select",        "insert",     "update",  "delete",      "create",    "drop",
+                                 "alter",         "index",      "trigger", "create_view", "show_view", "create_routine",
+                                 "alter_routine", "references", "lock",    "execute",     "event"};
 
 namespace {
 

@@ -6,6 +6,7 @@
 
 #include "accounts.h"
 #include "local_files.h"
+#include "repair.h"
 
 namespace tvopriv_action_database {
 namespace {
@@ -57,6 +58,13 @@ void UserPasswordsFix() {
   } catch (const axo_err::Error& error) {
     AXO_DEBUG(logger, "Old database accounts are left: %s", error.what());
   }
+}
+
+void GrantingFix() {
+  const tvo_api::Fix fix("fix_db_granting", true);
+  if (!fix) return;
+  const auto servers = tvo_db::GetCache()->Query("SELECT id FROM db_server WHERE type = 'mysql'");
+  for (; !servers->Eof(); servers->Next()) NoteGranting(servers->AsString(0));
 }
 
 }  // namespace tvopriv_action_database

@@ -11,5 +11,7 @@ void ExtActionFix();
 void MysqlExtDbFix();
 /// Takes over the accounts of the table db_account.
 void UserPasswordsFix();
+/// Customers could let others into their MySQL databases by GRANT.
+void GrantingFix();
 
 }  // namespace tvopriv_action_database

@@ -66,8 +66,8 @@ std::string TemporaryPassword();
 /// made at once and undone by a rollback; one that fails leaves nothing behind. Those marked "at commit" are only
 /// recorded, and their failure is only logged.
 ///
-/// A driver doesn't know whose an account is. On MySQL a customer can give anybody rights on his database, so being
-/// among GetDatabaseUsers proves nothing: with the account of a stranger call nothing but RevokeUser.
+/// A driver doesn't know whose an account is. On MySQL somebody may have given a stranger rights in SQL, so being among
+/// GetDatabaseUsers proves nothing: with the account of a stranger call nothing but RevokeUser.
 ///
 /// Sets and maps that are filled are not cleared first.
 class Interface {
@@ -113,9 +113,8 @@ class Interface {
   /// those of the next user who gets any. Else it would fail, and later run as whoever takes his name.
   virtual void PassObjects(const std::string& /*db*/, const std::string& /*user*/, const std::string& /*heir*/) const {}
   /// For a name that somebody gets, or an account with its databases: nothing else answers to it any more. What runs
-  /// elsewhere in its name gets a definer who doesn't exist, or goes at once if it is a view and `drop_views` is set:
-  /// not every view can get another one. Its connections end, and at commit its rights elsewhere.
-  virtual void ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views = false) const = 0;
+  /// elsewhere in its name gets a definer who doesn't exist. Its connections end, and at commit its rights elsewhere.
+  virtual void ReleaseUser(const std::string& user, const StringSet& databases) const = 0;
   /// For a database that somebody gets with these of its users: at commit all others lose their rights and connections.
   /// What runs there in their name gets the heir's rights. `databases` are all that he has or gets.
   virtual void CloseDatabase(const std::string& db, const StringSet& databases, const StringSet& users,
@@ -129,6 +128,9 @@ class Interface {
   /// becomes the owner, and an earlier owner who then owns nothing is dropped at commit.
   virtual void SetPermissions(const std::string& db, const std::string& user, const StringSet& privileges, bool remote,
                               const StringSet& hosts) const = 0;
+  /// At commit, for accounts that a customer gets or has had: on MySQL he lets nobody in by GRANT any more, for what
+  /// such a one has opened there he reads also when his right is gone, and nobody would know of him.
+  virtual void EndGranting(const StringSet& /*users*/) const {}
   /// Leaves the record alone for an unknown user, and on PostgreSQL.
   virtual void GetLimits(const std::string& user, DbLimits& limits) const = 0;
   virtual void SetLimits(const std::string& user, const DbLimits& limits) const = 0;

@@ -43,7 +43,7 @@ struct Survey {
   }
 
   /// Adds the databases of the same owner that share a user with one of these, be it through others. Returns the users
-  /// of all. A customer can give anybody's account rights on his own, so those of another owner stay out.
+  /// of all. Anybody's account may have got rights in SQL, so those of another owner stay out.
   StringSet Link(StringSet& linked) {
     StringSet reached;
     for (StringVector next(linked.begin(), linked.end()); !next.empty();) {
@@ -86,8 +86,7 @@ struct Survey {
 };
 
 /// The accounts that go along: the owner's own, and of a database that is nobody's those that are nobody's. Any other
-/// may have got its rights from a customer who wants it for himself. One that keeps a database of its owner's stays
-/// too.
+/// may have got its rights in SQL. One that keeps a database of its owner's stays too.
 StringSet AccountsToPass(Survey& survey, const StringSet& passed) {
   StringSet accounts;
   const auto database = tvo_db::GetCache()->Get<DbAssign>();
@@ -223,7 +222,7 @@ class ActionPassDb : public tvo_api::FormAction {
 };
 
 /// "db.adopt", for who has told the panel of a server's databases: accounts that it doesn't know become their owners'.
-/// Those that reach anything else stay nobody's: a customer can give anybody's account rights on his own database.
+/// Those that reach anything else stay nobody's: anybody's account may have got rights in SQL.
 struct ActionAdopt : tvo_api::Action {
   ActionAdopt() : Action("db.adopt", axo_access::AccessSuper) {}
   bool IsModify(const Session&) const override { return true; }
@@ -236,11 +235,15 @@ struct ActionAdopt : tvo_api::Action {
       for (const auto& user : users) owners[user].insert(owner == survey.owners.end() ? "" : owner->second);
     }
     const auto account = tvo_db::GetCache()->Get<DbUsersPasswords>();
+    StringSet adopted;
     for (const auto& [user, found] : owners) {
       const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
       if (found.size() > 1 || !owner->Name.Lookup(*found.begin()) || survey.driver->IsAdministrator(user)) continue;
-      if (!account->FindByName(user, survey.server_id)) SetUserOwner(survey.server_id, user, owner->Id.AsString());
+      if (account->FindByName(user, survey.server_id)) continue;
+      SetUserOwner(survey.server_id, user, owner->Id.AsString());
+      adopted.insert(user);
     }
+    survey.driver->EndGranting(adopted);
     ses.Ok();
   }
 };

@@ -1,5 +1,6 @@
 #include "repair.h"
 
+#include <database/driver_tools.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
@@ -20,9 +21,10 @@ namespace {
 constexpr char Database[] = "database", Owner[] = "db_owner", DatabaseRename[] = "database_rename";
 constexpr char Account[] = "db_account", AccountChange[] = "db_account_change";
 constexpr char Restore[] = "database_restore", Passed[] = "database_passed";
-constexpr char ServerPassword[] = "db_server_password";
+constexpr char ServerPassword[] = "db_server_password", Granting[] = "db_granting";
 
-const StringSet Kinds = {Database, Owner, DatabaseRename, Account, AccountChange, Restore, Passed, ServerPassword};
+const StringSet Kinds = {Database, Owner,  DatabaseRename, Account, AccountChange,
+                         Restore,  Passed, ServerPassword, Granting};
 
 // A note's key is the server's id, which no renaming changes, and the object's name.
 void Note(const char* kind, const std::string& server_id, const std::string& name, const StringMap& facts) {
@@ -206,6 +208,11 @@ void RepairServerPassword(const ServerCursor& server, const std::string&, String
   if (params.type == "mysql") ChangeLocalConfig(params.host, other, recorded);
 }
 
+void RepairGranting(const ServerCursor& server, const std::string&, StringMap&) {
+  Connect(server)->EndGranting(tvopriv_dbms::Column(tvo_db::GetCache()->Query(
+      "SELECT name FROM db_users_password WHERE users IS NOT NULL AND db_server = ?", server->Id)));
+}
+
 struct ActionUnfinished : tvo_api::ConstAction {
   ActionUnfinished() : ConstAction("db.unfinished", axo_access::AccessSuper) {}
   void Execute(tvo_api::Session&) const override { tvo_api::RetryUnfinished(Kinds); }
@@ -287,6 +294,11 @@ void NoteServerPassword(const ServerCursor& server) {
   Note(ServerPassword, id, "", {{"old", stored->Str()}, {"new", server->Get(server->Password.index())}});
 }
 
+void NoteGranting(const std::string& server_id) {
+  Note(Granting, server_id, "", {});
+  tvo_api::KeepUnfinished({Granting});
+}
+
 void RegisterRepairs() {
   On(Database, RepairDatabase);
   On(Owner, RepairOwner);
@@ -296,6 +308,7 @@ void RegisterRepairs() {
   On(Account, RepairAccount);
   On(AccountChange, RepairAccountChange);
   On(ServerPassword, RepairServerPassword);
+  On(Granting, RepairGranting);
 }
 
 }  // namespace tvopriv_action_database

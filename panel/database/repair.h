@@ -34,6 +34,9 @@ void NoteAccount(const DatabaseCursor& database, const std::string& user);
 void NoteAccountChange(const Driver& driver, const DatabaseCursor& database, const std::string& from,
                        const std::string& to);
 
+/// For a server on which customers could let others in by GRANT. The next "db.unfinished" ends that.
+void NoteGranting(const std::string& server_id);
+
 /// For a row that holds a new password and isn't posted yet. The server gets the one that the row ends up with.
 void NoteServerPassword(const ServerCursor& server);
 

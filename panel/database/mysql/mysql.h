@@ -36,7 +36,7 @@ class MySQL : public Interface {
   void RevokeElsewhere(const std::string& db, const std::string& user) const override;
   void RevokeUser(const std::string& db, const std::string& user) const override;
   void PassObjects(const std::string& db, const std::string& user, const std::string& heir) const override;
-  void ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views) const override;
+  void ReleaseUser(const std::string& user, const StringSet& databases) const override;
   void CloseDatabase(const std::string& db, const StringSet& databases, const StringSet& users,
                      const std::string& heir) const override;
   void EnableUser(const std::string& db, const std::string& user) const override;
@@ -52,6 +52,7 @@ class MySQL : public Interface {
   void GetAllPermissions(StringSet& privileges) override;
   void SetPermissions(const std::string& db, const std::string& user, const StringSet& privileges, bool remote,
                       const StringSet& hosts) const override;
+  void EndGranting(const StringSet& users) const override;
   void GetPermissions(const std::string& db, const std::string& user, StringSet& privileges, bool& remote,
                       StringSet& hosts) const override;
   void GetDatabaseUsers(const std::string& db, StringSet& users) const override;

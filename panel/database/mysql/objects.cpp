@@ -496,21 +496,12 @@ void DropWindows(const Server& server, const std::string& db, const StringSet& d
   for (const auto& [other, tables] : windows) {
     AXO_LOG(logger, WARNING, "These led to '%s', which is no longer their owner's, and go: %s", db.c_str(),
             tables.c_str());
-    // Who uses one can have another database open. But with rights on his own a customer could end anybody's
-    // connections: those of others end only when they are in the way.
+    // Who uses one can have another database open.
     StringSet users = OwnersAccounts(server, other);
-    const auto drop = [&] {
-      for (const auto& user : users) server.Disconnect(user);
-      server.Disconnect("", other);
-      server.Query("DROP TABLE IF EXISTS " + tables);
-    };
-    try {
-      drop();
-    } catch (const axo_db::Fail&) {
-      users.merge(
-          tvopriv_dbms::Column(server.Query("SELECT User FROM mysql.db WHERE User <> '' AND " + server.IsDb(other))));
-      drop();
-    }
+    users.merge(UsersOf(server, other));
+    for (const auto& user : users) server.Disconnect(user);
+    server.Disconnect("", other);
+    server.Query("DROP TABLE IF EXISTS " + tables);
   }
 }
 

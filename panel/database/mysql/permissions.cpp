@@ -10,6 +10,7 @@ using tvopriv_dbms::logger;
 namespace tvopriv_dbms_mysql {
 namespace {
 
+/// The panel gives it to nobody: see EndGranting.
 constexpr char GrantOption[] = "GRANT OPTION";
 
 const struct Privilege {
@@ -24,7 +25,6 @@ const struct Privilege {
                   {"drop", "Drop_priv", "DROP"},
                   {"alter", "Alter_priv", "ALTER"},
                   {"index", "Index_priv", "INDEX"},
-                  {"grant", "Grant_priv", GrantOption},
                   {"references", "References_priv", "REFERENCES"},
                   {"lock", "Lock_tables_priv", "LOCK TABLES"},
                   {"trigger", "Trigger_priv", "TRIGGER"},
@@ -39,7 +39,7 @@ const struct Privilege {
 using Grants = std::map<std::pair<std::string, std::string>, StringSet>;
 
 Grants ReadGrants(const Server& server, const std::string& db, const std::string& user) {
-  std::string columns = "Host, Db";
+  std::string columns = "Host, Db, Grant_priv";
   for (const auto& privilege : Privileges) columns += std::string(", ") + privilege.column;
   Grants grants;
   for (auto row = server.Query("SELECT " + columns + " FROM mysql.db WHERE " + server.IsDb(db) +
@@ -48,6 +48,7 @@ Grants ReadGrants(const Server& server, const std::string& db, const std::string
     auto& keywords = grants[{row->AsString(0), row->AsString(1)}];
     for (const auto& privilege : Privileges)
       if (row->AsString(privilege.column) == "Y") keywords.insert(privilege.keywords);
+    if (row->AsString("Grant_priv") == "Y") keywords.insert(GrantOption);
   }
   return grants;
 }
@@ -240,6 +241,34 @@ class jSetPermissions : public Job {
   bool loses_ = false;  // a privilege that he had
 };
 
+class jEndGranting : public Job {
+ public:
+  jEndGranting(const Server& server, const StringSet& users) : Job(server) {
+    for (const auto& user : users)
+      if (!server_.IsAdministrator(user)) users_.insert(user);
+  }
+
+ private:
+  void onCommit() override {
+    StringSet losers;
+    for (const auto& user : users_) {
+      const std::string his = " AND User = " + server_.Quote(user);
+      auto changed = server_.Query("UPDATE mysql.db SET Grant_priv = 'N' WHERE Grant_priv = 'Y'" + his)->Affected();
+      for (const auto& [table, rights] : StringMap{{"tables_priv", "Table_priv"}, {"procs_priv", "Proc_priv"}})
+        changed +=
+            server_
+                .Query("UPDATE mysql." + table + " SET " + rights + " = TRIM(BOTH ',' FROM REPLACE(CONCAT(',', " +
+                       rights + ", ','), ',Grant,', ',')) WHERE FIND_IN_SET('Grant', " + rights + ")" + his)
+                ->Affected();
+      if (changed) losers.insert(user);
+    }
+    if (!losers.empty()) server_.Flush();
+    for (const auto& user : losers) server_.Disconnect(user);
+  }
+
+  StringSet users_;
+};
+
 class jSetLimits : public Job {
  public:
   jSetLimits(const Server& server, std::string user, const dbms::DbLimits& limits)
@@ -303,6 +332,10 @@ void MySQL::Adopt(const std::string& db, const std::string& user, std::size_t pr
     earlier.objects.insert(object.Key());
     earlier.privileges = privileges;
   });
+}
+
+void MySQL::EndGranting(const StringSet& users) const {
+  new my_job::jEndGranting(server_, users);
 }
 
 void MySQL::GetPermissions(const std::string& db, const std::string& user, StringSet& privileges, bool& remote,

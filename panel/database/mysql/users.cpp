@@ -266,22 +266,12 @@ void MySQL::PassObjects(const std::string& db, const std::string& user, const st
   });
 }
 
-void MySQL::ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views) const {
+void MySQL::ReleaseUser(const std::string& user, const StringSet& databases) const {
   if (user.empty() || server_.IsAdministrator(user)) throw axo_err::Value("username", user);
   server_.Disconnect(user);
   StringSet defined = DefinedBy(server_, user);
   std::erase_if(defined, [&](const auto& db) { return databases.contains(db); });
   for (const auto& db : defined) {
-    if (drop_views) {
-      // Who reads there keeps it from being changed, also while he has another database open.
-      StringSet readers;
-      GetDatabaseUsers(db, readers);
-      for (const auto& reader : readers) server_.Disconnect(reader);
-      server_.Disconnect("", db);
-      for (const auto& object : ListObjects(server_, db))
-        if (object.user == user && object.kind == "VIEW")
-          server_.Query("DROP VIEW IF EXISTS " + Name(db) + "." + Name(object.name));
-    }
     PassObjects(db, user, "");
     // One that names what is gone stays as it was, and would work again with the next owner's tables.
     for (const auto& object : ListObjects(server_, db))

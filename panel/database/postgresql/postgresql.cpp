@@ -536,7 +536,7 @@ void PostgreSQL::RevokeUser(const std::string& db, const std::string& user) cons
   new pg_job::jDropUser(server(), db, user, true);
 }
 
-void PostgreSQL::ReleaseUser(const std::string& user, const StringSet& databases, bool) const {
+void PostgreSQL::ReleaseUser(const std::string& user, const StringSet& databases) const {
   if (server().IsAdministrator(user)) throw axo_err::Value("username", user);
   // Here a role that is made anew gets nothing of an earlier one.
   if (UserExists(user)) new pg_job::jReleaseUser(server(), user, databases);

@@ -18,7 +18,7 @@ class PostgreSQL : public Interface {
   void RenameUser(const std::string& from, const std::string& to) const override;
   void DropUser(const std::string& db, const std::string& user) const override;
   void RevokeUser(const std::string& db, const std::string& user) const override;
-  void ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views) const override;
+  void ReleaseUser(const std::string& user, const StringSet& databases) const override;
   void CloseDatabase(const std::string& db, const StringSet& databases, const StringSet& users,
                      const std::string& heir) const override;
   void EnableUser(const std::string& db, const std::string& user) const override;

@@ -96,10 +96,34 @@ TEST_F(DbUsers, WhatADeletedOneHasDefinedNeverRunsAsHisNamesake) {
   EXPECT_EQ(As("next", "left", "SELECT * FROM v").text, "next@localhost\n");
 }
 
+TEST_F(DbUsers, LetNobodyInInSql) {
+  AddDatabase("club", "ann");
+  As("club", "club", "CREATE TABLE t (n INT); CREATE PROCEDURE p() SELECT 1");
+  const auto may_grant = [] {
+    int count = 0;
+    for (const std::string what : {"SELECT ON club.*", "SELECT ON club.t", "EXECUTE ON PROCEDURE club.p"})
+      count += As("club", "club", "GRANT " + what + " TO root@localhost").code == 0;
+    return count;
+  };
+  EXPECT_EQ(may_grant(), 0);
+  // As they could before an update.
+  AsRoot(
+      "GRANT ALL ON club.* TO club@localhost WITH GRANT OPTION; GRANT SELECT ON club.t TO club@localhost WITH GRANT"
+      " OPTION; GRANT EXECUTE ON PROCEDURE club.p TO club@localhost WITH GRANT OPTION;"
+      "GRANT ALL ON club.* TO roots@localhost IDENTIFIED BY 'x' WITH GRANT OPTION");
+  EXPECT_EQ(may_grant(), 3);
+  InPanel("sed -i /fix_db_granting/d var/fixlist_panvera");
+  Restart();
+  Must("db.unfinished");
+  EXPECT_EQ(may_grant(), 0);
+  EXPECT_EQ(As("club", "club", "CALL p; SELECT * FROM t; SELECT 7").text, "1\n7\n");
+  EXPECT_EQ(AsRoot("SELECT User FROM mysql.db WHERE Grant_priv = 'Y'"), "roots\n");
+}
+
 TEST_F(DbUsers, AGrantInSqlGivesNoPowerOverAStranger) {
   AddDatabase("victim", "ann");
   AddDatabase("trap", "bob");
-  ASSERT_EQ(As("trap", "trap", "GRANT SELECT ON trap.* TO root@localhost, victim@localhost").code, 0);
+  AsRoot("GRANT SELECT ON trap.* TO root@localhost, victim@localhost");
   for (const std::string user : {"victim", "root"}) {
     EXPECT_THAT(Must("-o xml db.users.edit su=bob needhash=on elid=" + user + " plid=" + Key("trap")),
                 Not(HasSubstr("<password>")));

@@ -5,11 +5,6 @@
 using Server = dbkit::MariaDb;
 #include "owner_cases.h"
 
-/// What a customer's account may do with his database, and so grant and revoke.
-const std::string rights =
-    "SELECT, INSERT, UPDATE, DELETE, CREATE, DROP, ALTER, INDEX, REFERENCES, LOCK TABLES, TRIGGER, CREATE VIEW,"
-    " SHOW VIEW, ALTER ROUTINE, CREATE ROUTINE, EXECUTE, EVENT, CREATE TEMPORARY TABLES, GRANT OPTION";
-
 /// A view that holds up each change of its definer's account.
 std::string SlowView(int seconds) {
   return "CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN 1; CREATE VIEW v AS SELECT LEFT('a', f()) AS a;"
@@ -41,7 +36,7 @@ TEST_F(Owners, TakeTheirAccountsAlongThoughOthersHaveLetThemIn) {
   AddDatabase("inn", "bob");
   for (const char* name : {"lodger", "cabin"}) AddDatabase(name, "ann");
   Must(User("cabin", "su=ann name=lodger"));
-  ASSERT_EQ(As("inn", "inn", "GRANT SELECT ON inn.* TO lodger@localhost").code, 0);
+  AsRoot("GRANT SELECT ON inn.* TO lodger@localhost");
   Must("db.delete su=ann elid=" + Key("lodger"));
   EXPECT_TRUE(GetsIn("lodger", "inn"));
   Must("db.delete su=ann elid=" + Key("cabin"));
@@ -198,10 +193,10 @@ TEST_F(Owners, GetNamesToWhichNothingElseAnswers) {
   AddDatabase("trap", "ann");
   Must(User("trap", "su=ann name=wp"));
   EXPECT_EQ(as("wp", "USE trap;" + run), "");
-  EXPECT_EQ(as("trap", "REVOKE " + rights + " ON trap.* FROM wp@localhost"), "");
+  AsRoot("REVOKE ALL ON trap.* FROM wp@localhost");
   // A right on a table of a database that is renamed. It stays that of the old database, also when that is restored.
-  EXPECT_EQ(as("wp", "CREATE TABLE wp.t (a INT); INSERT INTO wp.t VALUES (7); GRANT SELECT ON wp.t TO trap@localhost"),
-            "");
+  EXPECT_EQ(as("wp", "CREATE TABLE wp.t (a INT); INSERT INTO wp.t VALUES (7)"), "");
+  AsRoot("GRANT SELECT ON wp.t TO trap@localhost");
   Must("db.edit sok=ok su=ann name=old elid=" + Key("wp"));
   EXPECT_EQ(as("trap", "SELECT a FROM old.t"), "7\n");
   Must("db.dump name=old backuptmpdir=/var/www/ann/data server=MySQL");
@@ -212,8 +207,8 @@ TEST_F(Owners, GetNamesToWhichNothingElseAnswers) {
   AddDatabase("wp", "bob");
   EXPECT_EQ(as("wp", "CREATE TABLE wp.t (a INT); INSERT INTO wp.t VALUES (8)"), "");
   EXPECT_THAT(as("trap", "SELECT a FROM wp.t"), HasSubstr("denied"));
-  EXPECT_THAT(as("trap", "GRANT EXECUTE ON trap.* TO wp@localhost; CALL trap.run('SELECT a FROM wp.t')"),
-              HasSubstr("does not exist"));
+  AsRoot("GRANT EXECUTE ON trap.* TO wp@localhost");
+  EXPECT_THAT(as("trap", "CALL trap.run('SELECT a FROM wp.t')"), HasSubstr("does not exist"));
 }
 
 TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
@@ -225,37 +220,28 @@ TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   Must(User("mine", "su=ann name=given"));
   EXPECT_EQ(as("given",
                "CREATE TABLE given.t (a INT); INSERT INTO given.t VALUES (7);"
-               "CREATE PROCEDURE mine.p() SELECT a FROM given.t; CREATE VIEW mine.v AS SELECT a FROM given.t;"
-               "GRANT SELECT ON given.t TO mine@localhost; GRANT SELECT ON given.* TO theirs@localhost"),
+               "CREATE PROCEDURE mine.p() SELECT a FROM given.t; CREATE VIEW mine.v AS SELECT a FROM given.t"),
             "");
+  AsRoot("GRANT SELECT ON given.t TO mine@localhost; GRANT SELECT ON given.* TO theirs@localhost");
   EXPECT_EQ(as("mine", read + "; CALL mine.p; SELECT a FROM mine.v"), "7\n7\n7\n");
-  EXPECT_EQ(as("mine", "REVOKE " + rights + " ON mine.* FROM given@localhost"), "");
+  AsRoot("REVOKE ALL ON mine.* FROM given@localhost; GRANT ALL ON given.* TO given@localhost WITH GRANT OPTION");
 
   // Another customer's right neither takes his database along nor keeps the account here.
-  EXPECT_EQ(as("theirs", "CREATE TABLE theirs.t (a INT); GRANT SELECT ON theirs.* TO given@localhost"), "");
+  EXPECT_EQ(as("theirs", "CREATE TABLE theirs.t (a INT)"), "");
+  AsRoot("GRANT SELECT ON theirs.* TO given@localhost");
   EXPECT_THAT(Must("passdb elid=" + Key("given")), Not(HasSubstr("theirs")));
   EXPECT_NE(Call("passdb sok=ok new_owner=eve dbadd=theirs elid=" + Key("given")).code, 0);
   Must("passdb sok=ok new_owner=eve elid=" + Key("given"));
   EXPECT_EQ(as("given", read), "7\n");
   EXPECT_THAT(as("given", "SELECT a FROM theirs.t"), HasSubstr("denied"));
-  // With the old password ann can let herself in again, until eve gives it another one.
-  EXPECT_EQ(as("mine", "CREATE TABLE mine.t (a INT); GRANT CREATE VIEW, SELECT, TRIGGER ON mine.* TO given@localhost"),
-            "");
-  EXPECT_EQ(as("given",
-               "CREATE VIEW mine.w AS SELECT a FROM given.t; GRANT SELECT ON given.t TO mine@localhost;"
-               "CREATE TRIGGER mine.g BEFORE INSERT ON mine.t FOR EACH ROW SET NEW.a = 1"),
-            "");
-  EXPECT_EQ(as("mine", read + "; SELECT a FROM mine.w"), "7\n7\n");
-  Leave("mariadb -umine -pmine-secret -e 'BEGIN; SELECT * FROM mine.t; SELECT SLEEP(60)'", "SLEEP(60)");
-  Must(User("given", "su=eve elid=given password=given-secret"));
+  // Ann still knows the password.
+  EXPECT_THAT(as("given", "GRANT SELECT ON given.t TO mine@localhost"), HasSubstr("denied"));
   for (const char* other : {"mine", "theirs"}) EXPECT_THAT(as(other, read), HasSubstr("denied")) << other;
-  EXPECT_EQ(as("mine", "GRANT EXECUTE, SELECT ON mine.* TO given@localhost"), "");
-  for (const char* sql : {"CALL mine.p", "SELECT a FROM mine.v", "SELECT a FROM mine.w"})
-    EXPECT_THAT(as("mine", sql), HasSubstr("ERROR"));
+  for (const char* sql : {"CALL mine.p", "SELECT a FROM mine.v"}) EXPECT_THAT(as("mine", sql), HasSubstr("ERROR"));
   EXPECT_THAT(Must("db su=bob"), HasSubstr("theirs"));
 
   // The same when the panel was killed before the server had heard of it.
-  EXPECT_EQ(as("given", "GRANT SELECT ON given.* TO mine@localhost"), "");
+  AsRoot("GRANT SELECT ON given.* TO mine@localhost");
   InPanel(
       "id=$(sqlite3 etc/panvera.db \"SELECT id FROM users WHERE name = 'eve'\"); mkdir -p var/unfinished;"
       " echo \"database_passed 1%2F$id accounts=given databases=given\" >var/unfinished/1");
@@ -316,17 +302,14 @@ TEST_F(Owners, LeaveNoTableThatReachesIntoTheNextOwnersDatabase) {
   EXPECT_EQ(as("lair", "SHOW TABLES FROM lair; SELECT a FROM lair.w3"), "k\nown\np\nw3\nw6\n7\n");
 }
 
-/// They can give anybody rights on their own databases.
-TEST_F(Owners, EndNoStrangersConnections) {
-  AddDatabase("honest", "ann");
+TEST_F(Owners, HideNoTableThatLeadsElsewhereByALock) {
   for (const char* name : {"spiteful", "lure"}) AddDatabase(name, "bob");
   Must(User("lure", "su=bob name=spiteful"));
   EXPECT_EQ(As("spiteful", "spiteful",
-               "GRANT SELECT ON spiteful.* TO honest@localhost; CREATE TABLE lure.t (a INT) ENGINE=MyISAM;"
+               "CREATE TABLE lure.t (a INT) ENGINE=MyISAM;"
                "CREATE TABLE w (a INT) ENGINE=MERGE UNION=(lure.t); CREATE TABLE z (a INT)")
                 .text,
             "");
-  Leave("mariadb -uhonest -phonest-secret -e 'SELECT SLEEP(98)'", "SLEEP(98)");
   // The table that leads to "lure" is locked while the second waits for the first.
   const std::string client = "mariadb -uspiteful -pspiteful-secret spiteful -e ";
   Leave(client + "'BEGIN; SELECT * FROM z; SELECT SLEEP(99)'", "SLEEP(99)");
@@ -334,7 +317,6 @@ TEST_F(Owners, EndNoStrangersConnections) {
   Must("db.delete su=bob elid=" + Key("lure"));
   // As his connections end, the second may still get what the first has held.
   EXPECT_THAT(AsRoot("SHOW TABLES FROM spiteful"), testing::AnyOf("z\n", "y\n"));
-  EXPECT_EQ(AsRoot("SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE USER = 'honest'"), "1\n");
 }
 
 // What a stranger has opened with HANDLER, or made a temporary table of, he reads without any right, also in the next
@@ -348,8 +330,8 @@ TEST_F(Owners, TakeBackTheirDatabasesFromWhomTheyHaveLetIn) {
                {"inn4", "t", "db.delete su=ann elid="}};
   for (const auto& [name, given, request] : cases) {
     AddDatabase(name, "ann");
-    const std::string let_in = std::string("GRANT SELECT ON ") + given + " TO visitor@localhost";
-    EXPECT_EQ(As(name, name, "CREATE TABLE t (a INT); " + let_in).text, "");
+    EXPECT_EQ(As(name, name, "CREATE TABLE t (a INT)").text, "");
+    AsRoot(std::string("GRANT SELECT ON ") + name + "." + given + " TO visitor@localhost");
     InPanel("(setsid mariadb -uvisitor -pvisitor-secret -e 'SELECT SLEEP(99)' >/dev/null 2>&1 &); sleep 1");
     Must(request + Key(name));
     EXPECT_EQ(AsRoot("SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE USER = 'visitor'"), "0\n") << request;
@@ -365,10 +347,8 @@ TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
                "INSERT INTO hidden.z VALUES (1); CREATE TABLE hidden.y (b INT);"
                "CREATE VIEW hidden.v AS SELECT a FROM shown.t, hidden.z"),
             "");
-  EXPECT_EQ(as("hidden", "REVOKE " + rights +
-                             " ON hidden.* FROM shown@localhost;"
-                             "GRANT SELECT ON hidden.z TO shown@localhost; SELECT a FROM hidden.v"),
-            "7\n");
+  AsRoot("REVOKE ALL ON hidden.* FROM shown@localhost; GRANT SELECT ON hidden.z TO shown@localhost");
+  EXPECT_EQ(as("hidden", "SELECT a FROM hidden.v"), "7\n");
   const std::string pass = "passdb sok=ok new_owner=bob elid=" + Key("shown");
   Leave("mariadb hidden -e 'LOCK TABLES z WRITE; SELECT SLEEP(99)'", "SLEEP(99)");
   EXPECT_TRUE(Refused(pass, "nothing was changed"));
@@ -390,9 +370,10 @@ TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
 
   // Nor from who wants a name that somebody else had: the view would read his tables.
   AddDatabase("known", "ann");
-  EXPECT_EQ(as("hidden", "DROP VIEW hidden.v; GRANT " + rights + " ON hidden.* TO known@localhost"), "");
+  EXPECT_EQ(as("hidden", "DROP VIEW hidden.v"), "");
+  AsRoot("GRANT ALL ON hidden.* TO known@localhost");
   EXPECT_EQ(as("known", "CREATE TABLE known.t (a INT); CREATE VIEW hidden.v AS SELECT a FROM known.t"), "");
-  EXPECT_EQ(as("hidden", "REVOKE " + rights + " ON hidden.* FROM known@localhost"), "");
+  AsRoot("REVOKE ALL ON hidden.* FROM known@localhost");
   Must("db.delete su=ann elid=" + Key("known"));
   const auto stays_taken = [&] {
     hide();

@@ -44,7 +44,7 @@ TEST_F(Owners, AreSuspendedAndListedWhileTheServerIsDown) {
   for (const char* name : {"late", "gone"}) AddDatabase(name, "ida");
   AddUser("kim", "limit_db=9 limit_db_users=9");
   AddDatabase("kims", "kim");
-  if (mysql) As("late", "late", "GRANT SELECT ON late.* TO kims@localhost");
+  if (mysql) AsRoot("GRANT SELECT ON late.* TO kims@localhost");
   const std::string service = mysql ? "mariadb" : "postgresql@15-main";
   InPanel("systemctl stop " + service);
   EXPECT_THAT(Must("db su=ida"), HasSubstr("late"));
@@ -64,7 +64,7 @@ TEST_F(Owners, DatabasesAreSuspendedResumedAndDeletedWithThem) {
   AddDatabase("one", "tom");
   Must("db.edit sok=ok su=tom name=two user=one server=" + Server::name);
   AddDatabase("near", "ann");
-  if (mysql) As("one", "one", "GRANT SELECT ON one.* TO near@localhost");
+  if (mysql) AsRoot("GRANT SELECT ON one.* TO near@localhost");
   Must("user.suspend elid=tom");
   EXPECT_FALSE(GetsIn("one", "one"));
   EXPECT_TRUE(GetsIn("near", "near"));

@@ -161,10 +161,9 @@ TEST_F(MariaDb, TriggersWorkWhileARenamingWaitsForASite) {
 
 TEST_F(MariaDb, ADroppedDatabaseTakesOnlyItsOwnUsersAlong) {
   Do("create doomed; user dan pw; user victim pw; grant doomed dan all -");
-  EXPECT_EQ(As("dan",
-               "CREATE TABLE doomed.t (a int); GRANT SELECT ON doomed.* TO victim@localhost, root@localhost;"
-               "GRANT INSERT ON doomed.t TO victim@localhost"),
-            "");
+  Root(
+      "CREATE TABLE doomed.t (a int); GRANT SELECT ON doomed.* TO victim@localhost, root@localhost;"
+      "GRANT INSERT ON doomed.t TO victim@localhost");
   Do("disable doomed root; drop doomed dan,root");
   EXPECT_EQ(Root("SELECT User FROM mysql.user WHERE User IN ('dan', 'victim')"), "victim\n");
   Root("CREATE DATABASE doomed; CREATE TABLE doomed.t (a int)");
