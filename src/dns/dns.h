@@ -226,14 +226,16 @@ Connection Connect(const std::string& where);
 /// for who decides what to change by what he reads.
 void LockZones();
 
-/// `hosts` tells where the panel itself logs in with a password that whoever answers there can read.
-void KeepWaysTo(std::function<StringSet()> hosts);
+/// `hosts` tells where the panel itself logs in with a password that whoever answers there can read, `mail_of` whether
+/// the letters to a zone's names are for administrators alone.
+void KeepWaysTo(std::function<StringSet()> hosts, std::function<bool(const std::string&)> mail_of);
 
 /// What the thread's changes do that only super administrators may, or nothing:
 /// "own_name": the server's own name, under which people log in to the panel, leads to where it didn't lead before, or
 /// nowhere. The server's main address is no other place, and a name that led nowhere is free to lead anywhere.
 /// "login_host": somebody who looks for the hosts of KeepWaysTo is led elsewhere than before.
-/// "own_domain": a new record can bring whoever has made it a certificate for a name of the panel.
+/// "own_domain": a new record can bring whoever has made it a certificate for a name of the panel, also by leading the
+/// letters elsewhere in which an authority asks.
 std::string WrongWay(const std::string& main_address);
 
 /// A run of one of the tools in sbin/, behind those before it in the queue. It gets "--manager" and the arguments.

@@ -91,22 +91,28 @@ StringSet WayTo(const StringSet& hosts) {
   return way.ends;
 }
 
+std::function<StringSet()> login_hosts = [] { return StringSet(); };
+std::function<bool(const std::string&)> keeps_mail = [](const std::string&) { return false; };
+
 StringSet ProofsFor(const StringSet& hosts) {
-  StringSet proofs;
+  StringSet proofs, mail_servers;
   for (const std::string& host : hosts)
     for (std::string zone = str::Lower(host); !zone.empty(); str::GetWord(zone, '.')) try {
         const ZoneId id = IdOf(zone);
         if (const auto statement = FindStatement(id); statement->Eof() || !statement->IsMaster()) continue;
         const auto copy = Change::Open(id);
-        for (const auto& [number, record] : copy->records)
-          if (IsProof(record.name, record.type, record.addr)) proofs.insert(record.Key());
+        const bool with_mail = keeps_mail(zone);
+        for (const auto& [number, record] : copy->records) {
+          const bool is_way = with_mail && record.type == "MX" && IsSubDomainOf(host, record.name);
+          if (is_way) mail_servers.insert(record.addr);
+          if (is_way || IsProof(record.name, record.type, record.addr)) proofs.insert(record.Key());
+        }
       } catch (const axo_err::Error& error) {
         proofs.insert(error.what());
       }
+  proofs.merge(WayTo(mail_servers));
   return proofs;
 }
-
-std::function<StringSet()> login_hosts = [] { return StringSet(); };
 
 }  // namespace
 
@@ -129,8 +135,9 @@ std::string WrongWay(const std::string& main_address) {
   return std::ranges::includes(before->proofs, now.proofs) ? "" : "own_domain";
 }
 
-void KeepWaysTo(std::function<StringSet()> hosts) {
+void KeepWaysTo(std::function<StringSet()> hosts, std::function<bool(const std::string&)> mail_of) {
   login_hosts = std::move(hosts);
+  keeps_mail = std::move(mail_of);
 }
 
 }  // namespace tvo_dns

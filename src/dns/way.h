@@ -8,7 +8,9 @@ namespace tvo_dns {
 struct Ways {
   StringSet server;  // for its own name
   StringSet logins;  // for the hosts of KeepWaysTo
-  StringSet proofs;  // the records by which a certificate authority takes somebody for the owner of the panel's names
+  // The records by which a certificate authority takes somebody for the owner of the panel's names, and where the
+  // letters lead in which it asks him.
+  StringSet proofs;
 };
 Ways PresentWays();
 

@@ -67,9 +67,16 @@ StringSet LoginHosts() {
   return hosts;
 }
 
+/// Whether it is the administrators' zone, or lies in one. Customers decide themselves where their letters go.
+bool IsInAdministrators(std::string zone) {
+  StringVector names;
+  for (; !zone.empty(); str::GetWord(zone, '.')) names.push_back(zone);
+  return !tvo_db::GetCache()->Query("SELECT 1 FROM domain WHERE users IS NULL AND name IN (?)", names)->Eof();
+}
+
 TVO_MODULE(dnsownname, "dnsdomain") {
   if (!tvo_api::HasFeature("dns")) return;
-  tvo_dns::KeepWaysTo(LoginHosts);
+  tvo_dns::KeepWaysTo(LoginHosts, IsInAdministrators);
   new KeepOwnName;
 }
 

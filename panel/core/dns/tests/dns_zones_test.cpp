@@ -146,6 +146,7 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   for (const std::string& request :
        {Record("own.test", "rtype=mx name=@ priority=5 domain=mx.evil."), std::string("domain.delete elid=own.test"),
         std::string("domain.edit sok=ok elid=own.test ip=192.0.2.66"),
+        std::string("domain.edit sok=ok name=mail.own.test owner=ann ip=192.0.2.66"),  // its mail server
         std::string("load_dns_zone name=own.test type=master owner=ann")})
     EXPECT_TRUE(Refused(request + low, "can get a certificate"));
   Must("domain.delete elid=own.test");
