@@ -262,6 +262,15 @@ struct EventAwaitState : tvo_api::Event {
   }
 };
 
+/// What he has goes before himself, by other modules. Whoever is no hosting user stays, and so does what is his.
+struct EventOnlyUsers : tvo_api::Event {
+  EventOnlyUsers() : Event("user.delete.one", "user.others", Before, "#2000") {}
+  void BeforeExecute(Session& ses) const override {
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (!user->Name.Lookup(ses.Param("elid")) || user->Level != account::User) tvo_api::SkipOne();
+  }
+};
+
 /// A user whose account on the server somebody has removed can't be let in again, but holds up no others.
 class EventResumeOthers : public tvo_api::Event {
  public:
@@ -314,6 +323,7 @@ TVO_MODULE(user, "sysuser") {
   account::MakeUserBackup();
   new tvo_api::RightsCallback(account::User, "user", "name", "", "/doc/elem/");
   for (const char* func : {"user.suspend.one", "user.resume.one"}) new EventAwaitState(func);
+  new EventOnlyUsers;
   new EventResumeOthers;
   new EventFileaxoDef;
   new EventSecondFactor;

@@ -194,16 +194,14 @@ struct EventMailDomainDelete : Event {
   }
 };
 
-/// The rows would go with their owner by themselves, but not the zones. An administrator of that name stays, and so do
-/// his.
+/// The rows would go with their owner by themselves, but not the zones.
 struct EventUserDelete : Event {
   EventUserDelete() : Event("user.delete.one", "domainuserdel", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
     std::string zones;
     for (auto rows = tvo_db::GetCache()->Query(
-             "SELECT d.name FROM domain d JOIN users u ON u.id=d.users WHERE u.level=16 AND u.name=?",
-             ses.Param("elid"));
+             "SELECT d.name FROM domain d JOIN users u ON u.id=d.users WHERE u.name=?", ses.Param("elid"));
          !rows->Eof(); rows->Next())
       zones = axo_session::AppendElid(zones, rows->AsString(0));
     if (!zones.empty()) tvo_api::Submit("domain.delete", {{"elid", zones}});

@@ -61,9 +61,8 @@ struct EventUserOnDelete : Event {
   EventUserOnDelete() : Event("user.delete.one", "user.delete.webdav", Before, "") {}
 
   void BeforeExecute(Session& ses) const override {
-    // The deletion passes over any other name without an error, and would commit what is done here.
-    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-    if (!IsOn() || !user->Name.Lookup(ses.Param("elid")) || user->Level != axo_access::User) return;
+    if (!IsOn()) return;
+    const auto user = tvo_db::UserByName(ses.Param("elid"));
     try {
       ChangePassword("delete", user->Name);
     } catch (const axo_err::Error& error) {  // nothing in his home keeps a user from being deleted
