@@ -30,20 +30,23 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       "echo '<?php const APP = \"/home/acct/app\";' >app/config.php; "
       "echo '<?php require __DIR__ . \"/../app/config.php\"; require APP . \"/start.php\";' >public_html/index.php);";
   const std::string report = Import(
-      "acct", program +
-                  "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim; mkdir va vad;"
-                  "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test;"
-                  "sed -i 's/203.0.113.10/10.0.0.10/' cp/acct userdata/*;"  // behind a router
-                  "echo 'cpanel IN A 203.0.113.10' >>dnszones/main.test.db;"
-                  "echo MXCHECK-shop.test=remote >>cp/acct; cp -r homedir/etc/main.test homedir/etc/shop.test;"
-                  "printf '@ IN %s\\n' 'A 203.0.113.10' 'MX 5 mx' >dnszones/shop.test.db;"
-                  "echo 'mx IN A 198.51.100.7' >>dnszones/shop.test.db;"
-                  "echo '_dmarc IN TXT \"v=DMARC1; p=reject\"' >>dnszones/main.test.db;"
-                  "cd homedir/public_html; mkdir shut shop.test/public; echo 'Deny from all' >shut/.htaccess; "
-                  "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
-                  "cp shop.test/index.html shop.test/public; "
-                  "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
+      "acct",
+      program +
+          "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim; mkdir va vad;"
+          "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test;"
+          "sed -i 's/203.0.113.10/10.0.0.10/' cp/acct userdata/*;"  // behind a router
+          "echo 'cpanel IN A 203.0.113.10' >>dnszones/main.test.db;"
+          "echo MXCHECK-shop.test=remote >>cp/acct; cp -r homedir/etc/main.test homedir/etc/shop.test;"
+          "printf '@ IN %s\\n' 'A 203.0.113.10' 'MX 5 mx' >dnszones/shop.test.db;"
+          "echo 'mx IN A 198.51.100.7' >>dnszones/shop.test.db;"
+          "echo '_dmarc IN TXT \"v=DMARC1; p=reject\"' >>dnszones/main.test.db;"
+          "cd homedir/public_html; mkdir shut shop.test/public; "
+          "echo 'RewriteRule ^([^?]*) index.php?_route_=$1 [L,QSA]' >.htaccess; echo 'Deny from all' >shut/.htaccess; "
+          "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
+          "cp shop.test/index.html shop.test/public; "
+          "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
   EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
+  EXPECT_THAT(report, HasSubstr("backup2_webdomain_leads")) << "nginx serves the sites by itself";
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
       {"curl" + here + "https://main.test/", "Hello from main"},

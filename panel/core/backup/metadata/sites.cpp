@@ -12,6 +12,9 @@ using axo_xml::XmlNode;
 /// In place of a certificate's name: the panel makes one.
 constexpr char SelfSigned[] = "selfsigned";
 
+/// There no ".htaccess" leads visitors to their pages and pictures.
+constexpr char NginxAlone[] = "php_mode_fcgi_nginxfpm";
+
 /// The list has no form button, but its rows have a form.
 class WebDomainDirAccessSaver : public BaseSaver {
  public:
@@ -113,6 +116,10 @@ class WebDomainRestorer : public BaseRestorer {
       DropParam(site.elem, "php_enable");
       site.Tell("backup2_no_php");
     }
+
+    if (php && !mode && php.Str() == "on" && site.elem.GetProp("leads") == "yes" &&
+        Choices(site.form, "php_mode") == StringVector{NginxAlone})
+      site.Tell("backup2_webdomain_leads");
 
     const std::string version = ParamText(site.elem, "php_cgi_version");
     if (version.empty() || Offers(site.form, "php_cgi_version", version)) return;
