@@ -6,7 +6,6 @@
 #include <libaxo/axostr.h>
 #include <web/webdomain/htaccess.h>
 
-#include <algorithm>
 #include <cctype>
 
 namespace convert {
@@ -32,17 +31,19 @@ std::string FitSetting(const std::string& line) {
   return line + "\n";
 }
 
-/// Whether it leads visitors elsewhere than each web server here does by itself: to index.php, or to the program's
-/// public folder.
-bool Leads(const std::string& line) {
+/// Whether it leads visitors elsewhere than each web server here does by itself: to index.php, to the program's public
+/// folder, or by HTTPS to the same page.
+bool Leads(const std::string& line, const std::string& site) {
   const StringVector words = str::Words(str::Lower(line));
   if (words.size() < 3) return false;
   if (words[0].starts_with("redirect")) return true;
-  const std::string target = Unquoted(words[2]);
-  const auto has = [&target](const char* text) { return target.find(text) != target.npos; };
-  const bool usual = target == "-" || target.ends_with("index.php") || (target.ends_with("/$1") && !has("http"));
-  // Without what speeds up WordPress it runs as well, and it asks for HTTPS itself.
-  return words[0] == "rewriterule" && !usual && !has("wp-content") && !has("%{http_host}");
+  std::string target = Unquoted(words[2]);
+  std::erase(target, '\\');
+  const auto has = [&target](const std::string& text) { return target.find(text) != target.npos; };
+  const bool same = target.ends_with("/$1") || target.ends_with("%{request_uri}");
+  const bool usual =
+      target == "-" || target.ends_with("index.php") || (same && (!has("http") || has("%{http_host}") || has(site)));
+  return words[0] == "rewriterule" && !usual && !has("wp-content");  // which only speeds up WordPress
 }
 
 /// Many shops, forums and the like name their own folders there, and are down without them.
@@ -203,7 +204,8 @@ void Converter::FindRules(const OldFiles& home, const std::string& root, const S
 
 void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& root,
                              const StringMap& roots) try {
-  if (std::ranges::any_of(ReadLines(work_, home.place + root + "/.htaccess"), Leads)) site.SetProp("leads", "yes");
+  for (const std::string& line : ReadLines(work_, home.place + root + "/.htaccess"))
+    if (Leads(line, site.GetProp("elid"))) site.SetProp("leads", "yes");
   // What closes a folder closes those in it, also where another site's folder was.
   bool open = false;
   for (std::string above = root;; above = axo_file::SplitPath(above).first) {

@@ -200,6 +200,11 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "echo 'phpversion: ea-php74' >>userdata/main.test",
        "cat out/data/www/main.test/config.php; grep -o 'elid=\"[^\"]*php74' out/.system/metadata.xml",
        "<?php define('DIR_IMAGE', '/var/www/bob/data/www/main.test/image/');\nelid=\"main.test: ea-php74\n"},
+      // What only Apache does is marked, and not what each site does.
+      {R"(printf '%s\n' 'RewriteRule ^(.*)$ "https\:\/\/www\.main\.test\/$1" [R=301,L]' 'RewriteRule . /index.php [L]' )"
+       R"('RewriteRule ^index\.php$ - [L]' >homedir/public_html/.htaccess; )"
+       "echo 'RewriteRule ^([0-9])/.+[.]jpg$ img/$1.jpg [L]' >homedir/public_html/shop.test/.htaccess",
+       "grep -o 'elid=[^ ]* leads' out/.system/metadata.xml", "elid=\"shop.test\" leads\n"},
       // Their mail is with other companies.
       {"sed -i 's/MX.*/MX 1 smtp.google.com./' dnszones/main.test.db; echo MXCHECK-shop.test=remote >>cp/acct; "
        "cp -r homedir/etc/main.test homedir/etc/shop.test",

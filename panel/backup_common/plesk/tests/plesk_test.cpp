@@ -155,9 +155,11 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "home\">main.test/httpdocs/public\nhome\">www/shop.main.test\n.:\nemail\nmain.test\nwww\n\n"
        "main.test:\nhttpdocs\nprivate\n755\n/var/www/jdoe/data/main.test/httpdocs/up\n"},
       {"sed -i 's|<sites>|<applications><sapp-installed><database type=\"mysql\" name=\"one\"/></sapp-installed>"
-       "<sapp-installed><database type=\"mysql\" name=\"two\"/></sapp-installed></applications>&|' " +
+       "<sapp-installed><database type=\"mysql\" name=\"two\"/></sapp-installed></applications>&|;"
+       "s|<site name=[^>]*>|&<databases><database type=\"mysql\" name=\"three\"/></databases>|' " +
            info,
-       "grep -o 'name=\"name\">\\(one\\|two\\)' out/.system/*.xml", "name=\"name\">one\nname=\"name\">two\n"},
+       "grep -oE 'name=\"name\">(one|two|three)' out/.system/*.xml",
+       "name=\"name\">one\nname=\"name\">two\nname=\"name\">three\n"},
       // What Plesk does itself: it runs a script, and fetches a page.
       {"sed -i 's|command=.curl [^\"]*|command=\"https://main.test/?a=%20\\&amp;b|;"
        "s|command=./opt[^\"]*|command=\"httpdocs/cron.php all|' " +
