@@ -6,6 +6,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
+#include <tvoapi/action_group.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/output.h>
 #include <tvoapi/userconf.h>
@@ -18,8 +19,8 @@ namespace {
 
 // What is open to everybody may take its time over a long text. Nobody has to write that much to log in.
 constexpr size_t MostOfStrangers = 64 << 10;
-// Nor into a field of one line, where some have a list of thousands of names. With megabytes in it, whatever looks for
-// each word among the others would keep everybody waiting for hours.
+// Nor into a field of one line, where some have a list of thousands of names, nor into a row's key, which can be a
+// path. With megabytes in it, whatever looks for each word among the others would keep everybody waiting for hours.
 constexpr size_t LongestLine = 256 << 10;
 
 bool SaysMuch(const tvo_api::BaseConnection& connection) {
@@ -32,9 +33,15 @@ bool SaysMuch(const tvo_api::BaseConnection& connection) {
 
 // Texts of several lines, and lists of chosen rows, may be as long as a request.
 void CheckLines(const tvo_api::BaseConnection& connection, const std::string& func) {
+  const auto check = [](const std::string& name, const std::string& value) {
+    if (value.size() > LongestLine) throw axo_err::Error("field_data_too_long", name, str::Str(LongestLine));
+  };
+  StringVector names = {"plid"}, keys;
   for (const auto& line : tvo_api::GetMetadata(func).GetNodes("/metadata/form//input[@type='text']"))
-    if (const std::string name = line.GetProp("name"); connection.param(name).size() > LongestLine)
-      throw axo_err::Error("field_data_too_long", name, str::Str(LongestLine));
+    names.push_back(line.GetProp("name"));
+  for (const auto& name : names) check(name, connection.param(name));
+  axo_session::SplitElid(connection.param("elid"), keys);
+  for (const auto& key : keys) check("elid", key);
 }
 
 // What somebody opens in his browser. Some programs say that they take HTML, too, but not XHTML.

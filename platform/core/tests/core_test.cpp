@@ -515,10 +515,12 @@ TEST_F(CoreProcess, NobodyWithoutALoginKeepsItBusy) {
 }
 
 TEST_F(CoreProcess, AUsersLineHasNoMegabytes) {
+  std::string rows;
+  while (rows.size() < 300 << 10) rows += std::string(10000, '7') + ",+";
   const Browser ann("ann", "ann's word");
   const struct {
     const Browser& user;
-    const char* query;
+    std::string query;
     size_t size;
     bool refused;
   } cases[] = {{bob, "func=note.edit&text=", 300 << 10, true},
@@ -526,7 +528,9 @@ TEST_F(CoreProcess, AUsersLineHasNoMegabytes) {
                {bob, "func=note.edit&sok=ok&kind=idea&text=x&owner=", 300 << 10, true},
                {bob, "func=note.edit&text=", 200 << 10, false},
                {bob, "func=note.edit&remark=", 300 << 10, false},  // no line of this page
-               {bob, "func=note.mark&elid=", 300 << 10, false},
+               {bob, "func=note.mark&elid=", 300 << 10, true},
+               {bob, "func=note.mark&elid=" + rows, 1, false},
+               {bob, "func=note&plid=", 300 << 10, true},
                {ann, "func=note.edit&text=", 300 << 10, false}};
   for (const auto& c : cases) {
     const std::string answer = c.user.Send("out=xml&" + (c.query + std::string(c.size, '7')));
