@@ -77,8 +77,8 @@ struct Begin : Step {
     if (names.empty()) return Fail(*cert, "reason_gone", cert->Aliases);
     // It has come, and only its domain has yet to take it.
     if (cert->Awaited && cert->Verified && !IsEnding(*cert)) return;
-    // One name that is given up, or was added and never led here, must not cost the others their renewal. But one that is
-    // only away for an hour stays in it: the tries of two weeks have to fail. Until then the owner is told.
+    // One name that is given up, or was added and never led here, must not cost the others their renewal. But one that
+    // is only away for an hour stays in it: the tries of two weeks have to fail. Until then the owner is told.
     if (const auto silent = str::Split<StringSet>(ses.Param("without"), " "); !silent.empty()) {
       std::erase_if(names, [&silent](const std::string& name) { return silent.contains(name); });
       if (names.empty() || !IsEnding(*cert, 5)) {
@@ -94,6 +94,7 @@ struct Begin : Step {
     cert->AcmeKey = axo_crypto::pem_private::Encode(request.key());
     cert->TimeStarted = str::Str(std::time(nullptr));
     cert->Post();
+    ses.NewNode("names", str::Join(names, " "));
     ses.NewNode("request", str::base64::Encode(cert->CsrReq));
   }
 };
@@ -196,8 +197,7 @@ struct Periodic : tvo_api::Action {
     StringSet owners;
     for (const Cert cert = GetCursor(); !row->Eof() && owners.size() < MostOwners; row->Next()) {
       try {
-        if (!cert->Find(row->AsString(0)) || (cert->Verified && !cert->Awaited && !IsEnding(*cert)))
-          continue;
+        if (!cert->Find(row->AsString(0)) || (cert->Verified && !cert->Awaited && !IsEnding(*cert))) continue;
         StartOrder(*cert, false);
         owners.insert(cert->OwnerName());
       } catch (const axo_err::Error& error) {

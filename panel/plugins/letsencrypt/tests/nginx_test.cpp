@@ -53,6 +53,23 @@ TEST_F(Orders, NobodyOrdersAStrangersName) {
   EXPECT_NE(Call("letsencrypt.backup.get su=bob user_name=eve cert_name=eves.example").code, 0);
 }
 
+// The authority believes an account for weeks what that has proved.
+TEST_F(Orders, NobodyGetsACertificateByTheProofOfAnotherCustomer) {
+  AddSite("leaves.example");
+  Point("leaves.example");
+  Must(Order("leaves.example"));
+  ASSERT_TRUE(Marked("leaves.example_le", "letsencrypt"));
+  Must("webdomain.delete su=bob elid=leaves.example");
+  Sh("sed '/ leaves.example/d' /etc/hosts >/tmp/hosts && cat /tmp/hosts >/etc/hosts && sleep 5");
+  AddSite("leaves.example", "", "eve");
+  Must(Order("leaves.example", "eve"));
+  ASSERT_TRUE(Marked("leaves.example_le", "letsencrypt_failed"));
+  Point("leaves.example");
+  Sh("rm var/letsencrypt/tried.eve");  // whose last order failed waits for a minute
+  Must(Order("leaves.example", "eve"));
+  EXPECT_TRUE(Trusted("leaves.example"));
+}
+
 TEST_F(Orders, AFailureIsExplainedKeepsTheOldCertificateAndIsTriedAgainLater) {
   AddSite("away.example", "secure=on");
   Must(Order("away.example"));

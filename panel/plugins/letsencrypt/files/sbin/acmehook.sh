@@ -9,7 +9,10 @@ case $name in '' | *[!A-Za-z0-9.-]*) exit 1 ;; esac # curl takes "[1-9999999]" f
 challenge() { sbin/axoctl -m panvera letsencrypt_challenge file_name="$token" "$@"; }
 
 # The authority has reached the name. Behind some routers a server never gets an answer from itself.
-[ "$method" != 'done' ] || [ -z "${ACME_SILENT-}" ] || : >"$ACME_SILENT"
+if [ "$method" = 'done' ] && [ -n "${ACME_SILENT-}" ]; then
+  : >"$ACME_SILENT"
+  echo "$ACME_CUSTOMER" >"var/letsencrypt/proved/$name"
+fi
 [ "$method" = begin ] || { challenge action=delete >/dev/null; exit; }
 challenge action=create content="$answer"
 

@@ -6,8 +6,9 @@ set -eu
 cd "$(dirname "$0")/.."
 . sbin/inturn.sh
 id=$1 url=$2
-account=var/letsencrypt # the server's one account, whose key uacme keeps there
-tried=$account/tried.$3 # is there when the customer's last order hasn't succeeded
+home=var/letsencrypt
+tried=$home/tried.$3 # is there when the customer's last order hasn't succeeded
+proved=$home/proved # the hook writes there who has proved a name last
 
 step() {
   step=$1
@@ -17,7 +18,7 @@ step() {
 # It keeps each answer in memory, and one without an end would take all that the server has.
 client() (
   ulimit -v 1000000
-  LC_ALL=C timeout --foreground 900 uacme -c $account -a "$url" "$@"
+  LC_ALL=C timeout --foreground 900 uacme -c "$account" -a "$url" "$@"
 )
 
 # Without the names in `silent`.
@@ -25,11 +26,18 @@ order() {
   step begin without="$silent" >"$work/reply" || { cat "$work/reply"; return 1; }
   sed -n 's/^request: //p' "$work/reply" | base64 -d >"$work/cert.csr"
   [ -s "$work/cert.csr" ] || { ! grep -q '^refused' "$work/reply"; return; }
+  # The server has one account, whose key uacme keeps there. For weeks the authority asks for no other proof of a name.
+  # But what another customer has proved may lead elsewhere by now, so this one needs an account of his own for it.
+  account=$home
+  for name in $(sed -n 's/^names: //p' "$work/reply"); do
+    [ ! -e "$proved/$name" ] || [ "$(cat "$proved/$name")" = "$ACME_CUSTOMER" ] || account=$home/account.$ACME_CUSTOMER
+  done
+  mkdir -p "$account"
   # Two orders that find no key would each make one.
-  exec 7>$account/lock
+  exec 7>"$account/lock"
   flock 7
   # A kill or a full disk can leave it empty, and no order would succeed any more.
-  [ -s $account/private/key.pem ] || rm -f $account/private/key.pem
+  [ -s "$account/private/key.pem" ] || rm -f "$account/private/key.pem"
   # Asked each time, for the authority may be another one now.
   client -y new >"$work/reply" 2>&1 || grep -q 'already exists' "$work/reply" || { cat "$work/reply"; return 1; }
   exec 7>&-
@@ -55,11 +63,11 @@ for _ in $(seq 60); do
   sleep 1
 done
 await_turn letsencrypt 8
-work=$account/order$turn
+work=$home/order$turn
 rm -rf "$work"
-mkdir -p "$work"
+mkdir -p "$work" $proved
 touch "$tried"
-export ACME_SILENT="$PWD/$work/silent" # for the hook
+export ACME_CUSTOMER="$3" ACME_SILENT="$PWD/$work/silent" # for the hook
 : >"$ACME_SILENT"
 failed() { step failed output="$(tail -c 8000 "$work/log" | tr -cd '\n -~')" "$@"; }
 if ! orders >"$work/log" 2>&1; then
