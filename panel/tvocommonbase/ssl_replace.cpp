@@ -7,6 +7,8 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
+#include <algorithm>
+
 namespace {
 
 using tvo_api::Session;
@@ -95,13 +97,7 @@ void ActionSSLCertReplace::GetSSLList(const StringVector& entries, StringMap& ce
     std::erase_if(certs, [&entry](const auto& cert) {
       AXO_DEBUG(form_log, "ssl '%s' names '%s'", cert.first.c_str(), cert.second.c_str());
       const auto covered = str::Split<StringSet>(cert.second, " ");
-      for (std::string words = entry; !words.empty();) {
-        const std::string name = str::GetWord(words);
-        AXO_DEBUG(form_log, "check name %s", name.c_str());
-        if (covered.contains(name)) return false;
-      }
-      AXO_DEBUG(form_log, "erase current record");
-      return true;
+      return std::ranges::none_of(str::Words(entry), [&](const auto& name) { return covered.contains(name); });
     });
   }
 }
