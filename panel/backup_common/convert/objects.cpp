@@ -42,7 +42,7 @@ bool IsNameCharacter(const std::string& text, size_t at) {
 /// The other panels' own names for PHP.
 std::string UsualPhp(const std::string& command) {
   static const std::regex names(
-      R"((^|[\s;&|(`'"])(/usr/local/bin/(ea-)?php\d{0,3}|/usr/bin/ea-php\d{1,3})"
+      R"((^|[\s;&|(`'"])(/usr/local/bin/(ea-)?php\d{0,3}|(/usr/bin/)?ea-php\d{1,3})"
       R"(|/opt/(cpanel/ea-php\d{1,3}/root|alt/php\d{1,3})/usr/bin/php|/opt/plesk/php/[\d.]{1,6}/bin/php)(?![\w./-]))");
   return std::regex_replace(command, names, "$1php");
 }

@@ -192,10 +192,11 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "<unread name=\"webdomain.diraccess\" elid=\"shop.test/\"\n"},
       {R"(echo "CREATE USER 'acct_new'@'localhost' IDENTIFIED WITH 'caching_sha2_password' AS )"
        R"('\$A\$005\$0123456789012345678901234567890123456789';" >>mysql.sql; )"
-       "echo '@daily /opt/alt/php81/usr/bin/php public_html/a.php; wget https://far.test/public_html/shop.test' "
+       "echo '@daily /opt/alt/php81/usr/bin/php public_html/a.php; ea-php81 b.php; wget "
+       "https://far.test/public_html/shop.test' "
        ">>cron/acct",
        "grep -o '[^>]*https://far.test[^<]*' out/.system/metadata.xml",
-       "php www/main.test/a.php; wget https://far.test/public_html/shop.test\n"},
+       "php www/main.test/a.php; php b.php; wget https://far.test/public_html/shop.test\n"},
       {"echo \"<?php define('DIR_IMAGE', '/home/acct/public_html/image/');\" >homedir/public_html/config.php; "
        "echo 'phpversion: ea-php74' >>userdata/main.test",
        "cat out/data/www/main.test/config.php; grep -o 'elid=\"[^\"]*php74' out/.system/metadata.xml",
