@@ -311,8 +311,7 @@ class EventUserDelete : public tvo_api::Event {
  public:
   EventUserDelete() : Event("user.delete.one", "sysquota", After, "") {}
   void BeforeExecute(Session& ses) const override {
-    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-    if (!user->Name.Lookup(ses.Param("elid")) || user->Level != account::User) return;
+    const auto user = tvo_db::UserByName(ses.Param("elid"));
     tvo_api::NoteUnfinished(NoteKind, user->Gid.AsString());
     new Lift(user);
   }

@@ -30,9 +30,7 @@ struct EventUserDelete : tvo_api::Event {
   EventUserDelete() : Event("user.delete.one", "php.cgi.delete", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
-    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-    // Others have no such files, and may be called like a pool of the system.
-    if (!user->Name.Lookup(ses.Param("elid")) || user->Level != axo_access::User) return;
+    const auto user = tvo_db::UserByName(ses.Param("elid"));
     AXO_DEBUG(logger, "Deleting user secure PHP dir");
     for (const auto& [version, module] : *php::cgi_modules) {
       if (php::IsSecureLayout()) new axo_job::RemoveFile(php::GetSecureBinPath(user->Name, version));

@@ -94,10 +94,7 @@ void RemoveVhostsDirectories(const std::string& user, const StringVector& server
 
 void EventUserDelete::BeforeExecute(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  // The deletion passes over any other name without an error, and would commit what is done here.
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  if (user->Name.Lookup(ses.Param("elid")) && user->Level == axo_access::User)
-    RemoveVhostsDirectories(user->Name, {"apache", "nginx"});
+  RemoveVhostsDirectories(tvo_db::UserByName(ses.Param("elid"))->Name, {"apache", "nginx"});
 }
 
 }  // namespace tvopriv_action_webdomain
