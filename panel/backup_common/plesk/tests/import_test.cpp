@@ -29,6 +29,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       Upload("root", "new",
              "cp ../certificate /root/old.pem; sed -i 's/\"jdoe\"/\"jdoe@main.test\"/;"
              "s/address>203.0.113.10/address>10.0.0.10/;"  // behind a router
+             "s/command=\"curl /command=\"/;"              // Plesk itself fetched that page
              "s/<dnsrec type=\"A\" src=\"/&ipv4.main.test.\" dst=\"203.0.113.10\"\\/>&/' backup_info_*");
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
@@ -47,6 +48,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"curl" + here + "-u info@main.test:Mail-secret-17 imaps://main.test -X 'LSUB \"\" *'",
        R"(* LSUB (\Sent) "." INBOX.Sent)"},
       {"crontab -l -u jdoe", "/var/www/jdoe/data/www/main.test/cron.php"},
+      {"crontab -l -u jdoe", "curl -fsSL"},
       {"cat /var/www/jdoe/data/private/notes", "mine"},
       {"sbin/axoctl -m panvera -o xml sslcert", "<letsencrypt>on"},
       {"dig +short main.test @192.0.2.1", "192.0.2.1"},
