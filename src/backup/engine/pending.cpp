@@ -101,6 +101,7 @@ void Announce(const std::string& name, const std::string& text) {
 }
 
 void Retry() {
+  StringSet down;  // asked once: one that never answers takes minutes each time, and the backups of all plans wait
   for (const auto& name : Names(Folder("deletions"))) {
     std::string storage = name;
     const std::string backup = str::GetWord(storage, '.');
@@ -108,7 +109,10 @@ void Retry() {
       axo_file::Remove(DeletionOf(backup, storage));
       continue;
     }
-    Try("The deletion of '" + backup + "' from storage " + storage, [&] { Delete(backup, Storage(storage)); });
+    if (down.contains(storage)) continue;
+    const auto step = [&] { Delete(backup, Storage(storage)); };
+    if (!Try("The deletion of '" + backup + "' from storage " + storage, step) && !Storage(storage).IsAvailable())
+      down.insert(storage);
   }
   for (const auto& name : Names(Folder("notes"))) SendNote(axo_file::ConcatPath(Folder("notes"), name));
 }

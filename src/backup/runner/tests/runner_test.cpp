@@ -491,9 +491,12 @@ TEST_F(BackupRunner, AStorageThatFailsCostsNoBackup) {
     EXPECT_EQ(InPanel("cat /var/www/bob/data/here; cp /srv/whole " + copy).text, "here\n") << storage;
   }
 
-  // One that doesn't answer is asked once, and each item tells that it isn't there.
-  InPanel("umount /srv/small; rmdir /srv/small; touch /srv/small");
+  // One that doesn't answer is asked once, also for what waits to be deleted, and each item tells that it isn't there.
+  InPanel("umount /srv/small; rmdir /srv/small; touch /srv/small; : >var/backuprun.log");
+  const std::string waiting = "etc/.panvera-backup/deletions";
+  InPanel("mkdir -p " + waiting + "; cd " + waiting + "; touch 2026-01-01_00-00-00.2 2026-01-02_00-00-00.2");
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("grep -c 'has to wait' var/backuprun.log; cd " + waiting + "; ls | wc -l; rm *").text, "1\n2\n");
   EXPECT_THAT(InPanel("cat etc/.panvera-backup/backups/backup_" + Newest() + "/user-bob*").text,
               AllOf(HasSubstr("<storages>1<"), HasSubstr("Storage 'small'")));
 
