@@ -273,15 +273,19 @@ TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
 // Somebody may have had its password, and sent thousands.
 TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   AddDomain("halt.example");
-  AddBox("ann@halt.example");
+  for (const char* box : {"ann@halt.example", "free@halt.example"}) AddBox(box);
   ASSERT_TRUE(Settled());
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
   Sh("systemd-run -q --unit=far-dns " + far + "dns; sleep 1");
   ASSERT_TRUE(Soon(LogsIn("ann@halt.example")));
-  ASSERT_TRUE(Sent("you@far.example", "halted", LoggedIn("ann@halt.example")));
+  // It would be another box's for whoever believes the text.
+  const std::string text = " --body A12sasl_username=free@halt.example";
+  ASSERT_TRUE(Sent("you@far.example", "halted", LoggedIn("ann@halt.example") + text));
   ASSERT_TRUE(Soon("mailq | grep far.example"));
-  Must("email.suspend elid=ann@halt.example");
-  ASSERT_TRUE(Settled());
+  for (const char* change : {"suspend elid=ann", "suspend elid=free", "resume elid=free"}) {
+    Must("email." + std::string(change) + "@halt.example");
+    ASSERT_TRUE(Settled());
+  }
   Sh("systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
   const std::string run = server.software == "postfix"
                               ? "postqueue -f; sleep 3; "
