@@ -63,13 +63,24 @@ class Report {
   void Save() const { axo_file::Replace(path_, xml_.Str()); }
 
  private:
-  static std::string Waiting(const std::string& id) { return "/doc/elem[@restore=" + axo_xml::EscapePropValue(id) + "]"; }
+  static std::string Waiting(const std::string& id) {
+    return "/doc/elem[@restore=" + axo_xml::EscapePropValue(id) + "]";
+  }
 
   axo_file::Lock alone_;
   std::string path_;
   axo_xml::Xml xml_;
   std::size_t rows_ = 0;
 };
+
+/// What an archive names can be megabytes long.
+std::string Short(std::string text) {
+  constexpr std::size_t most = 2'000;
+  if (text.size() <= most) return text;
+  std::size_t end = most;
+  while (end > 0 && (text[end] & 0xC0) == 0x80) --end;  // within a letter
+  return text.substr(0, end) + "...";
+}
 
 /// A row that is in no report yet.
 axo_xml::XmlNode NewRow(const axo_xml::Xml& aside, const std::string& name, const std::string& owner,
@@ -168,8 +179,11 @@ BackupReport::~BackupReport() {
 }
 
 void BackupReport::SaveMetadataReport(const axo_xml::Xml& reply, const std::string& name, const std::string& func) {
-  for (const auto& error : reply.GetNodes("/doc/error"))
-    if (count_++ < MostRows) NewRow(rows_, name, owner_, func.substr(0, func.rfind('.'))).AppendChild(error);
+  for (const auto& error : reply.GetNodes("/doc/error")) {
+    if (count_++ >= MostRows) return;
+    const auto added = NewRow(rows_, Short(name), owner_, func.substr(0, func.rfind('.'))).AppendChild(error);
+    for (auto param = added.FirstChild(); param; param = param.Next()) param.SetContent(Short(param.Str()));
+  }
 }
 
 axo_xml::Xml GetBackupReport(const std::string& path, bool viewed) {

@@ -79,7 +79,12 @@ TEST(RestoreReport, CollectsWhatThePanelRefuses) {
   const std::string row = "<elem name=\"site.example\" owner=\"bob\" type=\"webdomain.redirect\"><error type=";
   EXPECT_EQ(Report(), "<doc>" + row + "\"a\"/></elem>" + row + "\"b\"/></elem></doc>\n");
 
-  // An archive of somebody's own can name millions, and each page reads the report.
+  // An archive of somebody's own can have names of megabytes, and millions of them. Each page reads the report.
+  {
+    const std::string longest(1'000'000, 'x');
+    BackupReport report("bob", "ann");
+    report.SaveMetadataReport(axo_err::Value("name", longest).xml(), longest, "webdomain.edit");
+  }
   for (int twice = 0; twice < 2; ++twice)
     SaveFileReport("bob", "ann", str::Replace(std::string(9000, '\n'), "\n", "x\n"), 0);
   EXPECT_LT(axo_file::Info(GetReportFile("ann")).Size(), 500'000);
