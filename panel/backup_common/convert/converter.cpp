@@ -16,6 +16,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
 #include <storage/names.h>
+#include <sys/time.h>
 
 #include <algorithm>
 #include <sstream>
@@ -115,7 +116,12 @@ Order ReadOrder(const std::string& panel, int argc, const char* const* argv) {
   return order;
 }
 
-Converter::Converter(Order order) : order_(std::move(order)), tmp_dir_(order_.archive), work_(tmp_dir_.path) {}
+Converter::Converter(Order order) : order_(std::move(order)), tmp_dir_(order_.archive), work_(tmp_dir_.path) {
+  // A stranger's small archive can keep a processor busy for days. This ends the program then; those that unpack and
+  // pack for it don't count.
+  constexpr itimerval longest = {{}, {3600, 0}};
+  setitimer(ITIMER_VIRTUAL, &longest, nullptr);
+}
 
 axo_xml::XmlNode Converter::BeginMetadata(const std::string& panel) {
   axo_file::MkDir(InWork(".system"));
