@@ -385,6 +385,7 @@ void AddBox(const Box& box) {
   Mta()->CreateEmail(box);
   if (MayLogIn(box)) OpenLogin(box);
   Mta()->SetAliases(box, {});
+  Mta()->HoldSent(email::GetDomain(box->Domain));
 }
 
 void ChangeBox(const Box& box, const BoxChange& change) {
@@ -415,6 +416,7 @@ void RemoveBox(const Box& box) {
   const bool own_folder = HasOwnFolder(box);  // else the next box of that name would inherit the mail
   Note(box, own_folder ? Doomed(domain, box->Path) : StringMap());
   RemoveLines(box);
+  Mta()->HoldSent(domain);
   if (own_folder) RemoveFolder(GetOwner(domain), box->Path);
 }
 

@@ -273,7 +273,7 @@ TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
 // Somebody may have had its password, and sent thousands.
 TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   AddDomain("halt.example");
-  for (const char* box : {"ann@halt.example", "free@halt.example"}) AddBox(box);
+  for (const char* box : {"ann@halt.example", "free@halt.example", "joe@halt.example"}) AddBox(box);
   ASSERT_TRUE(Settled());
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
   Sh("systemd-run -q --unit=far-dns " + far + "dns; sleep 1");
@@ -281,8 +281,9 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   // It would be another box's for whoever believes the text.
   const std::string text = " --body A12sasl_username=free@halt.example";
   ASSERT_TRUE(Sent("you@far.example", "halted", LoggedIn("ann@halt.example") + text));
-  ASSERT_TRUE(Soon("mailq | grep far.example"));
-  for (const char* change : {"suspend elid=ann", "suspend elid=free", "resume elid=free"}) {
+  ASSERT_TRUE(Sent("you@far.example", "deleted", LoggedIn("joe@halt.example")));
+  ASSERT_TRUE(Soon("test $(mailq | grep -c you@far.example) = 2"));
+  for (const char* change : {"suspend elid=ann", "suspend elid=free", "resume elid=free", "delete elid=joe"}) {
     Must("email." + std::string(change) + "@halt.example");
     ASSERT_TRUE(Settled());
   }
@@ -303,6 +304,7 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   EXPECT_TRUE(waits("more"));
   Must("emaildomain.resume elid=halt.example");
   EXPECT_TRUE(Soon(run + "cat /tmp/far.halted", "Subject: halted"));
+  Sh("test ! -e /tmp/far.deleted");
   Sh("systemctl stop far far-dns");
 }
 

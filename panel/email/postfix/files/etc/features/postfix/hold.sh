@@ -1,6 +1,6 @@
 #!/bin/sh
-# hold.sh DOMAIN: what suspended boxes have sent and still waits is held: somebody may have had the password, and sent
-# thousands. That of the domain's other boxes goes on. What else is held is the administrator's.
+# hold.sh DOMAIN: what its suspended and deleted boxes have sent and still waits is held: somebody may have had the
+# password, and sent thousands. That of its other boxes goes on. What else is held is the administrator's.
 set -eu
 export LC_ALL=C
 cd /var/spool/postfix
@@ -9,7 +9,7 @@ cd /var/spool/postfix
 grep -rsaoE -m1 'A..?sasl_username=[^@/]+@[a-z0-9.-]+' incoming active deferred hold |
   sed -E 's|^([a-z]+).*/([^/:]+):A.*sasl_username=(.+)@(.+)|\1 \2 \3@\4 \4|' |
   awk -v domain="$1" '
-    FILENAME != "-" { if (/550 Account disabled$/) suspended[$1]; next }
-    seen[$2]++ { next }
-    $3 in suspended || $4 in suspended { if ($1 != "hold") print $2 | "postsuper -h -"; next }
-    $1 == "hold" && $4 == domain { print $2 | "postsuper -H -" }' /etc/mail/access -
+    FILENAME != "-" { sub(/:.*/, ""); open[$0]; next }
+    seen[$2]++ || $4 != domain { next }
+    $3 in open { if ($1 == "hold") print $2 | "postsuper -H -"; next }
+    $1 != "hold" { print $2 | "postsuper -h -" }' /etc/dovecot/dovecot.passwd -
