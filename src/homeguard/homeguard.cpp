@@ -118,14 +118,11 @@ bool IsLocks(const char* path) {
   return geteuid() != 0 && !std::strncmp(path, Locks, sizeof Locks - 1) && IsApache();
 }
 
-bool IsFull() {
-  return errno == ENOSPC || errno == EDQUOT;
-}
-
 /// Apache writes the first pages of an empty one before it so much as deletes a file, which a full home needs most.
 bool HasRoom(int fd) {
   struct stat status;
-  return fstat(fd, &status) || status.st_size > 0 || !fallocate(fd, FALLOC_FL_KEEP_SIZE, 0, 1 << 14) || !IsFull();
+  if (fstat(fd, &status) || status.st_size > 0 || !fallocate(fd, FALLOC_FL_KEEP_SIZE, 0, 1 << 14)) return true;
+  return errno != ENOSPC && errno != EDQUOT;
 }
 
 int OpenOwnLocks(const char* path, int flags) {
@@ -232,11 +229,12 @@ void EndWithoutErrors() {
   std::atexit([] { EndDelivery(0); });
 }
 
-/// Whether an ordinary letter has room in the home of the user as whom Dovecot works.
+/// Whether the user as whom Dovecot works may use enough of the disk for an ordinary letter. While the disk itself is
+/// full, letters wait with the mail server.
 bool LetterFits() {
   const passwd* const user = getpwuid(geteuid());
   const int file = Open(user ? user->pw_dir : "", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600);
-  const bool full = (file < 0 || fallocate(file, 0, 0, 1 << 17)) && IsFull();
+  const bool full = (file < 0 || fallocate(file, 0, 0, 1 << 17)) && errno == EDQUOT;
   if (file >= 0) syscall(SYS_close, file);
   return !full;
 }

@@ -233,18 +233,20 @@ TEST_F(MailTest, AFullBoxRefusesLettersAtOnce) {
   EXPECT_TRUE(Holds("small@over.example", "Subject: again"));
 }
 
-TEST_F(MailTest, ABoxWhoseOwnerHasNoDiskSpaceLeftRefusesLettersAtOnce) {
+// That isn't their owner's doing, and all customers' mail would go back.
+TEST_F(MailTest, LettersWaitWhileTheDiskIsFull) {
   AddDomain("space.example");
   AddBox("ann@space.example");
   ASSERT_TRUE(Settled());
   ASSERT_TRUE(Soon(LogsIn("ann@space.example")));
   // Dovecot sees only what was mounted before it began.
   Sh("mount -t tmpfs -o size=1m,mode=700,uid=$(id -u ann) tmpfs ~ann && "
-     "runuser -u ann -- sh -c 'mkdir -p ~/email/space.example/ann; head -c 1000000 /dev/zero >~/page' && "
+     "runuser -u ann -- sh -c 'mkdir -p ~/email/space.example/ann; head -c 2000000 /dev/zero >~/page || true' && "
      "systemctl restart dovecot");
-  EXPECT_TRUE(Soon(Refusal("ann@space.example") + " | grep 5.2.2"));
+  ASSERT_TRUE(Sent("ann@space.example", "waits"));
+  ASSERT_TRUE(Soon("mailq", "@space.example"));
   Sh("rm ~ann/page");
-  EXPECT_TRUE(Arrives("ann@space.example", "ann@space.example", "fits"));
+  EXPECT_TRUE(Holds("ann@space.example", "Subject: waits"));
   Sh("umount -l ~ann; systemctl restart dovecot");
 }
 
@@ -305,6 +307,8 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   Must("emaildomain.resume elid=halt.example");
   EXPECT_TRUE(Soon(run + "cat /tmp/far.halted", "Subject: halted"));
   Sh("test ! -e /tmp/far.deleted");
+  AddBox("joe@halt.example");  // as a restore does
+  EXPECT_TRUE(Soon(run + "cat /tmp/far.deleted", "Subject: deleted"));
   Sh("systemctl stop far far-dns");
 }
 
