@@ -7,6 +7,8 @@
 #include <web/webdomain/htaccess.h>
 
 #include <cctype>
+#include <cstring>
+#include <ctime>
 
 namespace convert {
 namespace {
@@ -49,8 +51,69 @@ bool Leads(const std::string& line, const std::string& site) {
 /// Many shops, forums and the like name their own folders there, and are down without them.
 bool IsProgramsSettings(const std::string& file) {
   const std::string name = str::Lower(file);
+  const auto has = [&name](const char* part) { return name.find(part) != name.npos; };
   return name == ".env" ||
-         (name.ends_with(".php") && (name.find("conf") != name.npos || name.find("settings") != name.npos));
+         (name.ends_with(".php") && (has("conf") || has("settings") || has("parameters") || name == "env.php"));
+}
+
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+/// The texts that such a file sets, and their names in small letters, in its order. A text that is computed is empty.
+Settings ReadSettings(const std::string& text, bool php) {
+  Settings settings;
+  std::string before, name;
+  bool sets = false;  // the name has been, and its text comes
+  const auto take = [&](const std::string& word, const std::string& value) {
+    if (sets) settings.emplace_back(str::Lower(name), value);
+    before = sets ? "" : std::move(name);
+    name = sets ? "" : word;
+    sets = false;
+  };
+  for (size_t at = 0; at < text.size(); ++at) {
+    const char c = text[at];
+    const auto is_word = [&](size_t place) {
+      return place < text.size() && (text[place] == '_' || std::isalnum(static_cast<unsigned char>(text[place])));
+    };
+    if (c == '#' || text.compare(at, 2, "//") == 0) {
+      at = std::min(text.find('\n', at), text.size());
+    } else if (text.compare(at, 2, "/*") == 0) {
+      at = std::min(text.find("*/", at + 2), text.size());
+    } else if (c == '\'' || c == '"') {
+      std::string value;
+      for (++at; at < text.size() && text[at] != c; ++at) {
+        const char next = at + 1 < text.size() ? text[at + 1] : c;
+        if (text[at] == '\\' && (next == '\\' || next == c || (next == '$' && c == '"'))) ++at;
+        if (at < text.size()) value += text[at];
+      }
+      take(value, value);
+    } else if (is_word(at)) {
+      const size_t begin = at;
+      while (is_word(at + 1)) ++at;
+      take(text.substr(begin, at + 1 - begin), "");
+    } else if (c == '=' && !php && !std::strchr("'\"", text[at + 1])) {
+      const size_t end = std::min(text.find('\n', at), text.size());
+      const std::string value = text.substr(at + 1, end - at - 1);
+      sets = true;
+      take("", str::Trim(value.substr(0, value.find(" #"))));
+      at = end;
+    } else if (c == '=') {
+      sets = !name.empty();
+    } else if (c == ',') {
+      sets = before == "define";
+      if (!sets) name.clear();
+    } else if (c == '[') {
+      sets = false;
+    }
+  }
+  return settings;
+}
+
+/// Both stand together. Some programs sort them by name.
+std::string PasswordNear(const Settings& settings, size_t account) {
+  for (const size_t distance : {1, 2, 3, 4, 5})
+    for (const size_t at : {account + distance, account - distance})
+      if (at < settings.size() && settings[at].first.find("pass") != std::string::npos) return settings[at].second;
+  return {};
 }
 
 }  // namespace
@@ -132,6 +195,35 @@ bool Converter::StaysThere(const std::string& home, const std::string& root) {
   for (std::string path = root; known->second && path.size() > 1; path = axo_file::SplitPath(path).first)
     work_.GetFolder(home + path).Set(axo_file::Attrs(0755), false);
   return known->second;
+}
+
+StringMap Converter::FindPasswords(const std::string& home, const StringSet& accounts) const {
+  StringMap found;
+  std::map<std::string, std::time_t> changed;  // the newest file knows best: old copies lie beside it
+  for (StringVector waiting{home}; !waiting.empty() && !accounts.empty();) try {
+      const std::string path = waiting.back();
+      waiting.pop_back();
+      const auto folder = work_.GetFolder(path);
+      for (auto dir = folder.GetDir(); dir.Read();) {
+        const auto entry = dir.Info();
+        if (entry.IsDir() && !IsTooDeep(path)) waiting.push_back(path + "/" + dir.name());
+        if (!entry.IsFile() || entry.Size() >= 1 << 20 || !IsProgramsSettings(dir.name())) continue;
+        const Settings settings = ReadSettings(ReadText(folder, dir.name()), dir.name().ends_with("php"));
+        for (size_t at = 0; at < settings.size(); ++at) {
+          const auto& [name, account] = settings[at];
+          if (name.find("user") == name.npos || !accounts.contains(account)) continue;
+          const std::string password = PasswordNear(settings, at);
+          if (password.empty()) continue;
+          const auto [last, fresh] = changed.try_emplace(account, entry.Time());
+          if (!fresh && last->second >= entry.Time()) continue;
+          last->second = entry.Time();
+          found[account] = password;
+        }
+      }
+    } catch (const axo_file::Fail& error) {
+      AXO_LOG(logger, WARNING, "Not all settings can be read: %s", error.what());
+    }
+  return found;
 }
 
 void Converter::MovePaths(const std::string& home, const StringMap& folders) const {

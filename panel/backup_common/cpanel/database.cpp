@@ -105,6 +105,10 @@ void CpanelConv::ReadGrants() {
 void CpanelConv::ConvertDB() {
   AXO_LOG(logger, INFO, "Convert database, db users, move dumps");
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "db");
+  StringSet locked;  // MySQL 8 has hashes of its own
+  for (const auto& [key, user] : db_users_.users)
+    if (user.password.empty() && !user.databases.empty()) locked.insert(key.first);
+  const StringMap passwords = home_.empty() ? StringMap() : FindPasswords(home_, locked);
   for (const std::string& file : convert::Names(backup_, "psql"))
     if (str::EndsWith(file, ".tar")) Missing("db", file.substr(0, file.size() - 4));  // of PostgreSQL
   for (const std::string& file : convert::Names(backup_, "mysql")) {
@@ -130,6 +134,8 @@ void CpanelConv::ConvertDB() {
       const axo_xml::XmlNode elem = convert::AddDatabaseUser(users, user, *rights.second, known);
       if (known)
         convert::AddParam(elem, "password", rights.first->password);
+      else if (const auto found = passwords.find(user); found != passwords.end())
+        convert::AddParam(elem, "password", found->second);
       else
         convert::AddGenerated(elem, "password", PasswordLength);
     }

@@ -147,7 +147,10 @@ void PleskConv::ConvertDB(const std::vector<XmlNode>& databases) {
           privileges[key == "lock_tables" ? "lock" : key] = str::OnOff(privilege.GetProp("granted") == "true");
         }
         const XmlNode elem = convert::AddDatabaseUser(users, user.GetProp("name"), privileges, false);
-        AddPasswdParam(elem, "password", Find(user, "password"));
+        if (const auto found = passwords_.find(user.GetProp("name")); found != passwords_.end())
+          convert::AddParam(elem, "password", found->second);
+        else
+          AddPasswdParam(elem, "password", Find(user, "password"));
       }
   }
 }

@@ -70,6 +70,8 @@ class PleskConv : public convert::Converter {
   std::string CertificateName(const axo_xml::XmlNode& site, const axo_xml::XmlNode& certificate) const;
   std::string OldHome() const;
 
+  /// Empty when the dump has it in another form.
+  std::string PlainText(const axo_xml::XmlNode& password) const;
   void AddPasswdParam(const axo_xml::XmlNode& elem, const std::string& name, const axo_xml::XmlNode& password) const;
   /// The same for forms that take a hash too, and learn from "hash" what they get.
   void AddPasswdOrHash(const axo_xml::XmlNode& elem, const axo_xml::XmlNode& password) const;
@@ -91,6 +93,7 @@ class PleskConv : public convert::Converter {
   StringSet old_addresses_;  // of all domains
   StringMap docroots_;       // of the domain's sites, and what else has moved: the folder that has the files now
   bool one_stays_ = false;   // of the domain's sites, among its other files
+  StringMap passwords_;      // of the domain's databases, where the dump lacks them
   StringMap contents_;       // what was unpacked, and where to
   convert::MailPolicies policies_;
   convert::Moves mail_moves_;

@@ -81,6 +81,13 @@ void PleskConv::ReadSites() {
     else
       docroots_.emplace(root, "/www/" + site.GetProp("name"));
   }
+  StringSet accounts;
+  for (const XmlNode& site : Sites())
+    for (const char* path : {"databases/database/dbuser", "databases/dbusers/dbuser",
+                             "phosting/applications/sapp-installed/database/dbuser"})
+      for (const XmlNode& user : FindAll(site, path))
+        if (PlainText(Find(user, "password")).empty()) accounts.insert(user.GetProp("name"));
+  passwords_ = files.empty() ? StringMap() : FindPasswords(files, accounts);
 }
 
 std::string PleskConv::PlaceOf(const std::string& root) const {

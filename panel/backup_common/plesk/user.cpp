@@ -40,16 +40,18 @@ bool PleskConv::Allows(const std::string& permission) const {
   return Setting(domain_->node, "permission", permission) == "true";
 }
 
-void PleskConv::AddPasswdParam(const XmlNode& elem, const std::string& name, const XmlNode& password) const {
+std::string PleskConv::PlainText(const XmlNode& password) const {
   const std::string type = password ? password.GetProp("type") : "";
   // Others are hashes, or encrypted with a key of the old server.
-  const bool known = password && unencrypted_dump_ && (type.empty() || type == "plain") && !password.Str().empty();
-  if (!known) {
+  if (!password || !unencrypted_dump_ || !(type.empty() || type == "plain")) return {};
+  return password.GetProp("encoding") == "base64" ? str::base64::Decode(password.Str()) : password.Str();
+}
+
+void PleskConv::AddPasswdParam(const XmlNode& elem, const std::string& name, const XmlNode& password) const {
+  if (const std::string text = PlainText(password); text.empty())
     convert::AddGenerated(elem, name, PasswordLength);
-  } else {
-    const bool coded = password.GetProp("encoding") == "base64";
-    convert::AddParam(elem, name, coded ? str::base64::Decode(password.Str()) : password.Str());
-  }
+  else
+    convert::AddParam(elem, name, text);
 }
 
 std::string HashOf(const XmlNode& password) {

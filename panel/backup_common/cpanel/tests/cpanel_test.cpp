@@ -219,6 +219,64 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
   }
 }
 
+/// The archive has them in no form that helps, and the sites name them.
+TEST_F(CpanelTest, DatabasesKeepTheirPasswords) {
+  const struct {
+    const char *file, *text, *password;
+  } cases[] = {
+      {"wp-config.php", R"(<?php // Don't
+define( 'DB_NAME', 'acct_0' );
+/** The 'user' */
+define( 'DB_USER', 'acct_0' );
+
+/** Database password */
+# define( 'DB_PASSWORD', 'older' );
+define( 'DB_PASSWORD', 'it\'s "#$1 //' ); // isn't it?
+)",
+       R"(it's "#$1 //)"},
+      {"configuration.php",
+       "<?php class JConfig { public $host = 'localhost'; public $user = 'acct_1'; public $password = 'joomla';"
+       "public $db = 'acct_1'; public $smtpuser = ''; public $smtppass = 'no'; }",
+       "joomla"},
+      {"settings.php",
+       "<?php $databases['default']['default'] = array ('database' => 'acct_2', 'username' => 'acct_2', "
+       "'password' => \"dru\\$pal\", 'port' => 3306);",
+       "dru$pal"},
+      {"parameters.php",
+       "<?php return array ('parameters' => array ('database_port' => '', 'database_user' => 'acct_3', "
+       "'database_password' => 'presta', 'mailer_password' => NULL));",
+       "presta"},
+      {"config.php", "<?php define('DB_USERNAME', 'acct_4');\ndefine('DB_PASSWORD', 'cart');", "cart"},
+      {"env.php",
+       "<?php return ['db' => ['connection' => ['default' => ['host' => 'localhost', 'dbname' => 'acct_5', "
+       "'username' => 'acct_5', 'password' => 'magento', 'active' => '1']]], 'x' => ['password' => 'no']];",
+       "magento"},
+      {".env",
+       "# DB_PASSWORD=no\nAPP_NAME=It's\nDB_USERNAME=acct_6 # mine\nDB_PASSWORD=\"a b#'c\" # new\nX=", "a b#'c"},
+      {".env", "DB_USERNAME=\"acct_7\"\r\nDB_PASSWORD=p'q=//#r # new\r\nMAIL_PASSWORD=no\r\n", "p'q=//#r"},
+      {"LocalConfiguration.php",
+       "<?php return ['DB' => ['Connections' => ['Default' => ['charset' => 'utf8', 'password' => 'typo', 'port' => "
+       "3306, 'tableoptions' => ['charset' => 'utf8', 'collate' => 'utf8'], 'user' => 'acct_8']]]];",
+       "typo"},
+      {"config.php", "<?php\n$dbuser = 'acct_9';\n$dbpasswd = 'board';\n", "board"},
+  };
+  std::string change = "cd homedir; ", expected;
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    const std::string folder = "site" + std::to_string(i), file = folder + "/" + cases[i].file;
+    change += "mkdir " + folder + "; printf %s " + testkit::Quote(cases[i].text) + " >" + file + "; echo \"GRANT ALL " +
+              "PRIVILEGES ON \\`acct\\_shop\\`.* TO 'acct_" + std::to_string(i) + "'@'localhost'\" >>../mysql.sql; ";
+    expected += std::string(cases[i].password) + "\n";
+  }
+  // Old copies know the password of before.
+  Make(change +
+       "sed 's/it/was/' site0/wp-config.php >site0/wp-config.bak.php; mkdir site0/old; "
+       "cp site0/wp-config.bak.php site0/old/wp-config.php; touch -d yesterday site0/*.bak.php site0/old/*");
+  Convert();
+  EXPECT_EQ(Run("for i in 0 1 2 3 4 5 6 7 8 9; do xmllint --xpath \"string(//elem[@elid='acct_$i']"
+                "/param[@name='password'])\" out/.system/metadata.xml; done"),
+            expected);
+}
+
 /// Nothing outside is read or written, and nothing comes that a customer couldn't have made.
 TEST_F(CpanelTest, AStrangersArchiveReachesNothingElse) {
   Run("mkdir outside; echo SECRET >outside/file; chmod 600 outside/file");

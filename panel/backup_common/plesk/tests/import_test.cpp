@@ -25,12 +25,18 @@ struct PleskImportTest : trials::HostingTest {
 
 TEST_F(PleskImportTest, ACustomerGoesOnHere) {
   InPanel("sbin/webgated 127.0.0.1 1500");
-  std::string report =
-      Upload("root", "new",
-             "cp ../certificate /root/old.pem; sed -i 's/\"jdoe\"/\"jdoe@main.test\"/;"
-             "s/address>203.0.113.10/address>10.0.0.10/;"  // behind a router
-             "s/command=\"curl /command=\"/;"              // Plesk itself fetched that page
-             "s/<dnsrec type=\"A\" src=\"/&ipv4.main.test.\" dst=\"203.0.113.10\"\\/>&/' backup_info_*");
+  std::string report = Upload(
+      "root", "new",
+      "cp ../certificate /root/old.pem; sed -i 's/\"jdoe\"/\"jdoe@main.test\"/;"
+      "s/address>203.0.113.10/address>10.0.0.10/;"  // behind a router
+      "s/command=\"curl /command=\"/;"              // Plesk itself fetched that page
+      "s/<dnsrec type=\"A\" src=\"/&ipv4.main.test.\" dst=\"203.0.113.10\"\\/>&/;"
+      "s/plain\">Shop-secret-17/sym\">AES/' backup_info_*; cd clients/jdoe/domains/main.test; mkdir f;"
+      "tar xzf backup_user* -C f; "
+      R"(printf '%s\n' '<?php' "define( 'DB_USER', 'shop_user' );" "define( 'DB_PASSWORD', 'tea\'s' );" )"
+      ">f/httpdocs/wp-config.php; echo '<?php require \"wp-config.php\"; $db = new mysqli(\"localhost\", DB_USER, "
+      "DB_PASSWORD, \"shop_1\"); echo $db->query(\"SELECT * FROM goods\")->fetch_row()[0];' >f/httpdocs/goods.php;"
+      "tar czf backup_user* -C f .; rm -r f");
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
       {"curl" + here + "https://main.test/", "Hello from main"},
@@ -40,7 +46,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"curl" + here + "https://shop.main.test/", "The shop"},
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
-      {"mariadb --no-defaults -N -u shop_user -pShop-secret-17 shop_1 -e 'SELECT * FROM goods'", "green tea"},
+      {"curl" + here + "http://main.test/goods.php", "green tea"},
       {"curl -sSl -m 20 -u main_sys:Sys-secret-17 ftp://192.0.2.1/", "index.php"},
       {"curl -sSl -m 20 -u designer:Ftp-secret-17 ftp://192.0.2.1/", "index.php"},
       {"curl" + here + "-u info@main.test:Mail-secret-17 'imaps://main.test/INBOX;UID=1'", "Old mail"},

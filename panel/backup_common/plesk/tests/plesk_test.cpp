@@ -98,6 +98,11 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "<unread name=\"db\" elid=\"stats\"\n<unread name=\"email\" elid=\"info@main.test\"\n"
        "<unread name=\"webdomain\" elid=\"main.test\"\n"},
       {"sed -i 's/type=\"plain\"/type=\"crypt\"/' " + info, "grep -o 'generated' out/.system/*.xml | wc -l", "5\n"},
+      {"sed -i 's/type=\"plain\"/type=\"sym\"/' " + info + "; cd " + domain +
+           "; mkdir f; tar xzf backup_user* -C f; printf 'DB_USERNAME=shop_user\\nDB_PASSWORD=secret\\n' "
+           ">f/httpdocs/.env; tar czf backup_user* -C f .; rm -r f",
+       "xmllint --xpath '//elem[@elid=\"shop_user\"]/param[@name=\"password\"]' out/.system/*.xml",
+       "<param name=\"password\">secret</param>\n"},
       // Hashes are taken over, but for databases.
       {"sed -i 's/type=\"plain\">/type=\"crypt\">$6$salt$/' " + info,
        "grep -o 'generated' out/.system/*.xml; grep -o '[^>]*[$]salt[$][A-Z][a-z]*-' out/.system/*.xml",
