@@ -250,7 +250,8 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
         const std::string old = ReadText(folder, name);
         std::string text = old;
         UpdateDocrootPath(folders, text);
-        if (text != old) folder.GetFile(name).Write(text);
+        // What PHP has serialized counts its letters, and would be lost.
+        if (text != old && old.find("\";s:") == old.npos) folder.GetFile(name).Write(text);
       }
       // One missing file that these settings have PHP load for each page closes the whole site.
       for (const char* name : {".htaccess", ".user.ini"}) {

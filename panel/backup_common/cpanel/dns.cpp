@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <climits>
 
 #include "cpanel.h"
 
@@ -100,6 +101,7 @@ void CpanelConv::AddZone(const axo_xml::XmlNode& list, const std::string& zone) 
   if (!convert::Names(backup_, "dnssec_keys/" + zone).empty()) Missing("dnssec", zone);
 
   std::string ttl, owner;
+  std::pair first{LLONG_MAX, false};  // of its mail servers: the others get nothing as long as it is there
   ZoneReader reader(convert::ReadText(backup_, "dnszones/" + zone + ".db"));
   for (StringVector words; reader.Next(words);) {
     if (words.front() == "$TTL") ttl = words.size() > 1 ? words[1] : "";
@@ -131,8 +133,9 @@ void CpanelConv::AddZone(const axo_xml::XmlNode& list, const std::string& zone) 
     // The old server itself. Behind a router it knows only its inner address, and the world goes by this one.
     if (record.type == "A" && (record.name == "cpanel" || record.name == "cpanel." + zone + "."))
       AddAddress(record.target);
-    if (record.type == "MX" && (record.name == "@" || record.name == zone + ".") && IsMailCompany(record.target))
-      mail_away_.insert(zone);
+    if (record.type == "MX" && (record.name == "@" || record.name == zone + "."))
+      first = std::min(first, {str::Int64(record.before), IsMailCompany(record.target)});
     convert::AddRecord(records, zone, record, policies_);
   }
+  if (first.second) mail_away_.insert(zone);
 }
