@@ -22,6 +22,8 @@ constexpr size_t MostOfStrangers = 64 << 10;
 // Nor into a field of one line, where some have a list of thousands of names, nor into a row's key, which can be a
 // path. With megabytes in it, whatever looks for each word among the others would keep everybody waiting for hours.
 constexpr size_t LongestLine = 256 << 10;
+// A page shows 5,000 unless somebody sets more. Nobody else can save anything while a group of them is deleted.
+constexpr size_t MostRows = 20'000;
 
 bool SaysMuch(const tvo_api::BaseConnection& connection) {
   StringVector names;
@@ -31,7 +33,7 @@ bool SaysMuch(const tvo_api::BaseConnection& connection) {
   return size > MostOfStrangers;
 }
 
-// Texts of several lines, and lists of chosen rows, may be as long as a request.
+// Texts of several lines may be as long as a request.
 void CheckLines(const tvo_api::BaseConnection& connection, const std::string& func) {
   const auto check = [](const std::string& name, const std::string& value) {
     if (value.size() > LongestLine) throw axo_err::Error("field_data_too_long", name, str::Str(LongestLine));
@@ -41,6 +43,7 @@ void CheckLines(const tvo_api::BaseConnection& connection, const std::string& fu
     names.push_back(line.GetProp("name"));
   for (const auto& name : names) check(name, connection.param(name));
   axo_session::SplitElid(connection.param("elid"), keys);
+  if (keys.size() > MostRows) throw axo_err::Error("field_data_too_long", "elid", str::Str(MostRows));
   for (const auto& key : keys) check("elid", key);
 }
 

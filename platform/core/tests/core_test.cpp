@@ -515,8 +515,9 @@ TEST_F(CoreProcess, NobodyWithoutALoginKeepsItBusy) {
 }
 
 TEST_F(CoreProcess, AUsersLineHasNoMegabytes) {
-  std::string rows;
+  std::string rows, many;
   while (rows.size() < 300 << 10) rows += std::string(10000, '7') + ",+";
+  while (many.size() < 100 << 10) many += "7,+";
   const Browser ann("ann", "ann's word");
   const struct {
     const Browser& user;
@@ -530,6 +531,7 @@ TEST_F(CoreProcess, AUsersLineHasNoMegabytes) {
                {bob, "func=note.edit&remark=", 300 << 10, false},  // no line of this page
                {bob, "func=note.mark&elid=", 300 << 10, true},
                {bob, "func=note.mark&elid=" + rows, 1, false},
+               {bob, "func=note.mark&elid=" + many, 1, true},
                {bob, "func=note&plid=", 300 << 10, true},
                {ann, "func=note.edit&text=", 300 << 10, false}};
   for (const auto& c : cases) {
