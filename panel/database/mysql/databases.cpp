@@ -149,6 +149,15 @@ void FreeName(const Server& server, const std::string& db, const StringSet& user
   if (HasForeignKeys(server, db)) MoveForeignKeys(server, To(db), to);
 }
 
+/// The accounts that just load or dump another database of the same owner, and may read this one. He can log in as one
+/// that loads, for its client runs as him.
+StringSet Loaders(const Server& server, const std::string& db) {
+  return Column(
+      server.Query("SELECT USER FROM information_schema.PROCESSLIST WHERE USER LIKE 'tmp\\_%' AND USER IN"
+                   " (SELECT User FROM mysql.db WHERE Insert_priv = 'N' AND " +
+                   server.IsDb(db) + ")"));
+}
+
 class jCreateDatabase : public Job {
  public:
   jCreateDatabase(const Server& server, std::string name, const std::string& charset)
@@ -176,7 +185,8 @@ class jRenameDatabase : public Job {
     server_.Disconnect("", from_);
     // A restore has made another one for the same owner.
     if (!Schema(server_, "SCHEMA_NAME", from_).empty()) return;
-    owners_.merge(UsersOf(server_, to_));
+    for (const auto& others : {UsersOf(server_, to_), Loaders(server_, to_)})
+      owners_.insert(others.begin(), others.end());
     FreeName(server_, from_, owners_, to_);
   }
   void onRollback() override { Execute(to_, from_); }
@@ -261,6 +271,8 @@ class jDropDatabase : public Job {
 
  private:
   void onCommit() override {
+    // What these have opened would be the next owner's. Then it goes later.
+    if (!Loaders(server_, name_).empty()) throw axo_err::Error("dbms", "restoring", name_);
     // The server keeps rights on what is gone, and they would hold for the next owner's database of this name.
     RevokeAll(server_, name_, "");
     // Somebody may read it from another database. Then it goes later.

@@ -195,7 +195,7 @@ void Revoke(const Server& server, const Loses& loses) {
     for (auto row = server.Query("SELECT Db, User FROM mysql." + table); !row->Eof(); row->Next())
       rights.emplace(row->AsString(0), row->AsString(1));
   for (const auto& [db, user] : rights)
-    if (!server.IsAdministrator(user) && !dbms::IsTemporaryUser(user) && loses(db, user)) RevokeAll(server, db, user);
+    if (!server.IsAdministrator(user) && loses(db, user)) RevokeAll(server, db, user);
 }
 
 class jRevoke : public Job {

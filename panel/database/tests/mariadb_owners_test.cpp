@@ -338,6 +338,48 @@ TEST_F(Owners, TakeBackTheirDatabasesFromWhomTheyHaveLetIn) {
   }
 }
 
+// The owner can log in as the account that loads his dump, also while it loads for days.
+TEST_F(Owners, ReadNothingOfOthersAsTheAccountThatLoadsADump) {
+  InPanel("echo 'DO SLEEP(300);' >/var/www/ann/data/slow.sql");
+  const auto open_table = [](const std::string& db) {
+    AddDatabase(db, "ann");
+    EXPECT_EQ(As(db, db, "CREATE TABLE t (a TEXT)").text, "");
+    InPanel(
+        Begin("db.restore type=db su=ann server=MySQL name=loading path=/var/www/ann/data/slow.sql", "/tmp/loaded"));
+    EXPECT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "SLEEP(300)"));
+    const std::string session = "(echo 'HANDLER " + db +
+                                ".t OPEN AS h;'; until [ -e /tmp/read ]; do sleep 0.1; echo 'DO 1;'; done;"
+                                " echo 'HANDLER h READ FIRST; SELECT * FROM " +
+                                db + ".t;') | mariadb --defaults-file=/tmp/login -Nnf; echo left";
+    InPanel("rm -f /tmp/read; cp /tmp/mysql_restore_params* /tmp/login; (setsid sh -c " + testkit::Quote(session) +
+            " >/tmp/seen 2>&1 &)");
+    EXPECT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST' | grep -c tmp_", "2"));
+  };
+  const auto expect_nothing_read = [](const std::string& db) {
+    AsRoot("CREATE OR REPLACE TABLE " + db + ".t SELECT 'secret' AS a");
+    InPanel("touch /tmp/read");
+    EXPECT_TRUE(Soon("cat /tmp/seen", "left"));
+    EXPECT_THAT(InPanel("cat /tmp/seen").text, Not(HasSubstr("secret")));
+    EXPECT_TRUE(Soon("cat /tmp/loaded", "ended"));
+  };
+  open_table("blog1");
+  Must("passdb sok=ok new_owner=bob elid=" + Key("blog1"));
+  expect_nothing_read("blog1");
+
+  open_table("blog2");
+  Must("db.edit sok=ok su=ann name=blog3 elid=" + Key("blog2"));
+  Must("db.edit sok=ok su=bob server=MySQL name=blog2 user=blog1");
+  expect_nothing_read("blog2");
+
+  open_table("blog4");
+  Must("db.delete su=ann elid=" + Key("blog4"));
+  EXPECT_TRUE(Refused(NewDatabase("blog4", "bob"), "is taken"));
+  InPanel("touch /tmp/read; mariadb -e \"KILL USER $(grep -om1 'tmp_[0-9a-f]*' /tmp/login)\"");
+  EXPECT_TRUE(Soon("cat /tmp/loaded", "ended"));
+  Must("db.unfinished");
+  AddDatabase("blog4", "bob");
+}
+
 TEST_F(Owners, NeitherHideNorLoseAViewByALock) {
   for (const char* name : {"hidden", "shown"}) AddDatabase(name, "ann");
   const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
