@@ -2,6 +2,7 @@
 #include <backup_common/convert/converter.h>
 #include <backup_common/convert/objects.h>
 #include <backup_common/convert/unpack.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <web/webdomain/htaccess.h>
@@ -231,6 +232,11 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
       const std::string path = waiting.back();
       waiting.pop_back();
       const auto folder = work_.GetFolder(path);
+      // A stranger chooses how long the new paths are, and how often the old ones stand there.
+      const auto replace = [&folder](const std::string& name, const std::string& text) {
+        if (axo_file::IsFull(folder.name())) throw NoRoom();
+        folder.GetFile(name).Write(text);
+      };
       StringVector links, settings;
       for (auto dir = folder.GetDir(); dir.Read();) {
         const auto entry = dir.Info();
@@ -251,14 +257,14 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
         std::string text = old;
         UpdateDocrootPath(folders, text);
         // What PHP has serialized counts its letters, and would be lost.
-        if (text != old && old.find("\";s:") == old.npos) folder.GetFile(name).Write(text);
+        if (text != old && old.find("\";s:") == old.npos) replace(name, text);
       }
       // One missing file that these settings have PHP load for each page closes the whole site.
       for (const char* name : {".htaccess", ".user.ini"}) {
         std::string text;
         for (const std::string& line : ReadLines(folder, name)) text += FitSetting(line);
         if (!text.empty()) UpdateDocrootPath(folders, text);
-        if (text != ReadText(folder, name)) folder.GetFile(name).Write(text);
+        if (text != ReadText(folder, name)) replace(name, text);
       }
     } catch (const axo_file::Fail& error) {
       AXO_LOG(logger, WARNING, "Not all paths are new: %s", error.what());
