@@ -25,6 +25,7 @@ constexpr size_t Lanes = 3;            // parts on their way at a time
 constexpr size_t MaxDeletions = 1000;  // keys in a request
 constexpr size_t MaxAnswer = 8 << 20;  // bytes: a page of a listing is smaller, and a service may be anybody's
 constexpr int MaxPages = 100;          // of a listing
+constexpr size_t LongestKey = 1024;    // bytes: no honest service has longer ones
 
 struct Answer {
   int status;
@@ -397,9 +398,10 @@ void S3::List(const std::string& path, std::vector<std::string>& names) {
                                  "delimiter=%2F&list-type=2" + (prefix.empty() ? "" : "&prefix=" + Encode(prefix))));
     const axo_xml::XmlString document(answer.text);
     // One set: two would be compared element by element, which takes a lying service's answer minutes.
-    for (const auto& node : document.GetNodes(
-             "//*[local-name()='Key' or (local-name()='Prefix' and local-name(..)='CommonPrefixes')]")) {
+    for (const auto& node :
+         document.GetNodes("//*[local-name()='Key' or (local-name()='Prefix' and local-name(..)='CommonPrefixes')]")) {
       const auto key = node.Str();
+      if (key.size() > LongestKey) throw axo_err::Error("amazon", "list", path);
       if (key != prefix) names.push_back(axo_file::Name(axo_file::GoodPath(key)));  // the folder itself is no entry
     }
     if (Element(document, "IsTruncated") != "true") return;

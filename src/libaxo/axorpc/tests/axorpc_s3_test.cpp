@@ -124,7 +124,8 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
       std::string keys;
       for (int i = 0; i < (pages == "endless" ? 10'000 : 700); ++i)
         keys += "<Contents><Key>dir/" + std::to_string(listed * 1000 + i) + "</Key></Contents>";
-      const bool more = pages == "endless" || (pages == "two" && listed == 1) || pages == "lost";
+      if (pages == "long") keys = "<Contents><Key>dir/" + std::string(7 << 20, 'x') + "</Key></Contents>";
+      const bool more = pages == "endless" || pages == "long" || (pages == "two" && listed == 1) || pages == "lost";
       return {"<ListBucketResult>" + keys + "<IsTruncated>" + (more ? "true" : "false") + "</IsTruncated>" +
               (more && pages != "lost" ? "<NextContinuationToken>a+b/c=</NextContinuationToken>" : "") +
               "</ListBucketResult>"};
@@ -140,10 +141,11 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
   });
   S3 storage(S3::GetToken("key", "secret", "b", "urlpath", service.Address()));
   Names names;
-  for (const char* kind : {"endless", "lost"}) {
-    pages = kind;
+  for (const char* kind : {"endless", "lost", "long"}) {
+    pages = kind, names.clear();
     EXPECT_EQ(Caught([&] { storage.List("dir", names); }), "amazon list") << kind;
     EXPECT_LE(names.size(), 111'000U) << "they would fill the memory";
+    for (const std::string& name : names) ASSERT_LE(name.size(), 1024U);
   }
   pages = "two", listed = 0, names.clear();
   storage.List("dir", names);
