@@ -275,7 +275,8 @@ TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
 // Somebody may have had its password, and sent thousands.
 TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   AddDomain("halt.example");
-  for (const char* box : {"ann@halt.example", "free@halt.example", "joe@halt.example"}) AddBox(box);
+  for (const char* box : {"ann@halt.example", "free@halt.example", "joe@halt.example", "a+b_c=d@halt.example"})
+    AddBox(box);
   ASSERT_TRUE(Settled());
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
   Sh("systemd-run -q --unit=far-dns " + far + "dns; sleep 1");
@@ -293,6 +294,8 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   const std::string run = server.software == "postfix"
                               ? "postqueue -f; sleep 3; "
                               : server.software + (server.software == "exim" ? "4 -qff; " : " -q; ");
+  ASSERT_TRUE(Sent("you@far.example", "odd", LoggedIn("a+b_c=d@halt.example")));
+  EXPECT_TRUE(Soon(run + "cat /tmp/far.odd"));
   // Another letter for the same host leaves, and by then this one would have left too.
   const auto waits = [&](const std::string& other) {
     Sh("printf 'Subject: " + other + "\\n\\nText\\n' | sendmail you@far.example");
