@@ -63,7 +63,8 @@ void UserPasswordsFix() {
 void GrantingFix() {
   const tvo_api::Fix fix("fix_db_granting", true);
   if (!fix) return;
-  const auto servers = tvo_db::GetCache()->Query("SELECT id FROM db_server WHERE type = 'mysql'");
+  const auto servers = tvo_db::GetCache()->Query(
+      "SELECT id FROM db_server WHERE type = 'mysql' AND id IN (SELECT db_server FROM db_assign)");
   for (; !servers->Eof(); servers->Next()) NoteGranting(servers->AsString(0));
 }
 

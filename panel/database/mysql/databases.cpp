@@ -250,6 +250,8 @@ class jPassGrants : public Job {
  private:
   void onCommit() override {
     MoveRights(server_, from_, to_, own_);
+    // Whoever loads or dumps another one meanwhile could read both. The name that goes is nobody's.
+    server_.Query("DELETE FROM mysql.db WHERE User LIKE 'tmp\\_%' AND " + server_.IsDb(from_));
     // Sites join their tables with those that they make later. A dump of another server may have set its own.
     const std::string charset = "DEFAULT_CHARACTER_SET_NAME", collation = "DEFAULT_COLLATION_NAME";
     const auto usual =

@@ -148,6 +148,24 @@ TEST_F(Dumps, TheTriggersOutlastAKillWhileTheOldDatabaseIsPutAside) {
   ExpectNoLeftovers();
 }
 
+TEST_F(Dumps, TwoAreLoadedAtOnce) {
+  for (const char* name : {"twin1", "twin2"}) AddFilled(name);
+  const auto load = [](const std::string& name, int seconds) {
+    const std::string file = home + "/" + name + ".sql", wait = "SLEEP(" + std::to_string(seconds) + ")";
+    InPanel("echo 'CREATE TABLE t SELECT 8 AS n; DO " + wait + ";' >" + file);
+    Leave("sbin/axoctl -m panvera db.restore type=db su=ann server=MySQL name=" + name + " path=" + file, wait);
+  };
+  load("twin1", 4);
+  load("twin2", 12);
+  EXPECT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST' | grep -c SLEEP", "1"));
+  InPanel("sleep 2");
+  EXPECT_EQ(AsRoot("SELECT COUNT(*) FROM information_schema.SCHEMATA WHERE SCHEMA_NAME LIKE 'backup%'"), "1\n");
+  EXPECT_TRUE(Soon("! mariadb -e 'SHOW PROCESSLIST' | grep SLEEP"));
+  InPanel("sleep 1");
+  for (const char* name : {"twin1", "twin2"}) EXPECT_EQ(Number(name), "8\n");
+  ExpectNoLeftovers();
+}
+
 TEST_F(Dumps, AreMadeAndLoadedOnAServerThatChecksPasswords) {
   AddFilled("checked");
   AsRoot("INSTALL SONAME 'simple_password_check'");
