@@ -178,6 +178,7 @@ bool Converter::ReachesOut(const std::string& place) const try {
   const auto beside = folder.GetParent();
   if (has(beside, "wp-config.php") && !has(beside, "wp-settings.php") && !has(folder, "wp-config.php")) return true;
   for (auto dir = folder.GetDir(); dir.Read();) {
+    if (dir.Info().IsLink() && folder.ReadLink(dir.name()).starts_with("../")) return true;
     if (!dir.HasExt(".php") || !dir.Info().IsFile() || dir.Info().Size() > 1 << 20) continue;
     std::string text = folder.GetFile(dir.name()).Read();
     std::erase_if(text, [](unsigned char c) { return std::isspace(c); });
@@ -321,7 +322,9 @@ void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home,
   const auto [found, fresh] = found_.try_emplace(home.place + root);
   if (fresh) FindRules(home, root, roots, found->second);
   for (const auto& [path, rules] : found->second.folders) {
-    if (rules.for_some_requests) Missing("webdomain.diraccess", site.GetProp("elid") + path);
+    // Each WordPress comes with a plug-in that closes its scripts, which are no secret.
+    if (rules.for_some_requests && path.find("/wp-content/plugins/") == path.npos)
+      Missing("webdomain.diraccess", site.GetProp("elid") + path);
     if (rules.closed && !path.empty()) Close(site, home, path, rules);
   }
   if (!found->second.whole) throw axo_file::Fail("notchild", root);

@@ -173,6 +173,9 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "echo '<?php dirname( __DIR__ );' >shop.test/public/index.php; touch ../wp-config.php",
        "cd out; grep -o 'home\">[a-z][^<]*' .system/metadata.xml",
        "home\">public_html\nhome\">public_html/shop.test/public\n"},
+      {"cd homedir/public_html/shop.test; ln -s ../pictures .",
+       "cd out; grep -o 'home\">[a-z][^<]*' .system/metadata.xml",
+       "home\">www/main.test\nhome\">www/main.test/shop.test\n"},
       // What closes a folder closes the site in it too.
       {"mv homedir/public_html/secret/.htaccess homedir/public_html; printf '%s\\n' '<Files admin.php>' 'AuthType "
        "Basic' "
@@ -185,7 +188,7 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       // What was closed to everybody stays so where nobody reads these files.
       {"cd homedir/public_html; mkdir -p shut some/img; printf '%s\\n' '<Files \"*\">' 'Require all denied' '</Files>' "
        ">shut/.htaccess; echo 'deny from all' | tee some/.htaccess >shop.test/.htaccess; echo 'Allow from all' "
-       ">some/img/.htaccess",
+       ">some/img/.htaccess; mkdir -p wp-content/plugins; cp -r some wp-content/plugins",
        "stat -c %a out/data/www/main.test/s[ho]*; grep -oE '<unread[^>]*\"|elid=[^ ]* active=.off' "
        "out/.system/metadata.xml",
        "700\n755\nelid=\"shop.test\" active=\"off\n<unread name=\"webdomain.diraccess\" elid=\"main.test/some\"\n"
