@@ -4,12 +4,17 @@
 set -eu
 export LC_ALL=C
 cd /var/spool/postfix
-# "A" and a length stand before each attribute in these files. Whoever has the password can write the same into his text,
-# so only the first one counts.
-grep -rsaoE -m1 'A..?sasl_username=[^@/]+@[a-z0-9.-]+' incoming active deferred hold |
-  sed -E 's|^([a-z]+).*/([^/:]+):A.*sasl_username=(.+)@(.+)|\1 \2 \3@\4 \4|' |
+# "A" and a length stand before each attribute in these files, and all of them before the text. Whoever has the password
+# can write the same there, and so much of it that a search would take days.
+find incoming active deferred hold -type f |
+  perl -ne '
+    chomp;
+    open my $letter, "<", $_ or next;
+    read $letter, my $head, 16384;
+    my ($login, $domain) = $head =~ /A..?sasl_username=([^\@]+\@([a-z0-9.-]+))/s or next;
+    print m{^(\w+)}, " ", m{(\w+)$}, " $login $domain\n"' |
   awk -v domain="$1" '
     FILENAME != "-" { sub(/:.*/, ""); open[$0]; next }
-    seen[$2]++ || $4 != domain { next }
+    $4 != domain { next }
     $3 in open { if ($1 == "hold") print $2 | "postsuper -H -"; next }
     $1 != "hold" { print $2 | "postsuper -h -" }' /etc/dovecot/dovecot.passwd -
