@@ -156,6 +156,15 @@ void Converter::SaveMetadata() const {
     grant(limit, std::ssize(metadata_.GetNodes("//list[@name='" + list + "']/elem")));
   const std::string mib = axo_proc::Execute({"du", "-sm", InWork("data")}, axo_proc::Execute::OutPipe).Str();
   grant("limit_quota", str::Int64(str::CGetWord(mib, '\t')) + RoomToWork);
+  // Where the mail is with another company, nobody here makes the records that its letters need.
+  StringSet mail;
+  for (const auto& domain : metadata_.GetNodes("//list[@name='emaildomain']/elem")) {
+    const std::string name = domain.GetProp("elid");
+    mail.insert(str::puny::TryEncode(name).value_or(name));
+  }
+  for (const auto& record : metadata_.GetNodes("//elem[@policy]"))
+    if (mail.contains(record.GetProp("policy"))) record.Unlink();
+  metadata_.RemoveProps("//elem", "policy");
   const std::string path = InWork(".system/metadata.xml");
   AXO_LOG(logger, INFO, "Save metadata %s", path.c_str());
   metadata_.Save(path);

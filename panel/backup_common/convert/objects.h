@@ -86,7 +86,7 @@ struct MailPolicies {
 /// The zone's own record: who answers for it, and how long its records may be kept.
 void AddSoa(const axo_xml::XmlNode& list, const std::string& email, const std::string& ttl);
 /// Adds the record to the list of its zone, whose element has the domain's "ip" already; not when the panel makes it by
-/// itself or doesn't know its type.
+/// itself or doesn't know its type. What only a mail domain makes by itself is marked with the zone's name, "policy".
 void AddRecord(const axo_xml::XmlNode& list, const std::string& zone, const Record& record, MailPolicies& policies);
 
 /// Returns the list for its boxes. Mail to unknown names goes to the address `others`, or to the same names of that

@@ -76,7 +76,7 @@ void AddRecord(const XmlNode& list, const std::string& zone, const Record& given
     return;
   }
   if (kind->second.is_name) record.target = Absolute(record.target, zone);
-  if (IsMailPolicy(record, zone, policies)) return;
+  const bool policy = IsMailPolicy(record, zone, policies);
   // The old server's name servers don't know the zone as it is here.
   if (record.type == "NS" && record.name == apex && !str::EndsWith(record.target, "." + apex)) return;
 
@@ -97,6 +97,7 @@ void AddRecord(const XmlNode& list, const std::string& zone, const Record& given
   key += (record.type == "MX" ? "" : " ") + record.target;
 
   const XmlNode elem = AddElem(list, "domain.record.edit", key);
+  if (policy) elem.SetProp("policy", zone);
   // Until all others are restored the zone has an address at that name.
   if (usual && record.type == "CNAME") elem.SetProp("restoreafterdelete", "yes");
   values.insert({{"name", record.name}, {"rtype", str::Lower(record.type)}, {"ttl", record.ttl}});

@@ -215,9 +215,12 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "grep -o 'emaildomain.edit' out/.system/metadata.xml", "emaildomain.edit\n"},
       // Their mail is with other companies.
       {"sed -i 's/MX.*/MX 1 smtp.google.com./' dnszones/main.test.db; echo MXCHECK-shop.test=remote >>cp/acct; "
-       "cp -r homedir/etc/main.test homedir/etc/shop.test",
-       "grep -oE '<unread name=.email[^/]*|emaildomain.edit' out/.system/metadata.xml; ls out/data/email",
-       "<unread name=\"emaildomain\" elid=\"main.test\"\n<unread name=\"emaildomain\" elid=\"shop.test\"\nmain.test\n"},
+       "cp -r homedir/etc/main.test homedir/etc/shop.test; echo '_dmarc IN TXT \"v=DMARC1; p=none\"' "
+       ">>dnszones/main.test.db",
+       "grep -oE '<unread name=.email[^/]*|emaildomain.edit|_dmarc[^ ]* TXT' out/.system/metadata.xml; ls "
+       "out/data/email",
+       "_dmarc.main.test. TXT\n<unread name=\"emaildomain\" elid=\"main.test\"\n<unread name=\"emaildomain\" "
+       "elid=\"shop.test\"\nmain.test\n"},
   };
   for (const auto& c : cases) {
     Make(c.change);
