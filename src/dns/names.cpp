@@ -31,7 +31,7 @@ bool IsSubDomainOf(const std::string& name, const std::string& zone) {
 
 bool IsProof(const std::string& name, const std::string& type, const std::string& data) {
   if (type == "TXT") {  // but for what is usual about mail, and for what services ask a domain's owner to add
-    const std::string text = str::Lower(data);
+    const std::string text = str::Lower(str::Trim(data));  // a mail domain's key begins with a blank
     constexpr std::array Harmless = {"v=",
                                      "google-site-verification=",
                                      "facebook-domain-verification=",

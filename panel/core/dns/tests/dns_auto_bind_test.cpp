@@ -429,4 +429,15 @@ TEST_F(Automatic, ARestoreTakesNothingBackThatWasHandedOver) {
   Must("user.edit sok=ok elid=lou fullname=Lou limit_domains=0");
 }
 
+// Some records there can bring a certificate for that name. Those of mail bring none.
+TEST_F(Automatic, MailIsSignedWhereTheDomainHoldsThePanelsName) {
+  InPanel("hostname panel.house.example");
+  AddZone("house.example", "ann");
+  Must(Mail("owner=ann name=house.example ipsrc=192.0.2.1"));
+  Must(Mail("su=ann elid=house.example dkim=on dmarc=on"));
+  Must(Mail("su=ann name=shop.house.example ipsrc=192.0.2.1 dkim=on"));
+  EXPECT_TRUE(Soon(Dig("+short dkim._domainkey.shop.house.example TXT"), "v=DKIM1;"));
+  InPanel("hostname server.example");
+}
+
 }  // namespace dnskit
