@@ -258,7 +258,7 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
         std::string text = old;
         UpdateDocrootPath(folders, text);
         // What PHP has serialized counts its letters, and would be lost.
-        if (text != old && old.find("\";s:") == old.npos) replace(name, text);
+        if (text != old && old.find(";s:") == old.npos) replace(name, text);
       }
       // One missing file that these settings have PHP load for each page closes the whole site.
       for (const char* name : {".htaccess", ".user.ini"}) {

@@ -209,8 +209,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        R"('RewriteRule ^index\.php$ - [L]' >homedir/public_html/.htaccess; )"
        "echo 'RewriteRule ^([0-9])/.+[.]jpg$ img/$1.jpg [L]' >homedir/public_html/shop.test/.htaccess",
        "grep -o 'elid=[^ ]* leads' out/.system/metadata.xml", "elid=\"shop.test\" leads\n"},
-      {R"(printf %s '<?php exit; ?>a:1:{s:4:"home";s:10:"/home/acct";}' >homedir/public_html/config.php)",
-       "cat out/data/www/main.test/config.php", "<?php exit; ?>a:1:{s:4:\"home\";s:10:\"/home/acct\";}"},
+      {R"(printf %s '<?php exit; ?>a:1:{i:0;s:10:"/home/acct";}' >homedir/public_html/config.php)",
+       "cat out/data/www/main.test/config.php", "<?php exit; ?>a:1:{i:0;s:10:\"/home/acct\";}"},
       {"echo '@ IN MX 10 aspmx.l.google.com.' >>dnszones/main.test.db",  // which gets nothing
        "grep -o 'emaildomain.edit' out/.system/metadata.xml", "emaildomain.edit\n"},
       // Their mail is with other companies.
