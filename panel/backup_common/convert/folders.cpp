@@ -199,26 +199,37 @@ bool Converter::StaysThere(const std::string& home, const std::string& root) {
   return known->second;
 }
 
-StringMap Converter::FindPasswords(const std::string& home, const StringSet& accounts) const {
+StringMap Converter::FindPasswords(const std::string& home, const StringSet& roots, const StringSet& accounts) const {
+  // Programs have them in a site's folder, in the one that holds it, or a little below. Further down lies what
+  // strangers may have sent under names of their own: they must not choose a password.
+  constexpr int farthest = 2;
+  std::map<std::string, int> near{{"", 1}};  // home, where that is
+  for (const std::string& root : roots)
+    for (const std::string& place : {root, axo_file::SplitPath(root).first}) near.try_emplace(place, 0);
   StringMap found;
-  std::map<std::string, std::time_t> changed;  // the newest file knows best: old copies lie beside it
-  for (StringVector waiting{home}; !waiting.empty() && !accounts.empty();) try {
-      const std::string path = waiting.back();
+  std::map<std::string, std::pair<int, std::time_t>> from;  // the newest of the nearest files: old copies lie beside it
+  for (std::vector<std::pair<std::string, int>> waiting(near.begin(), near.end()); !waiting.empty();) try {
+      auto [path, distance] = waiting.back();
       waiting.pop_back();
-      const auto folder = work_.GetFolder(path);
+      const auto folder = work_.GetFolder(home + path);
+      if (!folder || accounts.empty()) continue;
+      if (distance == 1 && folder.Info("index.php").IsFile()) distance = 0;  // a shop beside the site's own program
       for (auto dir = folder.GetDir(); dir.Read();) {
         const auto entry = dir.Info();
-        if (entry.IsDir() && !IsTooDeep(path)) waiting.push_back(path + "/" + dir.name());
+        if (const std::string below = path + "/" + dir.name();
+            entry.IsDir() && distance < farthest && !near.contains(below))
+          waiting.emplace_back(below, distance + 1);
         if (!entry.IsFile() || entry.Size() >= 1 << 20 || !IsProgramsSettings(dir.name())) continue;
         const Settings settings = ReadSettings(ReadText(folder, dir.name()), dir.name().ends_with("php"));
+        const std::pair place(-distance, entry.Time());
         for (size_t at = 0; at < settings.size(); ++at) {
           const auto& [name, account] = settings[at];
           if (name.find("user") == name.npos || !accounts.contains(account)) continue;
           const std::string password = PasswordNear(settings, at);
           if (password.empty()) continue;
-          const auto [last, fresh] = changed.try_emplace(account, entry.Time());
-          if (!fresh && last->second >= entry.Time()) continue;
-          last->second = entry.Time();
+          const auto [best, fresh] = from.try_emplace(account, place);
+          if (!fresh && best->second >= place) continue;
+          best->second = place;
           found[account] = password;
         }
       }

@@ -108,7 +108,9 @@ void CpanelConv::ConvertDB() {
   StringSet locked;  // MySQL 8 has hashes of its own
   for (const auto& [key, user] : db_users_.users)
     if (user.password.empty() && !user.databases.empty()) locked.insert(key.first);
-  const StringMap passwords = home_.empty() ? StringMap() : FindPasswords(home_, locked);
+  StringSet roots;
+  for (const auto& [name, site] : sites_) roots.insert(site.docroot);
+  const StringMap passwords = home_.empty() ? StringMap() : FindPasswords(home_, roots, locked);
   for (const std::string& file : convert::Names(backup_, "psql"))
     if (str::EndsWith(file, ".tar")) Missing("db", file.substr(0, file.size() - 4));  // of PostgreSQL
   for (const std::string& file : convert::Names(backup_, "mysql")) {

@@ -72,22 +72,23 @@ void PleskConv::ReadSites() {
   docroots_.clear();
   one_stays_ = false;
   const std::string files = UserFiles();
+  StringSet accounts, roots;
   // Of several sites with one folder the first one keeps it.
   for (const XmlNode& site : Sites()) {
     if (!Find(site, "phosting")) continue;
     const std::string root = RootOf(site);
+    roots.insert(root);
     if (!files.empty() && StaysThere(files, root))
       one_stays_ = true;
     else
       docroots_.emplace(root, "/www/" + site.GetProp("name"));
   }
-  StringSet accounts;
   for (const XmlNode& site : Sites())
     for (const char* path : {"databases/database/dbuser", "databases/dbusers/dbuser",
                              "phosting/applications/sapp-installed/database/dbuser"})
       for (const XmlNode& user : FindAll(site, path))
         if (PlainText(Find(user, "password")).empty()) accounts.insert(user.GetProp("name"));
-  passwords_ = files.empty() ? StringMap() : FindPasswords(files, accounts);
+  passwords_ = files.empty() ? StringMap() : FindPasswords(files, roots, accounts);
 }
 
 std::string PleskConv::PlaceOf(const std::string& root) const {

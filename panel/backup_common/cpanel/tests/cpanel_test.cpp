@@ -277,7 +277,14 @@ define( 'DB_PASSWORD', 'it\'s "#$1 //' ); // isn't it?
               "PRIVILEGES ON \\`acct\\_shop\\`.* TO 'acct_" + std::to_string(i) + "'@'localhost'\" >>../mysql.sql; ";
     expected += std::string(cases[i].password) + "\n";
   }
-  // Old copies know the password of before.
+  // Old copies know the password of before. What strangers have sent counts for nothing, also where no site's settings
+  // tell.
+  change +=
+      "for i in public_ftp/incoming public_html/cloud/data/eve/files; do mkdir -p $i; for n in 0 5 6 10; do "
+      "echo DB_USERNAME=acct_$n; echo DB_PASSWORD=stranger; done >$i/.env; done; echo \"GRANT ALL PRIVILEGES ON "
+      "\\`acct\\_shop\\`.* TO 'acct_10'@'localhost'\" >>../mysql.sql; "
+      "mkdir -p public_html/magento/app; touch public_html/cloud/index.php public_html/magento/index.php; "
+      "mv site5 public_html/magento/app/etc; ";
   Make(change +
        "sed 's/it/was/' site0/wp-config.php >site0/wp-config.bak.php; mkdir site0/old; "
        "cp site0/wp-config.bak.php site0/old/wp-config.php; touch -d yesterday site0/*.bak.php site0/old/*");
@@ -285,6 +292,7 @@ define( 'DB_PASSWORD', 'it\'s "#$1 //' ); // isn't it?
   EXPECT_EQ(Run("for i in 0 1 2 3 4 5 6 7 8 9; do xmllint --xpath \"string(//elem[@elid='acct_$i']"
                 "/param[@name='password'])\" out/.system/metadata.xml; done"),
             expected);
+  EXPECT_EQ(Run("grep -c stranger out/.system/metadata.xml"), "0\n");
 }
 
 /// Nothing outside is read or written, and nothing comes that a customer couldn't have made.
