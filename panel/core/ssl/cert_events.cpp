@@ -11,8 +11,6 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
-#include <algorithm>
-
 namespace tvopriv_action_cert {
 namespace {
 
@@ -103,7 +101,8 @@ struct ActionGetSSLListForDomain : tvo_api::ConstAction {
     const std::string select = Required(ses, "slist_name"), domains = ses.Param("domain_name");
     if (domains.empty()) return;
     const auto certs = tvo_api::InternalCall(ses, "sslcert", "su=" + str::url::Encode(ses.auth.name()));
-    const auto wanted = str::Split<StringSet>(domains, " ");
+    StringSet wanted;
+    for (const std::string& name : str::Words(domains)) wanted.emplace(name.rbegin(), name.rend());
     const std::string first = str::CGetWord(domains), readable = str::puny::TryDecode(first).value_or(first);
 
     ses.NewSelect(select);
@@ -119,18 +118,16 @@ struct ActionGetSSLListForDomain : tvo_api::ConstAction {
     ses.Ok();
   }
 
-  static bool Covers(const std::string& cert, std::string info, const StringSet& wanted) {
+  /// The wanted names are written backwards: those below a wildcard's domain stand together.
+  static bool Covers(const std::string& cert, const std::string& info, const StringSet& wanted) {
     AXO_DEBUG(logger, "Check '%s'", info.c_str());
-    while (!info.empty()) {
-      const std::string word = str::Lower(str::GetWord(info));
-      if (!word.starts_with("*.")) {
-        if (!wanted.contains(word)) continue;
-        AXO_LOG(logger, EXTINFO, "Certificate domain name '%s' match '%s'", word.c_str(), cert.c_str());
-        return true;
-      }
-      const std::string suffix = word.substr(1);
-      if (std::ranges::none_of(wanted, [&suffix](const std::string& name) { return name.ends_with(suffix); })) continue;
-      AXO_LOG(logger, EXTINFO, "Certificate wildcard name '%s' match '%s'", suffix.c_str(), cert.c_str());
+    for (const std::string& word : str::Words(str::Lower(info))) {
+      const bool wildcard = word.starts_with("*.");
+      const std::string name = word.substr(wildcard), backwards(name.rbegin(), name.rend());
+      const auto found = wanted.lower_bound(backwards);
+      if (found == wanted.end() || !(wildcard ? found->starts_with(backwards) : *found == backwards)) continue;
+      AXO_LOG(logger, EXTINFO, "Certificate %s name '%s' match '%s'", wildcard ? "wildcard" : "domain", name.c_str(),
+              cert.c_str());
       return true;
     }
     return false;

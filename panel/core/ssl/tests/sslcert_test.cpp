@@ -89,7 +89,9 @@ TEST_F(Certs, AnImportedOneIsRenewedReplacedAndDeleted) {
     return Value("sslcert.domain.getlist su=bob slist_name=c domain_name='" + names + "'", "string(/doc/slist/*/@key)");
   };
   EXPECT_EQ(offered("a.example img.cdn.example"), "shop");
-  EXPECT_EQ(offered("www.shop.example"), "shop");
+  EXPECT_EQ(offered("www.shop.example zcdn.example"), "shop");
+  EXPECT_EQ(offered("a.b.cdn.example x.example"), "shop");
+  EXPECT_NE(offered("n.example zcdn.example my.www.shop.example"), "shop");
   EXPECT_NE(offered("cdn.example"), "shop");
 
   EXPECT_EQ(Refusal("sslcert.prolong sok=ok su=bob elid=shop" + Pem("crt", "other.crt")), "not_valid_private_key");
