@@ -11,6 +11,7 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <pwd.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -21,6 +22,7 @@
 #include <climits>
 #include <csignal>
 #include <cstdarg>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -264,16 +266,35 @@ bool IsHidden(const char* path) {
   return file.ends_with(".svbin") || file == "/proc/self/io";
 }
 
-/// Apache has the logs of all sites open. What a user loads into his process could write and empty them, so it keeps
-/// only his own.
-void LeaveOthersLogs(int nowhere) {
+/// Apache has the logs of all sites open, and a pipe whose every byte ends one of its processes. What a user loads into
+/// his process could write there, and empty the logs, so it keeps only his own.
+void LeaveOthersFiles(int nowhere) {
   constexpr int longest_gap = 64;
   struct stat status;
+  ino_t ending = 0;
   for (int fd = STDERR_FILENO + 1, gap = 0; gap < longest_gap; ++fd) {
     gap = fstat(fd, &status) ? gap + 1 : 0;
-    if (!gap && S_ISREG(status.st_mode) && (status.st_mode & 0777) == 0660 && status.st_gid != getegid())
-      dup3(nowhere, fd, O_CLOEXEC);
+    if (gap) continue;
+    const bool is_pipe = S_ISFIFO(status.st_mode);
+    // Logs may go to other pipes, which are waited for.
+    if (is_pipe && fcntl(fd, F_GETFL) & O_NONBLOCK) ending = status.st_ino;
+    const bool is_log = S_ISREG(status.st_mode) && (status.st_mode & 0777) == 0660;
+    if ((is_pipe && status.st_ino == ending) || (is_log && status.st_gid != getegid())) dup3(nowhere, fd, O_CLOEXEC);
   }
+}
+
+/// Apache's processes share a list of what each is doing. By that the first one starts and ends the others: a user who
+/// writes there that all are idle would soon leave none. So his process gets a copy of its own.
+bool LeaveScoreboard() {
+  const auto board = static_cast<char***>(dlsym(RTLD_DEFAULT, "ap_scoreboard_image"));
+  const auto length = reinterpret_cast<int (*)()>(dlsym(RTLD_DEFAULT, "ap_calc_scoreboard_size"));
+  if (!board || !length) return true;
+  const size_t before = reinterpret_cast<std::uintptr_t>(**board) % static_cast<size_t>(getpagesize());
+  const size_t size = before + static_cast<size_t>(length());
+  void* const copy = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (copy == MAP_FAILED) return false;
+  std::memcpy(copy, **board - before, size);
+  return mremap(copy, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, **board - before) != MAP_FAILED;
 }
 
 /// What a daemon starts inherits all that isn't closed for it, and a customer can take over what runs as him. Apache's
@@ -452,7 +473,7 @@ void* apr_dynamic_fn_retrieve(const char* name) {
 int setuid(uid_t uid) noexcept {
   static const auto become = reinterpret_cast<int (*)(uid_t)>(dlsym(RTLD_NEXT, "setuid"));
   const bool begins = IsApache() && uid != geteuid() && IsPanelUser(uid);
-  if (begins && !HasPlace(uid)) {
+  if (begins && !(HasPlace(uid) && LeaveScoreboard())) {
     errno = EAGAIN;
     return -1;
   }
@@ -464,7 +485,7 @@ int setuid(uid_t uid) noexcept {
   const int nowhere = begins ? Open("/dev/null", O_WRONLY | O_CLOEXEC) : -1;
   if (nowhere >= 0) {
     dup2(nowhere, STDERR_FILENO);
-    LeaveOthersLogs(nowhere);
+    LeaveOthersFiles(nowhere);
     close(nowhere);
   }
   return 0;
