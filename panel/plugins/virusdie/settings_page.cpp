@@ -181,7 +181,8 @@ struct EventSysInfoCpuCoreCount : tvo_api::Event {
   }
 };
 
-/// Mails lead to the panel under the address by which their reader knows it.
+/// Mails lead to the panel under the address by which their reader knows it. Whoever asks can make that up, and there
+/// is a log-in behind the link: so nobody chooses the one for a higher level.
 struct EventAXOUrlForVD : tvo_api::Event {
   explicit EventAXOUrlForVD(const char* page) : Event(page, "set_virusdie_axourl", After, "") {}
 
@@ -190,7 +191,7 @@ struct EventAXOUrlForVD : tvo_api::Event {
     const std::string url = ses.GetManagerUrl();
     AXO_DEBUG(logger, "URL : %s", url.c_str());
     if (url.empty()) return;  // a program asks
-    if (ses.auth.level() >= axo_access::Admin) return SetPropValue("admin_axourl", url);
+    if (ses.auth.level() >= axo_access::Super) return SetPropValue("admin_axourl", url);
     const auto settings = GetCache()->Get<VDUserSettings>();
     if (ses.auth.level() != axo_access::User || !settings->FindByUser(ses.auth.ext("id"))) return;
     settings->AxoUrl = url;

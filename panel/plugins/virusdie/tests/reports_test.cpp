@@ -17,6 +17,7 @@ struct Reports : VirusdieTest {
     if (!HostWithVendor("nginx logrotate")) return;
     Software("+nginx");
     for (const char* user : {"bob", "ann"}) AddUser(user, "limit_virusdie=on limit_webdomains=5");
+    Must("admin.edit sok=ok name=low passwd=low-secret1");
     Must("webdomain.edit sok=ok name=shop.example owner=bob ipaddrs=192.0.2.1");
     Install();
   }
@@ -189,8 +190,14 @@ TEST_F(Reports, AreToldToTheCustomerAndOnceToTheAdministrator) {
   Must("virusdie.repcollect");
   const std::string file = "EICAR in the file \"&lt;b&gt;&amp;__owner__.php\", folder \"/www/shop.example\"";
   EXPECT_THAT(mail(), AllOf(HasSubstr("To: bob@far.example"), HasSubstr(file)));
+  // Behind the letter's link root logs in.
+  InPanel("sbin/webgated 127.0.0.1 1500");
+  EXPECT_TRUE(
+      Soon("curl -ksS -H 'Host: evil.example' '" + PanelUrl + "?func=virusdie&out=xml&authinfo=low:low-secret1'",
+           "<name>bob"));
   Must("virusdie_send_admin_reports");
-  EXPECT_THAT(mail(), AllOf(HasSubstr("To: boss@far.example"), HasSubstr("User bob: " + file)));
+  EXPECT_THAT(mail(),
+              AllOf(HasSubstr("To: boss@far.example"), HasSubstr("User bob: " + file), Not(HasSubstr("evil.example"))));
   Must("virusdie_send_admin_reports");
   EXPECT_THAT(mail(), Not(HasSubstr("To:")));
 }
@@ -208,7 +215,6 @@ TEST_F(Reports, AFileIsSentToTheMakerOnceAndHisWordIsAsked) {
     EXPECT_FALSE(send("bob", refused)) << refused;
   EXPECT_FALSE(send("ann", file));
   // Root would read in its own home for him.
-  Must("admin.edit sok=ok name=low passwd=low-secret1");
   EXPECT_FALSE(send("low", "/root/.bashrc"));
   EXPECT_EQ(asked, "");
   EXPECT_TRUE(send("bob", file));
