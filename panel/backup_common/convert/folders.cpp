@@ -10,6 +10,7 @@
 #include <cctype>
 #include <cstring>
 #include <ctime>
+#include <tuple>
 
 namespace convert {
 namespace {
@@ -207,7 +208,8 @@ StringMap Converter::FindPasswords(const std::string& home, const StringSet& roo
   for (const std::string& root : roots)
     for (const std::string& place : {root, axo_file::SplitPath(root).first}) near.try_emplace(place, 0);
   StringMap found;
-  std::map<std::string, std::pair<int, std::time_t>> from;  // the newest of the nearest files: old copies lie beside it
+  // The newest of the nearest files: old copies lie beside it. Beside a site's pages any script can have them.
+  std::map<std::string, std::tuple<int, bool, std::time_t>> from;
   for (std::vector<std::pair<std::string, int>> waiting(near.begin(), near.end()); !waiting.empty();) try {
       auto [path, distance] = waiting.back();
       waiting.pop_back();
@@ -219,12 +221,15 @@ StringMap Converter::FindPasswords(const std::string& home, const StringSet& roo
         if (const std::string below = path + "/" + dir.name();
             entry.IsDir() && distance < farthest && !near.contains(below))
           waiting.emplace_back(below, distance + 1);
-        if (!entry.IsFile() || entry.Size() >= 1 << 20 || !IsProgramsSettings(dir.name())) continue;
+        const bool known = IsProgramsSettings(dir.name());
+        if (!known && (distance != 0 || !dir.name().ends_with(".php"))) continue;
+        if (!entry.IsFile() || entry.Size() >= 1 << 20) continue;
         const Settings settings = ReadSettings(ReadText(folder, dir.name()), dir.name().ends_with("php"));
-        const std::pair place(-distance, entry.Time());
+        const std::tuple place(-distance, known, entry.Time());
         for (size_t at = 0; at < settings.size(); ++at) {
           const auto& [name, account] = settings[at];
-          if (name.find("user") == name.npos || !accounts.contains(account)) continue;
+          if (!accounts.contains(account) || (name.find("user") == name.npos && name.find("login") == name.npos))
+            continue;
           const std::string password = PasswordNear(settings, at);
           if (password.empty()) continue;
           const auto [best, fresh] = from.try_emplace(account, place);

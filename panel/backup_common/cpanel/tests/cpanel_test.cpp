@@ -269,6 +269,7 @@ define( 'DB_PASSWORD', 'it\'s "#$1 //' ); // isn't it?
        "3306, 'tableoptions' => ['charset' => 'utf8', 'collate' => 'utf8'], 'user' => 'acct_8']]]];",
        "typo"},
       {"config.php", "<?php\n$dbuser = 'acct_9';\n$dbpasswd = 'board';\n", "board"},
+      {"db.php", "<?php $db = new mysqli($host = 'localhost', $user = \"acct_10\", $password = \"own\");", "own"},
   };
   std::string change = "cd homedir; ", expected;
   for (size_t i = 0; i < std::size(cases); ++i) {
@@ -280,16 +281,16 @@ define( 'DB_PASSWORD', 'it\'s "#$1 //' ); // isn't it?
   // Old copies know the password of before. What strangers have sent counts for nothing, also where no site's settings
   // tell.
   change +=
-      "for i in public_ftp/incoming public_html/cloud/data/eve/files; do mkdir -p $i; for n in 0 5 6 10; do "
+      "for i in public_ftp/incoming public_html/cloud/data/eve/files; do mkdir -p $i; for n in 0 5 6 11; do "
       "echo DB_USERNAME=acct_$n; echo DB_PASSWORD=stranger; done >$i/.env; done; echo \"GRANT ALL PRIVILEGES ON "
-      "\\`acct\\_shop\\`.* TO 'acct_10'@'localhost'\" >>../mysql.sql; "
+      "\\`acct\\_shop\\`.* TO 'acct_11'@'localhost'\" >>../mysql.sql; "
       "mkdir -p public_html/magento/app; touch public_html/cloud/index.php public_html/magento/index.php; "
-      "mv site5 public_html/magento/app/etc; ";
+      "mv site5 public_html/magento/app/etc; mv site10/db.php public_html; ";
   Make(change +
        "sed 's/it/was/' site0/wp-config.php >site0/wp-config.bak.php; mkdir site0/old; "
        "cp site0/wp-config.bak.php site0/old/wp-config.php; touch -d yesterday site0/*.bak.php site0/old/*");
   Convert();
-  EXPECT_EQ(Run("for i in 0 1 2 3 4 5 6 7 8 9; do xmllint --xpath \"string(//elem[@elid='acct_$i']"
+  EXPECT_EQ(Run("for i in $(seq 0 10); do xmllint --xpath \"string(//elem[@elid='acct_$i']"
                 "/param[@name='password'])\" out/.system/metadata.xml; done"),
             expected);
   EXPECT_EQ(Run("grep -c stranger out/.system/metadata.xml"), "0\n");
