@@ -12,6 +12,7 @@
 #include <poll.h>
 #include <pwd.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -198,9 +199,32 @@ int TakePlace(int count, const char* path, off_t whose) {
 
 /// A user's place lasts as long as the process. What he loads into that could lock the whole file, so each has his own.
 bool HasPlace(uid_t uid) {
+  static uid_t served = 0;
   char path[64];
   std::snprintf(path, sizeof path, "/var/lock/apache2/places.%u", uid);
-  return TakePlace(Places("PANVERA_PLACES"), path, 0) >= 0;
+  if (served != uid && TakePlace(Places("PANVERA_PLACES"), path, 0) < 0) return false;
+  served = uid;
+  return true;
+}
+
+/// How many seconds of a processor's time this process may take.
+void BoundTime(rlim_t seconds) {
+  rlimit time{};
+  getrlimit(RLIMIT_CPU, &time);
+  time.rlim_cur = std::min(seconds, time.rlim_max);
+  setrlimit(RLIMIT_CPU, &time);
+}
+
+/// With ITK, Apache follows a .htaccess before it becomes the site's owner. One that keeps it busy for hours would take
+/// all processes, which no suspension ends: so that takes a place of his too, and has its time.
+void BeginForOwner(const char* path) {
+  static const bool has_itk = IsApache() && dlsym(RTLD_DEFAULT, "mpm_itk_module");
+  char folder[PATH_MAX];
+  std::snprintf(folder, sizeof folder, "%s", path);
+  struct stat status;
+  if (!has_itk || !CutAfterUsersFolder(folder) || stat(folder, &status) || !IsPanelUser(status.st_uid)) return;
+  if (!HasPlace(status.st_uid)) _exit(0);
+  BoundTime(20);
 }
 
 /// Dovecot forgets its environment as it begins.
@@ -478,6 +502,7 @@ int setuid(uid_t uid) noexcept {
     return -1;
   }
   if (become(uid)) return -1;
+  if (IsApache()) BoundTime(RLIM_INFINITY);
   CloseForPrograms();
   is_owner = begins;
   if (begins) unsetenv("LD_PRELOAD");  // what his scripts start is no server, and may read pipes
@@ -546,7 +571,9 @@ int open(const char* path, int flags, ...) {
     return -1;
   }
   const bool may_wait = (flags & (O_ACCMODE | O_NONBLOCK | O_PATH)) == O_RDONLY;
-  return Judge(path, may_wait ? OpenToRead(path, flags, mode) : Open(path, flags, mode));
+  const int fd = Judge(path, may_wait ? OpenToRead(path, flags, mode) : Open(path, flags, mode));
+  if (fd >= 0 && !is_owner && std::string_view(path).ends_with("/.htaccess")) BeginForOwner(path);
+  return fd;
 }
 
 DIR* opendir(const char* path) {

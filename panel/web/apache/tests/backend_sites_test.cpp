@@ -85,6 +85,21 @@ TEST_F(Sites, OneUsersHangingScriptsLeaveProcessesToOthers) {
   EXPECT_THAT(Get("http://calm.example/a.cgi", "-m 20"), testing::HasSubstr("Calm"));
 }
 
+// Apache follows it before it becomes the site's owner.
+TEST_F(Sites, AHtaccessThatTakesHoursTakesItsOwnersPlaces) {
+  Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
+  AddSite("busy.example", "cgi=on");
+  const std::string places = "cd /etc/apache2 && sed -i 's/PANVERA_PLACES=[0-9]*/PANVERA_PLACES=";
+  Sh(places + "2/' envvars && grep PANVERA_PLACES=2 envvars && systemctl restart apache2");
+  const std::string rule = "<If \"%{QUERY_STRING} =~ /^(a|a?)+$/\">\n</If>";
+  As("bob", "yes '" + rule + "' | head -n 19998 >" + Root("busy.example") + "/.htaccess");
+  ASSERT_TRUE(Answers("http://busy.example/", "<h1>busy.example"));
+  const std::string url = "http://busy.example/?" + std::string(60, 'a') + "b";
+  Sh("for i in 1 2; do " + Curl(url) + " >/dev/null 2>&1 & done; sleep 2");
+  EXPECT_THAT(Get("http://busy.example/"), testing::HasSubstr(" 502 "));
+  Sh(places + "100/' envvars && systemctl restart apache2");
+}
+
 // It believes what it is told of the visitor's address.
 TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
   AddSite("office.example", "cgi=on");
