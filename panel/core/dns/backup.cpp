@@ -169,6 +169,7 @@ class ActionDomainRestore : public tvo_api::Action {
     const axo_xml::XmlFile dump(path);
     const std::string owner = backup2::OldPart::Owner(ses);
     if (owner.empty() || (owner == NoOwner) != of_admins_) throw axo_err::Value("user", owner);
+    if (of_admins_) CheckPanelsZone(ses, name);  // whoever restores it can have changed the file
     const std::string his = of_admins_ ? "" : owner;
     if (!Stands(name, his))  // by a request of its own, which needs the zones too
       CreateZone(of_admins_ ? backup2::OldPart(ses, "") : backup2::OldPart(ses), name, dump.GetRoot());

@@ -149,6 +149,15 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
         std::string("domain.edit sok=ok name=mail.own.test owner=ann ip=192.0.2.66"),  // its mail server
         std::string("load_dns_zone name=own.test type=master owner=ann")})
     EXPECT_TRUE(Refused(request + low, "can get a certificate"));
+  // By a backup that he has changed neither. Without a mail server the letters go to the domain's own address.
+  Shell(
+      "printf '<doc><record><name>panel</name><type>A</type><ip>192.0.2.1</ip></record><record><name>@</name><type>A"
+      "</type><ip>192.0.2.66</ip></record><record><name>@</name><type>NS</type><domain>ns1.server.example.</domain>"
+      "</record></doc>' >/run/zone/domain_data.xml");
+  const std::string restore =
+      "restore.admindomain given_names=others name=own.test 'user=owner*admins' backup_files=/run/zone";
+  EXPECT_TRUE(Refused(restore + " for_admin=on", "can get a certificate"));
+  Must(restore);
   Must("domain.delete elid=own.test");
   Shell("hostname server.example");
 }
