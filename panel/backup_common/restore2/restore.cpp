@@ -74,6 +74,22 @@ axo_client::Result Ask(const std::string& query, const StringMap& params) {
     }
 }
 
+/// While it lives, its user's files may take a little more than his limit, on a server that limits them.
+class MoreRoom {
+ public:
+  explicit MoreRoom(const std::string& user) : user_(user) { Set("off"); }
+  ~MoreRoom() { Set("on"); }
+
+ private:
+  void Set(const std::string& end) const try {
+    Ask("func=sysquota.lend", {{"elid", user_}, {"end", end}});
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "%s's quota stays as it is: %s", user_.c_str(), error.what());
+  }
+
+  const std::string user_;
+};
+
 /// One backup on its way back.
 class Way {
  public:
@@ -316,6 +332,8 @@ class Way {
     // A folder takes the place of a link: what lies behind that is something else, and stays as it is.
     if (!links.empty() && !keeps_ && std::ranges::all_of(dates, [&](const auto& date) { return Damage(date).empty(); }))
       backup2::RemoveCut(job_.name, place_, links);
+    const bool limited = job_.user != "root" && axo_file::ReadE(PanelSettings).find("EnableQuota") != std::string::npos;
+    const auto room = limited ? std::make_unique<MoreRoom>(job_.name) : nullptr;
     const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });

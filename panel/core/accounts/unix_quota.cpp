@@ -41,6 +41,9 @@ const char NoteKind[] = "quota";  // by the number of the group
 // What users may store outside their own groups, in KiB and files.
 constexpr std::uint64_t Elsewhere = 1 << 20, FilesElsewhere = 100'000;
 
+// What a user may have beyond his limit while a backup of his comes back, in KiB.
+constexpr std::uint64_t Lent = 100 << 10;
+
 /// What the server says of each number of a user or a group.
 class Quota : public axo_db::CustomTable {
  public:
@@ -78,6 +81,8 @@ class UnixQuota : public sys_quota::Interface {
   void Cache(bool force) const;
   /// Gives a group the limit of its user, and none when it has no user.
   void Repair(const std::string& gid) const;
+  /// Gives a user more room on the server than he has, until Repair.
+  void Lend(const User& user) const;
   /// Keeps users from giving their files to the group that they share, where these would count for nobody.
   void GuardSharedGroup() const;
   /// For the users of a version that limited groups only.
@@ -219,6 +224,11 @@ void UnixQuota::Repair(const std::string& gid) const {
   SetQuota(user, static_cast<std::uint64_t>(str::Int64(tvo_limit::GetLimit(user, "quota"))) << MiB);
 }
 
+void UnixQuota::Lend(const User& user) const {
+  const std::uint64_t blocks = GetQuota(user) >> KiB;
+  if (blocks) SetLimits("-g", user->Gid.AsString(), blocks + Lent, Inodes(blocks + Lent));
+}
+
 account::Outcome UnixQuota::SetLimits(const std::string& kind, const std::string& id, std::uint64_t blocks,
                                       std::uint64_t inodes) const {
   const std::string size = Text(blocks), files = Text(inodes);
@@ -333,6 +343,17 @@ class ActionSysQuotaRenew : public tvo_api::Action {
   void Execute(Session&) const override { quota->Cache(true); }
 };
 
+/// For a restore: who had used up his disk space needs a little more than he had, and files would be cut off. With
+/// "end" his own limit holds again.
+class ActionLend : public tvo_api::Action {
+ public:
+  ActionLend() : Action("sysquota.lend", axo_access::AccessSuper) {}
+  void Execute(Session& ses) const override {
+    const auto user = tvo_db::UserByName(ses.Param("elid"));
+    if (user->Level == account::User) ses.Checked("end") ? quota->Repair(user->Gid.AsString()) : quota->Lend(user);
+  }
+};
+
 bool CheckFullPath(const char* program) {
   if (!axo_file::GetFullPath(program).empty()) return true;
   AXO_LOG(logger, WARNING, "Failed to detect '%s' utility path. Can't use quotas", program);
@@ -411,6 +432,7 @@ TVO_MODULE(sysquota, "sysuser tvolimit") {
   new CheckId<QuotaGroup>("checkgid", "gid");
   new EventUserDelete;
   new ActionSysQuotaRenew;
+  new ActionLend;
   tvo_api::OnUnfinished(NoteKind, [](const std::string& gid, StringMap) { quota->Repair(gid); });
   apistat::ModuleUse("sysquota");
 }

@@ -56,6 +56,12 @@ TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
   const std::string owner = "repquota -u -n /var/www | awk -v u=\"#$(id -u bob)\" '$1 == u { print $5, $8 }'";
   EXPECT_EQ(InPanel(owner).text, "1079296 150000\n");
 
+  // While a restore runs he may have a little more.
+  Must("sysquota.lend elid=bob");
+  EXPECT_THAT(Limits("bob"), testing::StartsWith("133120 133120 "));
+  Must("sysquota.lend elid=bob end=on");
+  EXPECT_EQ(Limits("bob"), "30720 30720 50000 50000\n");
+
   // He has more already.
   const auto less = Call("user.edit sok=ok elid=bob limit_quota=4");
   EXPECT_THAT(less.text, HasSubstr("4 MiB, but the files take 5 MiB"));
