@@ -275,8 +275,7 @@ TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
 // Somebody may have had its password, and sent thousands.
 TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   AddDomain("halt.example");
-  for (const char* box : {"ann@halt.example", "free@halt.example", "joe@halt.example", "a+b_c=d@halt.example"})
-    AddBox(box);
+  for (const char* box : {"ann", "free", "joe", "a+b_c=d", "550"}) AddBox(std::string(box) + "@halt.example");
   ASSERT_TRUE(Settled());
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
   Sh("systemd-run -q --unit=far-dns " + far + "dns; sleep 1");
@@ -295,7 +294,8 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
                               ? "postqueue -f; sleep 3; "
                               : server.software + (server.software == "exim" ? "4 -qff; " : " -q; ");
   ASSERT_TRUE(Sent("you@far.example", "odd", LoggedIn("a+b_c=d@halt.example")));
-  EXPECT_TRUE(Soon(run + "cat /tmp/far.odd"));
+  ASSERT_TRUE(Sent("you@far.example", "number", LoggedIn("550@halt.example")));
+  EXPECT_TRUE(Soon(run + "cat /tmp/far.odd /tmp/far.number"));
   // Another letter for the same host leaves, and by then this one would have left too.
   const auto waits = [&](const std::string& other) {
     Sh("printf 'Subject: " + other + "\\n\\nText\\n' | sendmail you@far.example");
