@@ -59,6 +59,11 @@ std::string GetUserPassword(const std::string& server_id, const std::string& use
   return account->Eof() ? std::string() : account->Password.AsString();
 }
 
+std::string PasswordInUse(const Driver& driver, const std::string& server_id, const std::string& user) {
+  const std::string stored = GetUserPassword(server_id, user), hash = driver->GetPasswordHash(user);
+  return hash.starts_with('*') && hash != driver->GetStringHash(stored) ? "" : stored;
+}
+
 void SetUserPassword(const std::string& server_id, const std::string& user, const std::string& password) {
   const auto account = FindOrMake(server_id, user);
   account->Password = password;

@@ -103,7 +103,7 @@ void ShowNewUser(Session& ses, const Place& place) {
 }
 
 void ShowPassword(Session& ses, const Place& place, const std::string& user) {
-  const std::string stored = GetUserPassword(place.server_id, user);
+  const std::string stored = PasswordInUse(place.driver, place.server_id, user);
   const bool need_hash = ses.Checked("needhash");
   if (!need_hash && !ses.Checked("backup2")) {
     ses.NewNode("password", stored);

@@ -98,7 +98,7 @@ class EventBackupList : public tvo_api::Event {
     AddEmpty(backup, "depend", {{"type", "db." + server->Type.AsString()}, {"name", item.name}, {"inside", "on"}});
 
     auto data = elem.AppendChild("data");
-    const std::string password = GetUserPassword(server->Id.AsString(), user);
+    const std::string password = PasswordInUse(driver, server->Id.AsString(), user);
     AddTexts(data, {{"password", password.empty() ? driver->GetPasswordHash(user) : password},
                     {"hash", str::OnOff(password.empty())},
                     {"name", user},

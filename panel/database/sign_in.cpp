@@ -128,7 +128,7 @@ class ActionDbUsers::Identity : public tvo_api::ConstAction {
     const std::string server_id = server->Id.AsString();
     const auto link = tvo_db::GetCache()->Get<DbConfigLink>();
     ses.NewNode("user", user);
-    ses.NewNode("upass", IsOwnAccount(database, user) ? GetUserPassword(server_id, user) : "");
+    ses.NewNode("upass", IsOwnAccount(database, user) ? PasswordInUse(driver, server_id, user) : "");
     ses.NewNode("server", link->DbFind("db_server = " + server_id) ? link->ConfigId.AsString() : "1");
     ses.NewNode("db_type", server->Type);
     if (server->Type == "postgresql") {

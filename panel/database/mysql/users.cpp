@@ -327,7 +327,11 @@ void MySQL::SetPassword(const std::string& user, const std::string& password, bo
 }
 
 std::string MySQL::GetPasswordHash(const std::string& user) const {
-  return server_.Query("SELECT " + server_.PasswordField() + " FROM mysql.user WHERE User = " + server_.Quote(user))
+  // That with which the sites here log in. He may have changed it alone.
+  return server_
+      .Query("SELECT " + server_.PasswordField() + " FROM mysql.user WHERE User = " + server_.Quote(user) + " AND " +
+             server_.PasswordField() + " NOT LIKE '%" + StandInHash + "' ORDER BY Host LIKE " +
+             server_.Quote("%" + server_.OurHost()) + " DESC")
       ->Str();
 }
 

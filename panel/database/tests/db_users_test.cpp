@@ -73,6 +73,15 @@ TEST_F(DbUsers, AHashTakesThePlaceOfTheStoredPassword) {
               AllOf(HasSubstr("<password>" + hash), HasSubstr("<hash>on")));
 }
 
+TEST_F(DbUsers, ComeBackWithAPasswordThatTheyHaveChangedThemselves) {
+  AddDatabase("own", "ann");
+  Must(User("own", "su=ann elid=own remote_access=on"));
+  ASSERT_EQ(As("own", "own", "SET PASSWORD = PASSWORD('changed')").code, 0);
+  const std::string hash = AsRoot("SELECT PASSWORD('changed')").substr(0, 41);
+  EXPECT_THAT(Must("-o xml db.users.edit su=ann backup2=on elid=own plid=" + Key("own")),
+              AllOf(HasSubstr("<password>" + hash), HasSubstr("<hash>on")));
+}
+
 TEST_F(DbUsers, PhpMyAdminsListFollowsTheServersAtAnUpgrade) {
   InPanel(
       "touch /tmp/servers.php; echo 'path phpmyadmin-servers /tmp/servers.php' >>etc/panvera.conf;"
