@@ -13,6 +13,7 @@
 #include <tvocommonbase/periodic.h>
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 #include <algorithm>
 #include <ctime>
@@ -226,10 +227,11 @@ bool IsEnding(const CertTable& cert, int part) {
 }
 
 void StartOrder(const CertTable& cert, bool anew) {
-  // Whoever has many, or some that fail slowly, holds up only his own. A queue's folder stays when its user has gone,
-  // so it doesn't tell his name.
+  // Whoever has many, or some that fail slowly, holds up only his own. The queue's folder, and what the task keeps,
+  // stay when their user has gone: they don't tell his name, and the next one of that name has another number.
+  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>(cert.User.AsString());
   axo_task::LongTask("sbin/acmeorder.sh", cert.Id.AsString(), "letsencrypt#" + cert.User.AsString())
-      .SetParams({cert.Id.AsString(), axo_cf::GetParam(DirectoryParam), cert.OwnerName()})
+      .SetParams({cert.Id.AsString(), axo_cf::GetParam(DirectoryParam), owner->Uid.AsString()})
       .Start(axo_task::AtCommit | (anew ? axo_task::Restart : axo_task::Reenter));
 }
 

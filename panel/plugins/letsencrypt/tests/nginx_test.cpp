@@ -65,7 +65,7 @@ TEST_F(Orders, NobodyGetsACertificateByTheProofOfAnotherCustomer) {
   Must(Order("leaves.example", "eve"));
   ASSERT_TRUE(Marked("leaves.example_le", "letsencrypt_failed"));
   Point("leaves.example");
-  Sh("rm var/letsencrypt/tried.eve");  // whose last order failed waits for a minute
+  Sh("rm var/letsencrypt/tried.$(id -u eve)");  // whose last order failed waits for a minute
   Must(Order("leaves.example", "eve"));
   EXPECT_TRUE(Trusted("leaves.example"));
 }

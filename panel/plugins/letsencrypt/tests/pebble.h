@@ -18,7 +18,8 @@ class PebbleTest : public web::tests::SiteTest {
         -addext subjectAltName=DNS:localhost && cat api.crt >>/etc/ssl/certs/ca-certificates.crt &&
       echo '{"pebble": {"listenAddress": "127.0.0.1:14000", "managementListenAddress": "127.0.0.1:15000",
         "certificate": "/root/api.crt", "privateKey": "/root/api.key", "httpPort": 80, "tlsPort": 443}}' >pebble.json &&
-      systemd-run -E PEBBLE_VA_NOSLEEP=1 -E PEBBLE_WFE_NONCEREJECT=0 -E PEBBLE_AUTHZREUSE=100 pebble -config /root/pebble.json)");
+      systemd-run -E PEBBLE_VA_NOSLEEP=1 -E PEBBLE_WFE_NONCEREJECT=0 -E PEBBLE_AUTHZREUSE=100 \
+        pebble -config /root/pebble.json)");
     Sh("echo LetsencryptDirectory https://localhost:14000/dir >>etc/panvera.conf");
     EXPECT_TRUE(Soon("curl -sSf -o /root/root.crt https://localhost:15000/roots/0"));
   }

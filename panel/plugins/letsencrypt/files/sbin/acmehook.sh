@@ -11,7 +11,7 @@ challenge() { sbin/axoctl -m panvera letsencrypt_challenge file_name="$token" "$
 # The authority has reached the name. Behind some routers a server never gets an answer from itself.
 if [ "$method" = 'done' ] && [ -n "${ACME_SILENT-}" ]; then
   : >"$ACME_SILENT"
-  echo "$ACME_CUSTOMER" >"var/letsencrypt/proved/$name"
+  echo "$ACME_CUSTOMER" >"var/letsencrypt/proved/$(echo "$name" | sha256sum | cut -c -64)"
 fi
 [ "$method" = begin ] || { challenge action=delete >/dev/null; exit; }
 challenge action=create content="$answer"

@@ -1,6 +1,7 @@
 #!/bin/sh
 # acmeorder.sh ID URL CUSTOMER: gets the certificate of a row of letsencrypt_ssl from the authority with that directory,
-# and tells the panel what came of it. The panel starts it as a long task, one at a time for each customer.
+# and tells the panel what came of it. The panel starts it as a long task, one at a time for each customer, whom it names
+# by his account's number.
 # shellcheck disable=SC1091,SC2154 # inturn.sh lies there in the installation, and sets `turn`
 set -eu
 cd "$(dirname "$0")/.."
@@ -8,7 +9,7 @@ cd "$(dirname "$0")/.."
 id=$1 url=$2
 home=var/letsencrypt
 tried=$home/tried.$3 # is there when the customer's last order hasn't succeeded
-proved=$home/proved # the hook writes there who has proved a name last
+proved=$home/proved # the hook writes there who has proved a name last, under the name's sum
 
 step() {
   step=$1
@@ -30,7 +31,8 @@ order() {
   # But what another customer has proved may lead elsewhere by now, so this one needs an account of his own for it.
   account=$home
   for name in $(sed -n 's/^names: //p' "$work/reply"); do
-    [ ! -e "$proved/$name" ] || [ "$(cat "$proved/$name")" = "$ACME_CUSTOMER" ] || account=$home/account.$ACME_CUSTOMER
+    by=$proved/$(echo "$name" | sha256sum | cut -c -64)
+    [ ! -e "$by" ] || [ "$(cat "$by")" = "$ACME_CUSTOMER" ] || account=$home/account.$ACME_CUSTOMER
   done
   mkdir -p "$account"
   # Two orders that find no key would each make one.
