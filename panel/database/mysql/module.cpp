@@ -65,8 +65,14 @@ TVO_MODULE(dbms_mysql, "database") {
 namespace dbms {
 
 MySQL::MySQL(const axo_db::ConnectionParams& params) : Interface(params), server_(connection_, params) {
-  // A site's open transaction could hold a request for a day.
-  if (server_.Since("5.5", "5.5.3")) server_.Query("SET lock_wait_timeout = 60");
+  if (!server_.Since("5.5", "5.5.3")) return;
+  server_.Query("SET lock_wait_timeout = 60");  // a site's open transaction could hold a request for a day
+  // After a hundred connections that break off, which a customer's program makes in a second, a server elsewhere would
+  // refuse all who come from this machine.
+  try {
+    server_.Query("SET GLOBAL max_connect_errors = 4294967295");
+  } catch (const axo_db::Fail&) {  // a rented one may let nobody set it
+  }
 }
 
 std::string MySQL::GetServerVer() const {

@@ -50,13 +50,17 @@ TEST_F(DbUsers, ComeFromTheAllowedAddressesOnly) {
 }
 
 TEST_F(DbUsers, LetSitesHereInAlsoWhereTheServerIsAnotherMachine) {
-  InPanel(R"(mkdir /srv/far; chown mysql /srv/far
+  InPanel(R"(echo 192.0.2.1 web.example >>/etc/hosts; mkdir /srv/far; chown mysql /srv/far
     mariadb-install-db --user=mysql --datadir=/srv/far --auth-root-authentication-method=normal >/dev/null
     systemd-run -q ip netns exec outside mariadbd --no-defaults --user=mysql --datadir=/srv/far --socket=/srv/far/socket)");
   EXPECT_TRUE(
       Soon(R"(mariadb -S /srv/far/socket -e "GRANT ALL ON *.* TO root@'%' IDENTIFIED BY 'x' WITH GRANT OPTION")"));
   Must("db.server.edit sok=ok version=exist type=mysql name=Far host=192.0.2.2 username=root password=x");
   Must("db.edit sok=ok su=ann server=Far name=blog username=blog password=blog-secret");
+  // Nor does it refuse them all for what one customer's program does.
+  InPanel(
+      "for n in $(seq 150); do (exec 3<>/dev/tcp/192.0.2.2/3306; read -n 9 <&3); done; sed -i /web.example/d "
+      "/etc/hosts");
   const auto in = InPanel(dbkit::MariaDb::Client("blog", "blog-secret", "blog", "192.0.2.2") + "'SELECT 7'");
   EXPECT_EQ(in.text, "7\n");
   EXPECT_THAT(Must("db.users.edit su=ann elid=blog 'plid=blog->Far'"), Not(HasSubstr("remote_access: on")));
