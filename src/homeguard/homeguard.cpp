@@ -223,7 +223,10 @@ void BeginForOwner(const char* path) {
   std::snprintf(folder, sizeof folder, "%s", path);
   struct stat status;
   if (!has_itk || !CutAfterUsersFolder(folder) || stat(folder, &status) || !IsPanelUser(status.st_uid)) return;
-  if (!HasPlace(status.st_uid)) _exit(0);
+  if (!HasPlace(status.st_uid)) {
+    dprintf(STDERR_FILENO, "User %u has no more places (PANVERA_PLACES): a request is refused.\n", status.st_uid);
+    _exit(0);
+  }
   BoundTime(20);
 }
 

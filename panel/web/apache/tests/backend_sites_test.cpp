@@ -97,6 +97,7 @@ TEST_F(Sites, AHtaccessThatTakesHoursTakesItsOwnersPlaces) {
   const std::string url = "http://busy.example/?" + std::string(60, 'a') + "b";
   Sh("for i in 1 2; do " + Curl(url) + " >/dev/null 2>&1 & done; sleep 2");
   EXPECT_THAT(Get("http://busy.example/"), testing::HasSubstr(" 502 "));
+  EXPECT_THAT(Sh("cat /var/log/apache2/error.log"), testing::HasSubstr("no more places"));
   Sh(places + "100/' envvars && systemctl restart apache2");
 }
 
