@@ -316,7 +316,8 @@ TEST_F(MoveOld, NothingComesToCustomersWhoAreHiddenFromTheAdministrator) {
 TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   Pack(
       "<wwwdomain><item><elid>bob.example</elid><domain>bob.example</domain><ip>203.0.113.5</ip>"
-      "<docroot>/var/www/bob/data/www/bob.example</docroot></item></wwwdomain>"
+      "<docroot>/home/robert/data/www/bob.example</docroot></item></wwwdomain>"
+      "<cron><item><name>/home/robert/data/www/job</name><period>daily</period></item></cron>"
       "<zones><item><name>bob.example</name><ip>203.0.113.5</ip>"
       "<record><sdtype>A</sdtype><name>far</name><addr>198.51.100.7</addr></record></item></zones>"
       "<emaildomain><item><name>bob.example</name></item></emaildomain>"
@@ -337,6 +338,7 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
       {"curl -sSk -m 30 -u box@bob.example:box-secret 'imaps://192.0.2.1/INBOX;MAILINDEX=1'", "Subject: kept"},
       {"mariadb --no-defaults -u bob_shop -ppassword Shop -Ne 'SELECT v FROM t'", "42"},
       {"dig @127.0.0.1 +short a far.bob.example", "198.51.100.7"},
+      {"crontab -l -u bob", "\t/var/www/bob/data/www/job"},
   };
   for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
   // The old server may have given the next numbers to letters that came later.

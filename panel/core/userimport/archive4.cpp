@@ -249,7 +249,12 @@ void ImportAxo4Arc::DoImport(Session& ses) {
   StringSet skip, certificates;
   StringVector parts;
   auto sites = Items("wwwdomain", "webdomain");
-  for (const auto& site : sites) MovePath(site.FindNode("docroot"), account_->Home, "");
+  std::string old_home = account_->Home;  // there his account can have had another name, or its home another place
+  for (const auto& site : sites) {
+    const std::string root = site.Text("docroot");
+    if (const size_t end = root.rfind("/data/www/"); end != root.npos) old_home = root.substr(0, end + 5);
+    MovePath(site.FindNode("docroot"), old_home, "");
+  }
   DeleteWWW(ses, sites, "domain", skip);
   AddProgress(ses, "ssl");
   PlanCertificates(ses, certificates);
@@ -270,6 +275,7 @@ void ImportAxo4Arc::DoImport(Session& ses) {
   PrepareFtp(ses, accounts);
   AddProgress(ses, "cron");
   auto jobs = Items("cron", "scheduler");
+  for (const auto& job : jobs) MovePath(job.FindNode("name"), old_home, account_->Home);
   PrepareCron(ses, jobs);
   parts_ = account_->GetHome().MkTmpFolder(".userimport", axo_file::Attrs(0700, account_->Uid, account_->Gid));
   // The first batch deletes what is replaced, letters too.
