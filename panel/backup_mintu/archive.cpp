@@ -125,7 +125,7 @@ void Importer::Store(const Source& source, const std::string& archive, const std
   } else {
     const bool single = !owner.empty() && source.panel == "Plesk";
     StringVector line{source.program, "--put", "--archive", archive, "--user", single ? owner : user};
-    if (single) line.insert(line.end(), {"--admin", "--single"});
+    if (single) line.insert(line.end(), {"--admin", "--single", "--as", user});
     if (same_domain) line.emplace_back("--same-domain");
     const Outcome outcome = RunConverter(line);
     if (same_domain && outcome.said.find(Taken) != std::string::npos) throw axo_err::Error(Taken, "", user);

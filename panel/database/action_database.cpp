@@ -49,6 +49,7 @@ TVO_MODULE(database, "tvolimit") {
   MysqlExtDbFix();
   UserPasswordsFix();
   GrantingFix();
+  HostsFix();
   axo_cf::SetPathDefault("phpmyadmin-redirect", "http://$site/phpmyadmin/index.php");
   axo_cf::SetPathDefault("phppgadmin-redirect", "http://$site/phppgadmin/redirect.php");
 }

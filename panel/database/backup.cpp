@@ -153,23 +153,22 @@ class ActionRestore : public tvo_api::Action {
   const std::string kind_;
 };
 
-// ---- The present backup. An item is a database, named "TYPE.NAME" with the type of its server. A user's further
-// databases of that name and type, such as one in a container, are "TYPE.NAME->SERVER".
+// ---- The present backup. An item is a database, named "TYPE.NAME" with the type of its server. Where a user has
+// several of that name and type, such as one in a container, they are "TYPE.NAME->SERVER".
 
 class Backup : public backup2::BackupAction {
  public:
   Backup() : BackupAction("db") {}
 
   void List(Session& ses, const std::string& user) const override {
-    const auto rows =
-        tvo_db::GetCache()->Query("SELECT db_server.type, db_assign.name, db_server.name" + Of(user) + OldestFirst);
-    if (rows->Eof()) return;
-    StringSet taken;
-    for (const auto system = ses.NewNode("system"); !rows->Eof(); rows->Next()) {
-      const std::string item = rows->AsString(0) + "." + rows->AsString(1);
-      AddEmpty(system, "spec",
-               {{"type", "db"}, {"name", taken.insert(item).second ? item : DatabaseKey(item, rows->AsString(2))}});
-    }
+    const auto rows = tvo_db::GetCache()->Query("SELECT db_server.type, db_assign.name, db_server.name" + Of(user));
+    std::map<std::string, StringSet> servers;
+    for (; !rows->Eof(); rows->Next()) servers[rows->AsString(0) + "." + rows->AsString(1)].insert(rows->AsString(2));
+    if (servers.empty()) return;
+    const auto system = ses.NewNode("system");
+    for (const auto& [item, names] : servers)
+      for (const auto& server : names)
+        AddEmpty(system, "spec", {{"type", "db"}, {"name", names.size() == 1 ? item : DatabaseKey(item, server)}});
   }
 
   void Dump(backup2::BackupContext& context) const override { DumpInto(Find(context), context.filename); }
@@ -189,8 +188,6 @@ class Backup : public backup2::BackupAction {
   }
 
  private:
-  static constexpr char OldestFirst[] = " ORDER BY db_assign.id";
-
   static std::string Of(const std::string& user) {
     return tvo_db::Sql(
         " FROM db_assign JOIN db_server ON db_assign.db_server=db_server.id JOIN users ON db_assign.users=users.id "
@@ -199,12 +196,17 @@ class Backup : public backup2::BackupAction {
   }
 
   static DatabaseCursor Find(const backup2::BackupContext& context) {
-    std::string server = context.elid;
+    std::string server = context.elid, saved = context.name;  // as the backup's document names it
     const std::string type = str::GetWord(server, '.'), name = str::GetWord(server, "->");
+    str::GetWord(saved, "->");
+    // One whose server isn't here has come to another.
+    if (server.empty() && tvo_db::GetCache()->Get<DbServer>()->DbFind("name = ? AND type = ?", saved, type))
+      server = saved;
     const std::string there = server.empty() ? "" : tvo_db::Sql(" AND db_server.name=?", server);
-    const auto row = tvo_db::GetCache()->Query(
-        "SELECT db_assign.id" + Of(context.user) + " AND db_server.type=? AND db_assign.name=?" + there + OldestFirst,
-        type, name);
+    const auto row = tvo_db::GetCache()->Query("SELECT db_assign.id" + Of(context.user) +
+                                                   " AND db_server.type=? AND db_assign.name=?" + there +
+                                                   " ORDER BY db_assign.id",  // as older backups name them
+                                               type, name);
     if (row->Eof()) throw axo_err::Missed("database", name);
     return tvo_db::GetCache()->Get<DbAssign>(row->Str());
   }

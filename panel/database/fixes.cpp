@@ -68,4 +68,13 @@ void GrantingFix() {
   for (; !servers->Eof(); servers->Next()) NoteGranting(servers->AsString(0));
 }
 
+void HostsFix() {
+  const tvo_api::Fix fix("fix_db_hosts", true);
+  if (!fix) return;
+  const auto databases = tvo_db::GetCache()->Query(
+      "SELECT db_server, db_assign.name FROM db_assign JOIN db_server ON db_server.id = db_server"
+      " WHERE type = 'mysql' AND host <> 'localhost'");
+  for (; !databases->Eof(); databases->Next()) NoteHosts(databases->AsString(0), databases->AsString(1));
+}
+
 }  // namespace tvopriv_action_database

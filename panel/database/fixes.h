@@ -13,5 +13,7 @@ void MysqlExtDbFix();
 void UserPasswordsFix();
 /// Customers could let others into their MySQL databases by GRANT.
 void GrantingFix();
+/// When its name servers failed, a MySQL server on another machine refused the sites here.
+void HostsFix();
 
 }  // namespace tvopriv_action_database

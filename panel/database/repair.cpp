@@ -21,10 +21,10 @@ namespace {
 constexpr char Database[] = "database", Owner[] = "db_owner", DatabaseRename[] = "database_rename";
 constexpr char Account[] = "db_account", AccountChange[] = "db_account_change";
 constexpr char Restore[] = "database_restore", Passed[] = "database_passed";
-constexpr char ServerPassword[] = "db_server_password", Granting[] = "db_granting";
+constexpr char ServerPassword[] = "db_server_password", Granting[] = "db_granting", Hosts[] = "db_hosts";
 
-const StringSet Kinds = {Database, Owner,  DatabaseRename, Account, AccountChange,
-                         Restore,  Passed, ServerPassword, Granting};
+const StringSet Kinds = {Database, Owner,  DatabaseRename, Account,  AccountChange,
+                         Restore,  Passed, ServerPassword, Granting, Hosts};
 
 // A note's key is the server's id, which no renaming changes, and the object's name.
 void Note(const char* kind, const std::string& server_id, const std::string& name, const StringMap& facts) {
@@ -38,6 +38,13 @@ void On(const char* kind, Repair repair) {
     const auto server = tvo_db::GetCache()->Get<DbServer>();
     if (server->Find(str::GetWord(key, '/'))) repair(server, key, facts);
   });
+}
+
+/// The panel's start waits for this. While a server is silent, it waits with the first note of many, and not with each.
+Driver Reach(const ServerCursor& server) {
+  const auto driver = ConnectIfPossible(server);
+  if (!driver) throw axo_db::Fail("connect", server->Name, "The server doesn't answer");
+  return driver;
 }
 
 /// To be called before anything is read. A note can be old, and somebody be making a new one of this name: when he is
@@ -65,7 +72,7 @@ void SwitchAsOwner(const Driver& driver, const DatabaseCursor& database) {
 
 void RepairDatabase(const ServerCursor& server, const std::string& name, StringMap& facts) {
   Reserve(Kind::Database, server, {name});
-  const auto driver = Connect(server);
+  const auto driver = Reach(server);
   if (const auto database = Row(server, name)) return SwitchAsOwner(driver, database);
   const StringSet own = str::Split<StringSet>(facts["users"], " ");
   // Of a customer who is gone. What others let them do would keep them.
@@ -86,7 +93,7 @@ void RepairDatabase(const ServerCursor& server, const std::string& name, StringM
 void RepairOwner(const ServerCursor& server, const std::string& owner_id, StringMap&) {
   const std::string server_id = server->Id.AsString();
   if (IsUsedByAnother(Kind::Owner, server_id, owner_id)) throw axo_err::Exists("owner", owner_id);
-  const auto driver = Connect(server);
+  const auto driver = Reach(server);
   const bool active = IsActive(owner_id);
   for (const auto& name : DatabasesOf(owner_id, server_id))
     if (const auto database = Row(server, name)) SwitchUsers(driver, database, active);
@@ -110,7 +117,7 @@ void RepairDatabaseRename(const ServerCursor& server, const std::string& from, S
   const std::string to = facts["to"];
   Reserve(Kind::Database, server, {from, to});
   if (Row(server, to) || !Row(server, from)) return;
-  const auto driver = Connect(server);
+  const auto driver = Reach(server);
   if (!driver->DatabaseExists(to)) return;
   if (!driver->DatabaseExists(from)) return driver->RenameDatabase(to, from);
   // MySQL makes the new one first, and then moves the tables.
@@ -122,7 +129,7 @@ void RepairDatabaseRename(const ServerCursor& server, const std::string& from, S
 
 void RepairRestore(const ServerCursor& server, const std::string& name, StringMap& facts) {
   Reserve(Kind::Database, server, {name});
-  const auto driver = Connect(server);
+  const auto driver = Reach(server);
   const std::string aside = facts["aside"], loader = facts["loader"];
   if (!driver->DatabaseExists(aside)) return;
   // One that is recorded keeps the new database.
@@ -158,12 +165,12 @@ void RepairHandOver(const ServerCursor& server, const std::string& owner_id, Str
   };
   Reserve(Kind::Database, server, str::Split<StringSet>(facts["databases"], "\n"));
   const StringSet databases = still_his("databases", DatabasesOf(owner_id, server->Id.AsString()));
-  if (!databases.empty()) HandOver(Connect(server), databases, still_his("accounts", AccountsOf(owner_id, server)));
+  if (!databases.empty()) HandOver(Reach(server), databases, still_his("accounts", AccountsOf(owner_id, server)));
 }
 
 void RepairAccount(const ServerCursor& server, const std::string& user, StringMap& facts) {
   Reserve(Kind::Account, server, {user});
-  const auto driver = Connect(server);
+  const auto driver = Reach(server);
   const std::string name = facts["db"];
   StringSet users;
   driver->GetDatabaseUsers(name, users);
@@ -176,7 +183,7 @@ void RepairAccount(const ServerCursor& server, const std::string& user, StringMa
 void RepairAccountChange(const ServerCursor& server, const std::string& from, StringMap& facts) {
   const std::string to = facts["to"];
   Reserve(Kind::Account, server, {from, to});
-  const auto driver = Connect(server);
+  const auto driver = Reach(server);
   const std::string user = IsRecorded(server, from) ? from : to;
   const auto database = Row(server, facts["db"]);
   if (!database) return;
@@ -209,8 +216,19 @@ void RepairServerPassword(const ServerCursor& server, const std::string&, String
 }
 
 void RepairGranting(const ServerCursor& server, const std::string&, StringMap&) {
-  Connect(server)->EndGranting(tvopriv_dbms::Column(tvo_db::GetCache()->Query(
+  Reach(server)->EndGranting(tvopriv_dbms::Column(tvo_db::GetCache()->Query(
       "SELECT name FROM db_users_password WHERE users IS NOT NULL AND db_server = ?", server->Id)));
+}
+
+void RepairHosts(const ServerCursor& server, const std::string& name, StringMap&) {
+  const auto database = Row(server, name);
+  if (!database) return;
+  ShareDatabase(database);
+  const auto driver = Reach(server);
+  for (const auto& user : OwnUsers(driver, database)) {
+    const Rights rights = RightsOf(driver, name, user);
+    driver->SetPermissions(name, user, rights.privileges, rights.remote, rights.hosts);
+  }
 }
 
 struct ActionUnfinished : tvo_api::ConstAction {
@@ -299,6 +317,11 @@ void NoteGranting(const std::string& server_id) {
   tvo_api::KeepUnfinished({Granting});
 }
 
+void NoteHosts(const std::string& server_id, const std::string& database) {
+  Note(Hosts, server_id, database, {});
+  tvo_api::KeepUnfinished({Hosts});
+}
+
 void RegisterRepairs() {
   On(Database, RepairDatabase);
   On(Owner, RepairOwner);
@@ -309,6 +332,7 @@ void RegisterRepairs() {
   On(AccountChange, RepairAccountChange);
   On(ServerPassword, RepairServerPassword);
   On(Granting, RepairGranting);
+  On(Hosts, RepairHosts);
 }
 
 }  // namespace tvopriv_action_database

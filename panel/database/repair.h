@@ -36,6 +36,9 @@ void NoteAccountChange(const Driver& driver, const DatabaseCursor& database, con
 
 /// For a server on which customers could let others in by GRANT. The next "db.unfinished" ends that.
 void NoteGranting(const std::string& server_id);
+/// For a database whose server knew its accounts by this machine's name alone. The next "db.unfinished" lets them in
+/// also from its address.
+void NoteHosts(const std::string& server_id, const std::string& database);
 
 /// For a row that holds a new password and isn't posted yet. The server gets the one that the row ends up with.
 void NoteServerPassword(const ServerCursor& server);

@@ -32,10 +32,6 @@ bool Has(const StringVector& list, const std::string& value) {
   return std::ranges::find(list, value) != list.end();
 }
 
-StringVector Words(const std::string& text) {
-  return str::Words(str::Replace(text, ",", " "));
-}
-
 /// The name of a box or an alias in its stored form. It may be given with the domain.
 std::string LocalPart(const std::string& field, const std::string& given, const std::string& domain) {
   std::string address = str::Trim(given);
@@ -164,7 +160,7 @@ bool IsKept(const Box& box, StringSet& asked) {
 StringVector SetNames(const Session& ses, const Box& box, const Domain& domain) {
   StringVector dropped = email::GetAliases(box);
   if (ses.Has("aliases")) {
-    StringVector aliases = Words(ses.Param("aliases"));
+    StringVector aliases = str::Listed(ses.Param("aliases"));
     RefuseMany(ses, dropped, aliases);
     for (std::string& alias : aliases) {
       if (!Has(dropped, alias)) alias = LocalPart("aliases", alias, domain->Name);
@@ -183,7 +179,7 @@ StringVector SetNames(const Session& ses, const Box& box, const Domain& domain) 
 
   const StringVector before = email::GetForwards(box);
   if (ses.Has("forward") && ses.Param("forward") != str::Join(before, " ")) {
-    StringVector forwards = Words(ses.Param("forward"));
+    StringVector forwards = str::Listed(ses.Param("forward"));
     RefuseMany(ses, before, forwards);
     for (std::string& target : forwards) {
       if (Has(before, target)) continue;

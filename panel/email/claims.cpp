@@ -77,7 +77,7 @@ StringSet ServersElsewhere(const std::string& domain, bool moving) {
   StringSet here = Addresses(dns.Dig({{own_name, "A"}, {own_name, "AAAA"}}));  // behind a router not the panel's
   StringVector own;
   tvo_api::GetIpAddrList(own);
-  here.insert(own.begin(), own.end());
+  for (const auto& address : own) here.merge(StringSet{address, tvo_api::PublicAddress(address)});
   const auto lead_here = [&here](const std::string& records) {
     return std::ranges::any_of(Addresses(records), [&here](const auto& address) { return here.contains(address); });
   };
@@ -111,8 +111,8 @@ class Passed {
   std::map<std::string, Clock::time_point> until_;
 } passed;
 
-// Administrators and their imports bring any domain: that of somebody who moves here looks like a bank's, until he
-// changes his DNS. So it has a week before "Problems" names it, unless a super administrator has made it by hand.
+// Administrators and their imports bring any domain: that of somebody who moves here looks like a bank's, or like one
+// whose mail stays with another provider, until he changes his DNS. So it has a week before "Problems" names it.
 
 constexpr char Problem[] = "emaildomain.elsewhere", Period[] = "ImportedMailCheckPeriod", Imported[] = "imported";
 
@@ -198,7 +198,7 @@ void RefuseMailOfOthers(const Session& ses, const std::string& name) {
 }
 
 void NoteImport(const Session& ses, const Domain& domain) {
-  if (tvo_api::AnswersForAdmin(ses) && !tvo_api::MayGiveServersName(ses))
+  if (tvo_api::AnswersForAdmin(ses))
     tvo_db::GetCache()->Get<tvo_db::EmailDomainProps>()->Set(domain->Id, Imported, axo_date::Date());
 }
 

@@ -13,8 +13,8 @@ namespace tvopriv_email {
 /// is locked: it can take some seconds.
 void RefuseMailOfOthers(const tvo_api::Session& ses, const std::string& name);
 
-/// For a new domain that an import, or an administrator below the highest level, has brought past that: when its mail
-/// still goes elsewhere a week later, "Problems" says so.
+/// For a new domain that an administrator or his import has brought past that: when its mail still goes elsewhere a
+/// week later, "Problems" says so.
 void NoteImport(const tvo_api::Session& ses, const email::Domain& domain);
 
 }  // namespace tvopriv_email

@@ -18,10 +18,12 @@ namespace {
 using tvopriv_helpers::logger;
 
 constexpr char PublicResolvers[] = "PublicResolvers";
+constexpr char PublicAddresses[] = "PublicAddresses";  // "10.0.0.5=203.0.113.5 10.0.0.6=203.0.113.6"
 
 TVO_MODULE(common_network, "") {
   axo_cf::AddParam(PublicResolvers,
                    "8.8.8.8 8.8.4.4 1.1.1.1 1.0.0.1 9.9.9.9 2001:4860:4860::8888 2606:4700:4700::1111");
+  axo_cf::AddParam(PublicAddresses, "");
 }
 
 StringVector Pieces(const std::string& text, const std::string& delimiter) {
@@ -110,6 +112,10 @@ bool IsPanelsName(const std::string& name) {
   return IsServersName(name) || std::ranges::any_of(names, [&](const auto& host) { return Covers(name, host); });
 }
 
+bool HoldsPanelsName(const std::string& zone) {
+  return IsPanelsName(zone) || IsPanelsName("*." + zone);
+}
+
 std::set<long> PanelPorts() {
   std::set<long> ports;
   for (auto& line : Pieces(axo_file::ReadE("etc/webgated.conf"), "\n"))
@@ -150,6 +156,20 @@ void GetIpAddrList(StringVector& list) {
   StringList addresses;
   GetIpAddrList(addresses);
   list.insert(list.end(), addresses.begin(), addresses.end());
+}
+
+std::string PublicAddress(const std::string& address) {
+  for (std::string pair : str::Words(axo_cf::GetParam(PublicAddresses)))
+    if (str::GetWord(pair, '=') == address && test::Ip(pair)) return pair;
+  return address;
+}
+
+void SetPublicAddress(const std::string& address, const std::string& public_address) {
+  StringVector pairs = str::Words(axo_cf::GetParam(PublicAddresses));
+  std::erase_if(pairs, [&](const std::string& pair) { return str::CGetWord(pair, '=') == address; });
+  if (!public_address.empty() && public_address != address) pairs.push_back(address + '=' + public_address);
+  const std::string text = str::Join(pairs, " ");
+  if (text != axo_cf::GetParam(PublicAddresses)) axo_cf::SetParam(PublicAddresses, text);
 }
 
 }  // namespace tvo_api

@@ -22,6 +22,9 @@ bool IsServersName(const std::string& name);
 /// The same for all names by which people reach the panel: browsers send its cookies to every port of a host.
 bool IsPanelsName(const std::string& name);
 
+/// Whether a zone holds one of them.
+bool HoldsPanelsName(const std::string& zone);
+
 /// Where the front server listens, by its file.
 std::set<long> PanelPorts();
 
@@ -40,5 +43,11 @@ bool IsPublicSuffix(const std::string& name);
 /// Appends the panel's addresses.
 void GetIpAddrList(StringList& list);
 void GetIpAddrList(StringVector& list);
+
+/// What names have in place of an address of this server: the public one that leads to it, as behind a router, or just
+/// that address where nobody has named one. Anything else is returned as it is.
+std::string PublicAddress(const std::string& address);
+/// Without a public one the address stands for itself again. Records that there are don't follow by themselves.
+void SetPublicAddress(const std::string& address, const std::string& public_address);
 
 }  // namespace tvo_api

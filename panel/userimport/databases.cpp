@@ -86,6 +86,9 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
     AXO_LOG(logger, NOTE, "Skipping existing database '%s' (owner '%s')", name.c_str(), known->owner.c_str());
     return Tell("db_alien", {{"value", name}}, "");
   }
+  // It would take the other one's place.
+  if (local.imported.contains(key))
+    return TellLeft(name, "He has another one of that name, on another server there, which has come already.");
   const bool stays = known && !Checked("overwrite");
   if (stays) AXO_LOG(logger, NOTE, "Skipping existing database '%s'", name.c_str());
 
@@ -122,6 +125,7 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
                               {"charset", database.charset}};
     if (!attempt("restore", "db_restore", [&] { Here("func=db.restore", params); })) return;
   }
+  local.imported.insert(key);
 
   StringSet& users = local.server_users[server];
   for (auto [user, params] : logins) {

@@ -2,6 +2,7 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axotypes.h>
+#include <userimport/transport/bin_params.h>
 
 #include <functional>
 #include <map>
@@ -16,8 +17,7 @@
 /// all that belongs to it.
 namespace userimport_bin {
 
-/// The parameter of a run that has nothing left to do but to wake him.
-constexpr char OnlyWakes[] = "only_wakes";
+using userimport::OnlyWakes;
 
 /// A database of this server.
 struct DBInfo {
@@ -97,6 +97,7 @@ class Import4 : public ImportAbstract {
   struct Local {
     std::map<std::string, DBInfo> databases;
     std::map<std::string, StringSet> server_users;
+    StringSet imported;  // databases' keys
   };
   /// A database of the source.
   struct Database {

@@ -154,8 +154,9 @@ std::vector<WebServer> servers;
 
 void Renew() {
   LockConfig();
+  const bool certified = PutCertificate();  // which all of them show
   for (const auto& server : servers) {
-    if (!PutPanelHost(server)) continue;
+    if (!PutPanelHost(server) && !certified) continue;
     server.test(FileOf(PlaceOf(server)));
     server.ReloadOnCommit();
   }

@@ -17,8 +17,6 @@
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
 
-#include <vector>
-
 namespace tvopriv_web_access {
 namespace {
 
@@ -87,16 +85,12 @@ void ObtainServedFile(const UserCursor& owner, const std::string& key) {
   new axo_job::CreateFile(path, AllLines(key), &attrs);
 }
 
-/// What the owner makes of his file must not cost the panel's memory. A larger one is written anew, and never read.
-bool IsLarge(const axo_file::Info& file) {
-  return !file.IsMissed() && file.Size() > 1 << 20;
-}
-
-void ObtainFileInHome(const UserCursor& owner, const std::string& key) {
+/// The owner's copy. It is written anew each time: he can have put thousands of lines for a name there, and these would
+/// go one by one, for minutes, while nobody could save a site or suspend him.
+void WriteFileInHome(const UserCursor& owner, const std::string& key) {
   const auto [parent, name] = axo_file::SplitPath(PasswordFile(owner, key));
   const auto folder = safe_file::JobCreateOddDirAbs(owner, parent, sites::OwnedBy(owner, 0751));
-  if (const auto old = folder.Info(name); old.IsMissed() || IsLarge(old))
-    new axo_job::safe::CreateFile(folder, name, AllLines(key), sites::OwnedBy(owner, 0644));
+  new axo_job::safe::CreateFile(folder, name, AllLines(key), sites::OwnedBy(owner, 0644));
 }
 
 Cursor<Passwd> OpenPasswords(const UserCursor& owner, const std::string& path) {
@@ -105,16 +99,6 @@ Cursor<Passwd> OpenPasswords(const UserCursor& owner, const std::string& path) {
 
 Cursor<Passwd> OpenServed(const std::string& key) {
   return PasswdConf::Get<Passwd>(ServedFile(key), false);
-}
-
-/// Those of both files whose lines are changed one by one.
-std::vector<Cursor<Passwd>> OpenBoth(const UserCursor& owner, const std::string& key) {
-  std::vector<Cursor<Passwd>> files;
-  if (axo_file::Exists(ServedFile(key))) files.push_back(OpenServed(key));
-  const std::string path = PasswordFile(owner, key);
-  if (axo_file::Exists(path) && !IsLarge(axo_file::safe::Info(owner->GetHome(), owner->GetHomeRelPath(path))))
-    files.push_back(OpenPasswords(owner, path));
-  return files;
 }
 
 UserCursor Owner(const Session& ses) {
@@ -127,7 +111,7 @@ std::string AccessConfigPath(Session& ses, const std::string& key, bool create) 
   const UserCursor owner = Owner(ses);
   const std::string path = PasswordFile(owner, key);
   if (create) {
-    ObtainFileInHome(owner, key);
+    WriteFileInHome(owner, key);
     ObtainServedFile(owner, key);
   }
   ses.SetIParam("conf_path", path);
@@ -171,12 +155,12 @@ struct EventAccessDelete : Event {
 
 // ---- Their users
 
-/// The files of the folder `plid`, in which the lines of these users are about to change.
-std::vector<Cursor<Passwd>> BeginChange(Session& ses, const StringSet& names) {
+/// The served file of the folder `plid`, in which the lines of these users are about to change.
+Cursor<Passwd> BeginChange(Session& ses, const StringSet& names) {
   const std::string key = ses.Param("plid");
   for (const auto& name : names) tvo_api::NoteUnfinished(LineNote, name + ":" + key);
   AccessConfigPath(ses, key, true);
-  return OpenBoth(Owner(ses), key);
+  return OpenServed(key);
 }
 
 std::string Hash(const Session& ses) {
@@ -201,7 +185,7 @@ struct EventAccessEditUser : Event {
     if (!ses.IsSubmitted() || ses.IParam("active") != "on") return;
     const std::string name = ses.Param("name"), old = ses.Param("elid").empty() ? name : ses.Param("elid");
     const std::string hash = Hash(ses);
-    for (const auto& lines : BeginChange(ses, {old, name})) PutLine(*lines, old, name, hash);
+    PutLine(*BeginChange(ses, {old, name}), old, name, hash);
   }
 };
 
@@ -209,7 +193,7 @@ struct EventAccessResumeUser : Event {
   EventAccessResumeUser() : Event("webdomain.diraccess.user.resume.one", "unix", After, "") {}
   void AfterExecute(Session& ses) const override {
     const std::string name = ses.Param("elid"), hash = Hash(ses);
-    for (const auto& lines : BeginChange(ses, {name})) PutLine(*lines, name, name, hash);
+    PutLine(*BeginChange(ses, {name}), name, name, hash);
   }
 };
 
@@ -217,7 +201,7 @@ struct EventAccessDeleteUser : Event {
   explicit EventAccessDeleteUser(const std::string& function) : Event(function, "unix", After, "") {}
   void AfterExecute(Session& ses) const override {
     const std::string name = ses.Param("elid");
-    for (const auto& lines : BeginChange(ses, {name})) DropLine(*lines, name);
+    DropLine(*BeginChange(ses, {name}), name);
   }
 };
 
@@ -232,8 +216,10 @@ void RepairLine(std::string key, StringMap) {
       "SELECT u.pwhash FROM webdomain_access_users AS u JOIN webdomain_access_dir AS d ON u.webdomain_access_dir = "
       "d.id WHERE u.active = 'on' AND u.pwhash <> '' AND d.webdomain = ? AND d.path = ? AND u.name = ?",
       site->Id, "/" + path, name);
-  for (const auto& lines : OpenBoth(owner, key))
-    user->Eof() ? DropLine(*lines, name) : PutLine(*lines, name, name, user->AsString(0));
+  if (!axo_file::Exists(ServedFile(key))) return;  // the folder has gone
+  const auto lines = OpenServed(key);
+  user->Eof() ? DropLine(*lines, name) : PutLine(*lines, name, name, user->AsString(0));
+  WriteFileInHome(owner, key);
 }
 
 // ---- Reading back

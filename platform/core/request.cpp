@@ -202,11 +202,13 @@ axo_xml::Xml ErrorReply(const Request& request, const axo_err::Error& error, int
   return reply;
 }
 
-std::string CookieHeader(const Request& request, const axo_xml::XmlNode& cookie) {
-  std::string line = "Set-Cookie: " + cookie.GetProp("name") + "=" + cookie.Str() + "; path=/; HttpOnly; SameSite=Lax";
-  if (request.env("HTTPS") == "on") line += "; Secure";
+std::string CookieHeaders(const Request& request, const axo_xml::XmlNode& cookie) {
+  std::string line = cookie.GetProp("name") + "=" + cookie.Str() + "; path=/; HttpOnly; SameSite=Lax";
   if (const std::string age = cookie.GetProp("max-age"); !age.empty()) line += "; Max-Age=" + age;
-  return line + "\n";
+  if (request.env("HTTPS") != "on") return "Set-Cookie: " + line + "\n";
+  // A customer's site below the panel's domain can set the first one, too. Browsers take the second from the panel
+  // alone, and the front server gives it precedence.
+  return "Set-Cookie: " + line + "; Secure\nSet-Cookie: __Host-" + line + "; Secure\n";
 }
 
 std::string Write(const Request& request, const tvo_api::Authen& who, const axo_xml::Xml& reply) {
@@ -222,7 +224,7 @@ std::string Write(const Request& request, const tvo_api::Authen& who, const axo_
     if (!location.empty()) out << "HTTP/1.1 303 See Other\nLocation: " << location << "\n";
     out << "Content-Type: " << format.ContentType() << "\nCache-Control: no-store\n";
     out << "Content-Security-Policy: " << Policy << "\nX-Content-Type-Options: nosniff\n";
-    for (const auto& cookie : reply.GetNodes("/*/cookies/cookie")) out << CookieHeader(request, cookie);
+    for (const auto& cookie : reply.GetNodes("/*/cookies/cookie")) out << CookieHeaders(request, cookie);
     out << "\n";
   }
   reply.RemoveNodes("/*/cookies");

@@ -16,7 +16,10 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userrights.h>
+#include <tvoapi/userrights/store.h>
 #include <tvoapi/xmlcache.h>
+
+#include <map>
 
 namespace axo_backup {
 
@@ -59,21 +62,24 @@ struct EventShownAll : tvo_api::GlobalEvent {
   }
 };
 
-/// Where an administrator has led a storage to a server of his own, he goes on getting there what all customers have.
+/// Where an administrator has led a storage to a server of his own, he goes on getting there what all customers have,
+/// also when he has gone, or is shown only some of them.
 struct EventLeaderGoes : tvo_api::Event {
   explicit EventLeaderGoes(const std::string& func) : Event(func, "oldbackups.leader", After, "") {}
 
   void AfterExecute(tvo_api::Session& ses) const override {
-    const std::string leader = ses.Param("elid");
-    StringSet names;
+    std::map<std::string, StringSet> names;
     for (const auto& plan : FileBases<backup_engine::Plan>())
       for (const Storage& storage : Storages(plan.get("storage")))
-        if (!leader.empty() && storage.get("led_by") == leader) names.insert(storage.get("name"));
-    if (names.empty()) return;
-    tvo_api::RegisterProblem("backup_leader", leader, tvo_api::ProblemWarning, 0)
-        .add_param("leader", leader)
-        .add_param("names", str::Join(names, ", "))
-        .Post();
+        if (const std::string leader = storage.get("led_by");
+            !leader.empty() &&
+            (leader == ses.Param("elid") || tvo_api::userrights::HasFilters(leader, axo_access::Admin)))
+          names[leader].insert(storage.get("name"));
+    for (const auto& [leader, storages] : names)
+      tvo_api::RegisterProblem("backup_leader", leader, tvo_api::ProblemWarning, 0)
+          .add_param("leader", leader)
+          .add_param("names", str::Join(storages, ", "))
+          .Post();
   }
 };
 
@@ -132,7 +138,9 @@ void BackupInit::AllocateActions() const {
   new backup_pages::Banner::EventBackupBanners;
   if (info_.need_type_files) MakeFilesPages();
   new EventShownAll;
-  for (const char* func : {"admin.delete.one", "admin.suspend.one"}) new EventLeaderGoes(func);
+  for (const char* func :
+       {"admin.delete.one", "admin.suspend.one", "userrights.filter", "userrights.group.users.resume.one"})
+    new EventLeaderGoes(func);
 }
 
 }  // namespace axo_backup

@@ -238,6 +238,10 @@ void KeepWaysTo(std::function<StringSet()> hosts, std::function<bool(const std::
 /// letters elsewhere in which an authority asks.
 std::string WrongWay(const std::string& main_address);
 
+/// For a zone that isn't served here: whether such a record can lead somebody who looks for this server, or for one of
+/// the hosts of KeepWaysTo. `type` is in upper case.
+bool IsOnWay(const std::string& name, const std::string& type);
+
 /// A run of one of the tools in sbin/, behind those before it in the queue. It gets "--manager" and the arguments.
 axo_task::LongTask ToolTask(const std::string& tool, const std::string& queue, const StringVector& arguments);
 

@@ -81,10 +81,8 @@ struct PowerDns : Server {
   }
 
   StringVector ListenAddresses() const override {
-    StringVector addresses;
     const auto option = misc_cf::CfgFile::Get<misc_cf::Option>("/etc/powerdns/pdns.conf", true);
-    if (option->Find("local-address")) str::Split(str::Replace(option->value.Str(), ",", " "), " ", addresses);
-    return addresses;
+    return option->Find("local-address") ? str::Listed(option->value.Str()) : StringVector();
   }
 
   std::string TransfersText(const StringVector& peers) const override {

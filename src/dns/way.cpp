@@ -21,8 +21,19 @@ ZoneId IdOf(const std::string& zone) {
 
 class Way {
  public:
-  StringSet ends;
+  /// Where a host's name leads.
+  StringSet To(const std::string& host) {
+    ends_.clear();
+    followed_.clear();
+    try {
+      Follow(str::Lower(DropLastDot(host)), "");
+    } catch (const axo_err::Error& error) {  // a zone that can't be read is served as it was
+      ends_.insert(error.what());
+    }
+    return ends_;
+  }
 
+ private:
   /// False when no zone here has the name. `role` is empty or Servers.
   bool Follow(const std::string& host, const std::string& role) {
     if (!followed_.insert(role + host).second) return true;
@@ -32,7 +43,7 @@ class Way {
       const auto statement = FindStatement(id);
       if (statement->Eof() || !(statement->IsMaster() || statement->IsSlave())) continue;
       if (statement->IsSlave()) {
-        ends.insert(role + "from " + statement->masters.Str());
+        ends_.insert(role + "from " + statement->masters.Str());
       } else {
         const auto copy = copies_.emplace_back(Change::Open(id));
         // Zones above it only say where it is.
@@ -47,18 +58,17 @@ class Way {
     return found;
   }
 
- private:
   void FollowTarget(const std::string& target, const std::string& role) {
     const std::string host = str::Lower(DropLastDot(target));
-    if (followed_.size() >= MostNames || !Follow(host, role)) ends.insert(role + host);
+    if (followed_.size() >= MostNames || !Follow(host, role)) ends_.insert(role + host);
   }
 
   void FollowRecords(const Records& records, const std::string& host, const std::string& role) {
     const std::string name = NameThatCounts(records, host);
     for (const auto& [number, record] : records) {
-      if (record.type == "DNAME" && IsSubDomainOf(host, record.name)) ends.insert(role + record.addr);
+      if (record.type == "DNAME" && IsSubDomainOf(host, record.name)) ends_.insert(role + record.addr);
       if (record.name != name) continue;
-      if (record.type == "A" || record.type == "AAAA") ends.insert(role + record.addr);
+      if (record.type == "A" || record.type == "AAAA") ends_.insert(role + record.addr);
       if (record.type == "CNAME") FollowTarget(record.addr, role);
     }
   }
@@ -73,7 +83,7 @@ class Way {
     return (name == host ? "" : "*.") + name + '.';
   }
 
-  StringSet followed_;
+  StringSet ends_, followed_;
   std::vector<std::shared_ptr<WorkingCopy>> copies_;  // each zone is read once
 };
 
@@ -81,14 +91,13 @@ bool IsAnswer(const std::string& end) {
   return !end.starts_with(Servers);
 }
 
-StringSet WayTo(const StringSet& hosts) {
+/// Each host by itself: whoever has added one of them could lead another one to where his leads.
+StringSet WaysTo(const StringSet& hosts) {
   Way way;
-  try {
-    for (const auto& host : hosts) way.Follow(str::Lower(DropLastDot(host)), "");
-  } catch (const axo_err::Error& error) {  // a zone that can't be read is served as it was
-    way.ends.insert(error.what());
-  }
-  return way.ends;
+  StringSet ways;
+  for (const auto& host : hosts)
+    for (const auto& end : way.To(host)) ways.insert(host + ' ' + end);
+  return ways;
 }
 
 std::function<StringSet()> login_hosts = [] { return StringSet(); };
@@ -110,7 +119,7 @@ StringSet ProofsFor(const StringSet& hosts) {
       } catch (const axo_err::Error& error) {
         proofs.insert(error.what());
       }
-  proofs.merge(WayTo(mail_servers));
+  proofs.merge(WaysTo(mail_servers));
   return proofs;
 }
 
@@ -118,7 +127,7 @@ StringSet ProofsFor(const StringSet& hosts) {
 
 Ways PresentWays() {
   const std::string panel = axo_net::GetHostName() + ' ' + axo_cf::GetParam("ServerNameParam");
-  return {WayTo({axo_net::GetHostName()}), WayTo(login_hosts()), ProofsFor(str::Split<StringSet>(panel, " "))};
+  return {Way().To(axo_net::GetHostName()), WaysTo(login_hosts()), ProofsFor(str::Split<StringSet>(panel, " "))};
 }
 
 std::string WrongWay(const std::string& main_address) {
@@ -133,6 +142,17 @@ std::string WrongWay(const std::string& main_address) {
     return "own_name";
   if (now.logins != before->logins) return "login_host";
   return std::ranges::includes(before->proofs, now.proofs) ? "" : "own_domain";
+}
+
+bool IsOnWay(const std::string& name, const std::string& type) {
+  if (type != "A" && type != "AAAA" && type != "CNAME" && type != "NS") return false;
+  const bool is_wildcard = name.starts_with("*.");
+  const std::string top = is_wildcard ? name.substr(2) : name;
+  StringSet hosts = login_hosts();
+  hosts.insert(axo_net::GetHostName());
+  return std::ranges::any_of(hosts, [&](const std::string& host) {
+    return IsSubDomainOf(host, top) && (is_wildcard || type == "NS" || IsSubDomainOf(top, host));
+  });
 }
 
 void KeepWaysTo(std::function<StringSet()> hosts, std::function<bool(const std::string&)> mail_of) {

@@ -89,6 +89,10 @@ StringVector Words(const std::string& text) {
   return words;
 }
 
+StringVector Listed(const std::string& text) {
+  return Words(Replace(text, ",", " "));
+}
+
 std::string Str(long value) {
   return std::to_string(value);
 }

@@ -138,6 +138,8 @@ Container Split(std::string text, const std::string& delimiter) {
 
 /// What stands between blanks.
 StringVector Words(const std::string& text);
+/// The same of a list, in which commas can stand, too.
+StringVector Listed(const std::string& text);
 
 /// What check boxes, and most settings, hold.
 inline std::string OnOff(bool flag) {

@@ -68,8 +68,9 @@ std::string CorsReferer(const Binding& binding, const std::string& referer) {
 }  // namespace
 
 MHD_Result Service::KeyValueIterator(void* service, MHD_ValueKind, const char* header, const char* value) {
-  const std::string name = VariableName(header);
-  if (!name.empty()) static_cast<Service*>(service)->SendEnv(name + "=" + (value ? value : ""));
+  const std::string name = VariableName(header), text = value ? value : "";
+  if (!name.empty())
+    static_cast<Service*>(service)->SendEnv(name + "=" + (name == "HTTP_COOKIE" ? PanelCookies(text) : text));
   return MHD_YES;
 }
 

@@ -83,6 +83,15 @@ bool HasHeader(MHD_Connection* connection, const char* name) {
   return MHD_lookup_connection_value(connection, MHD_HEADER_KIND, name);
 }
 
+std::string PanelCookies(const std::string& header) {
+  const std::string mark = "__Host-";
+  StringVector cookies, own;
+  for (const auto& cookie : str::Split<StringVector>(header, ";"))
+    cookie.starts_with(mark) ? own.push_back(cookie.substr(mark.size())) : cookies.push_back(cookie);
+  cookies.insert(cookies.end(), own.begin(), own.end());
+  return str::Join(cookies, "; ");
+}
+
 bool WantsJson(MHD_Connection* connection) {
   return Argument(connection, "out").find("json") != std::string::npos;
 }

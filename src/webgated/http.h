@@ -22,6 +22,9 @@ void AddHeader(const Response& response, const char* name, const std::string& va
 std::string Header(MHD_Connection* connection, const char* name);
 std::string Argument(MHD_Connection* connection, const char* name);
 bool HasHeader(MHD_Connection* connection, const char* name);
+/// The client's cookies as the panel's programs read them, who take the last one of a name. Behind all others come those
+/// that browsers take from the panel alone, without the "__Host-" that says so.
+std::string PanelCookies(const std::string& header);
 /// Whether the client asks for JSON.
 bool WantsJson(MHD_Connection* connection);
 /// Address and port as the client knows them.

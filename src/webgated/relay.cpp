@@ -181,7 +181,7 @@ std::string ForwardedHeaders(MHD_Connection* connection, const StringSet& left_o
 
 StringVector Cookies(MHD_Connection* connection, const std::string& name) {
   StringVector values;
-  for (auto cookie : Pieces(Header(connection, "Cookie"), ";"))
+  for (auto cookie : Pieces(PanelCookies(Header(connection, "Cookie")), ";"))
     if (str::GetWord(cookie, '=') == name) values.push_back(cookie);
   return values;
 }

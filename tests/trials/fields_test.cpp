@@ -159,6 +159,7 @@ const StringMap Rare = {
     {"src_ip", "192.0.2.7"},
     {"email.edit aliases", "other"},
     {"emaildomain.edit secure_alias", "mail.mail.example"},
+    {"ipaddrlist.edit public", "198.51.100.9"},
     {"scheduler.prop path", "/usr/bin"},
     {"webdomain.edit aliases", "alias.example"},
 };

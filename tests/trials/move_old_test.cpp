@@ -314,6 +314,9 @@ TEST_F(MoveOld, NothingComesToCustomersWhoAreHiddenFromTheAdministrator) {
 }
 
 TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
+  const std::string form = Must("-o xml userimport.panvera4_arc su=bob itype=panvera4_arc");
+  for (const std::string address : {"192.0.2.1", "2001:db8::1"})
+    EXPECT_THAT(form, HasSubstr("<ipaddrs>" + address + "<")) << "as for a new site";
   Pack(
       "<wwwdomain><item><elid>bob.example</elid><domain>bob.example</domain><ip>203.0.113.5</ip>"
       "<docroot>/home/robert/data/www/bob.example</docroot></item></wwwdomain>"

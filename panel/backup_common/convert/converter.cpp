@@ -87,6 +87,7 @@ Order ReadOrder(const std::string& panel, int argc, const char* const* argv) {
   args.AddOption("put", 'p', "Create and put archive with isolated and info files");
   args.AddOption("same-domain", 'd', "Fail when it has domains, and none that the user has here");
   if (plesk) args.AddOption("admin", 'A', "Import from admin");
+  if (plesk) args.AddOption("as", 'N', "Name that the user gets here").SetParam();
   auto& isolated = args.AddOption("isolated", 'i', "Path to create isolated archive").SetParam();
   isolated.AddSuboption("info", 'I', "Folder for info and isolated files").SetParam();
   isolated.AddSuboption("node", 'n', "Set backup node name. Use only Panvera Gravon").SetParam();
@@ -113,6 +114,7 @@ Order ReadOrder(const std::string& panel, int argc, const char* const* argv) {
   order.same_domain = args->Has("same-domain");
   order.single = plesk && args->Has("single");
   order.admin = plesk && args->Has("admin");
+  if (plesk) order.as = args->Param("as");
   return order;
 }
 

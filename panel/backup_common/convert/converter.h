@@ -23,6 +23,7 @@ struct Order {
   bool get_username = false, put = false;
   bool same_domain = false;            // not for one who is here and has none of the backup's domains
   bool single = false, admin = false;  // only for Plesk
+  std::string as;                      // his name here, where it can't be made of that
 };
 
 /// `panel` is "Plesk" or "cPanel". Throws axo_args::Args::UsageError.
@@ -98,7 +99,9 @@ class Converter {
   struct Rules {
     bool closed = false;             // the whole folder, but for a log-in
     bool denied = false;             // the whole folder, to everybody
-    bool lets_in = false;            // others than the folder above
+    bool opens = false;              // to others than the folder above
+    bool stops_scripts = false;      // which visitors may have sent
+    bool turns_php_off = false;      // for them
     bool for_some_requests = false;  // only, some of them
     std::string passwords;           // a path of the old server
     StringSet allowed;               // names, or "valid-user"

@@ -7,9 +7,11 @@
 #include <libaxo/axostr.h>
 #include <web/webdomain/htaccess.h>
 
+#include <algorithm>
 #include <cctype>
 #include <cstring>
 #include <ctime>
+#include <regex>
 #include <tuple>
 
 namespace convert {
@@ -22,6 +24,14 @@ std::string Unquoted(const std::string& value) {
   return text.size() > 1 && text.starts_with('"') && text.ends_with('"') ? text.substr(1, text.size() - 2) : text;
 }
 
+/// Whether it has PHP run in files that are called otherwise, such as ".html" or ".inc".
+bool RunsInPages(const std::string& line) {
+  const StringVector words = str::Words(str::Lower(line));
+  return words.size() > 2 && (words[0] == "addtype" || words[0] == "addhandler") && words[1].find("php") != line.npos &&
+         std::any_of(words.begin() + 2, words.end(),
+                     [](const auto& ending) { return ending.find("ph") == ending.npos; });
+}
+
 /// A line of Apache's or PHP's settings as this server can have it.
 std::string FitSetting(const std::string& line) {
   const std::string text = str::Lower(str::Trim(line));
@@ -29,6 +39,14 @@ std::string FitSetting(const std::string& line) {
   // named to run them, and doesn't know what cPanel's other way to PHP is told.
   if (text.find("session.save_path") != text.npos || text.starts_with("suphp_")) return {};
   if (text.starts_with("sethandler") && text.find("php") != text.npos) return {};
+  // Apache's module knows no version in that name, and where PHP runs as CGI or FastCGI it has another one: these pages
+  // would show their scripts to everybody.
+  static const std::regex with_version(R"(application/x-[\w-]{0,20}php\w{0,20})", std::regex::icase);
+  if (RunsInPages(line))
+    return std::regex_replace(line, with_version, "application/x-httpd-php") +
+           "\n<IfModule actions_module>\nAction application/x-httpd-php /php-bin/php\n</IfModule>\n";
+  // cPanel's settings for all of a site's PHP are for a module that is called after its version: "php8_module".
+  if (text.starts_with("<ifmodule php") && text.ends_with("_module>")) return "<IfModule php_module>\n";
   // Without PHP's module Apache answers with an error. What switches PHP off mustn't be passed over, then.
   if ((text.starts_with("php_value") || text.starts_with("php_flag")) && text.find("engine") == text.npos)
     return "<IfModule php_module>\n" + line + "\n</IfModule>\n";
@@ -36,11 +54,11 @@ std::string FitSetting(const std::string& line) {
 }
 
 /// Whether it leads visitors elsewhere than each web server here does by itself: to index.php, to the program's public
-/// folder, or by HTTPS to the same page.
+/// folder, or by HTTPS to the same page. Or to scripts in such pages.
 bool Leads(const std::string& line, const std::string& site) {
   const StringVector words = str::Words(str::Lower(line));
   if (words.size() < 3) return false;
-  if (words[0].starts_with("redirect")) return true;
+  if (words[0].starts_with("redirect") || RunsInPages(line)) return true;
   std::string target = Unquoted(words[2]);
   std::erase(target, '\\');
   const auto has = [&target](const std::string& text) { return target.find(text) != target.npos; };
@@ -58,6 +76,9 @@ bool IsProgramsSettings(const std::string& file) {
          (name.ends_with(".php") && (has("conf") || has("settings") || has("parameters") || name == "env.php"));
 }
 
+/// Where programs have settings under names of their own, and no visitor's files lie.
+const StringSet SettingsFolders = {"conf", "config", "inc", "include", "includes"};
+
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
 /// The texts that such a file sets, and their names in small letters, in its order. A text that is computed is empty.
@@ -65,6 +86,9 @@ Settings ReadSettings(const std::string& text, bool php) {
   Settings settings;
   std::string before, name;
   bool sets = false;  // the name has been, and its text comes
+  static const StringSet logs_in = {"mysql_connect", "mysqli", "mysqli_connect", "pdo"};
+  std::string called;
+  int argument = 0;  // of a call of those: the second one is the account, and the next its password
   const auto take = [&](const std::string& word, const std::string& value) {
     if (sets) settings.emplace_back(str::Lower(name), value);
     before = sets ? "" : std::move(name);
@@ -88,10 +112,12 @@ Settings ReadSettings(const std::string& text, bool php) {
         if (at < text.size()) value += text[at];
       }
       take(value, value);
+      if (argument == 2 || argument == 3) settings.emplace_back(argument == 2 ? "user" : "pass", value);
     } else if (is_word(at)) {
       const size_t begin = at;
       while (is_word(at + 1)) ++at;
-      take(text.substr(begin, at + 1 - begin), "");
+      called = text.substr(begin, at + 1 - begin);
+      take(called, "");
     } else if (c == '=' && !php && !std::strchr("'\"", text[at + 1])) {
       const size_t end = std::min(text.find('\n', at), text.size());
       const std::string value = text.substr(at + 1, end - at - 1);
@@ -100,7 +126,10 @@ Settings ReadSettings(const std::string& text, bool php) {
       at = end;
     } else if (c == '=') {
       sets = !name.empty();
+    } else if (c == '(' || c == ')') {
+      argument = c == '(' && logs_in.contains(str::Lower(called)) ? 1 : 0;
     } else if (c == ',') {
+      if (argument > 0) ++argument;
       sets = before == "define";
       if (!sets) name.clear();
     } else if (c == '[') {
@@ -147,9 +176,11 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
     for (const std::string& name : str::Split<StringVector>(value, " ")) rules.allowed.insert(name);
   }
   rules.closed &= typed;
-  rules.lets_in = entrance.LetsIn();
-  rules.denied = entrance.IsDenied() && !rules.lets_in;
-  rules.for_some_requests |= entrance.IsDenied() && rules.lets_in && !rules.closed;
+  rules.opens = entrance.Opens();
+  rules.stops_scripts = entrance.StopsScripts();
+  rules.turns_php_off = entrance.TurnsPhpOff();
+  rules.denied = entrance.IsDenied() && !entrance.LetsIn();
+  rules.for_some_requests |= entrance.IsDenied() && entrance.LetsIn() && !rules.closed;
   if (!rules.closed) return rules;
   work_.GetFolder(folder).GetFile(".htaccess").Write(rest);
   return rules_[folder] = rules;
@@ -215,17 +246,20 @@ StringMap Converter::FindPasswords(const std::string& home, const StringSet& roo
       waiting.pop_back();
       const auto folder = work_.GetFolder(home + path);
       if (!folder || accounts.empty()) continue;
-      if (distance == 1 && folder.Info("index.php").IsFile()) distance = 0;  // a shop beside the site's own program
+      const int lies = distance;
+      // A shop beside the site's own program. Strangers' folders can have such a page too, so it comes no nearer.
+      if (distance == 1 && folder.Info("index.php").IsFile()) distance = 0;
+      const bool any_script = distance == 0 || SettingsFolders.contains(axo_file::Name(path));
       for (auto dir = folder.GetDir(); dir.Read();) {
         const auto entry = dir.Info();
         if (const std::string below = path + "/" + dir.name();
             entry.IsDir() && distance < farthest && !near.contains(below))
           waiting.emplace_back(below, distance + 1);
         const bool known = IsProgramsSettings(dir.name());
-        if (!known && (distance != 0 || !dir.name().ends_with(".php"))) continue;
+        if (!known && !(any_script && dir.name().ends_with(".php"))) continue;
         if (!entry.IsFile() || entry.Size() >= 1 << 20) continue;
         const Settings settings = ReadSettings(ReadText(folder, dir.name()), dir.name().ends_with("php"));
-        const std::tuple place(-distance, known, entry.Time());
+        const std::tuple place(-lies, known, entry.Time());
         for (size_t at = 0; at < settings.size(); ++at) {
           const auto& [name, account] = settings[at];
           if (!accounts.contains(account) || (name.find("user") == name.npos && name.find("login") == name.npos))
@@ -294,13 +328,18 @@ void Converter::FindRules(const OldFiles& home, const std::string& root, const S
   while (!waiting.empty()) {
     const std::string path = waiting.back();
     waiting.pop_back();
-    if (IsTooDeep(path)) throw axo_file::Fail("open", path);
+    if (IsTooDeep(path)) continue;  // as when a visitor makes folders in a site's cloud
     const auto folder = work_.GetFolder(home.place + path);
     if (!folder) continue;
     const Rules rules = TakeRules(home.place + path);
     if (rules.closed || rules.for_some_requests) found.folders.emplace_back(path.substr(root.size()), rules);
     if (rules.denied) denied.insert(path);
-    if (rules.lets_in) open.insert(path);
+    if (rules.opens) open.insert(path);
+    if (rules.stops_scripts && path != root && folder.Info(".user.ini").IsMissed()) {
+      folder.MkFile(".user.ini", axo_file::Attrs(0644)).Write(htaccess::NoScripts);
+      const auto file = folder.GetFile(".htaccess");
+      if (rules.turns_php_off) file.Write(file.Read() + htaccess::NoScriptsByModule);
+    }
     for (auto dir = folder.GetDir(); dir.Read();)
       if (const std::string below = path + "/" + dir.name(); dir.Info().IsDir() && !roots.contains(below))
         waiting.push_back(below);
@@ -332,7 +371,7 @@ void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home,
       Missing("webdomain.diraccess", site.GetProp("elid") + "/");
     }
     if (rules.closed || rules.denied) break;
-    open |= rules.lets_in;
+    open |= rules.opens;
     if (above.size() < 2) break;
   }
   const auto [found, fresh] = found_.try_emplace(home.place + root);

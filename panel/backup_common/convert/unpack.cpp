@@ -107,7 +107,7 @@ std::string ReadText(const axo_file::safe::Folder& folder, const std::string& pa
     AXO_LOG(logger, WARNING, "Left out: %s", error.what());
   }
   if (!file) return {};
-  if (file.Info().Size() > largest) throw std::runtime_error("Too large: " + path);
+  if (file.Info().Size() > largest) throw axo_file::Fail("read", path);
   return file.Read();
 }
 

@@ -65,6 +65,23 @@ StringSet NamesOf(const std::string& user, const std::string& list, const char* 
   return names;
 }
 
+MoreRoom::MoreRoom(const std::string& user)
+    : user_(user),
+      limited_((axo_file::ReadE("etc/panvera.conf") + axo_file::ReadE("etc/panvera.conf.d/panvera-pkg-quota.conf"))
+                   .find("EnableQuota") != std::string::npos) {
+  Set("off");
+}
+
+void MoreRoom::Set(const char* end) const {
+  if (!limited_) return;
+  try {
+    axo_client::Local panel("panvera", "backup2");
+    panel.WaitLocked(true);
+    panel.Query("func=sysquota.lend", {{"elid", user_}, {"end", end}});
+  } catch (const axo_err::Error&) {  // it is in the log, and his limit stays
+  }
+}
+
 bool IsStrangers(const axo_xml::Xml& document, const std::string& user) {
   const std::pair<const char*, const char*> lists[] = {
       {"domain", "user"}, {"webdomain", "owner"}, {"emaildomain", "owner"}};

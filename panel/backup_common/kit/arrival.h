@@ -38,6 +38,21 @@ StringSet NamesOf(const std::string& user, const std::string& list, const char* 
 /// Whether a backup's document has domains, and none that the user has who is here: he may be somebody else.
 bool IsStrangers(const axo_xml::Xml& document, const std::string& user);
 
+/// While it lives, the user's files may take a little more than his limit, on a server that limits them: who has used
+/// up his disk space needs more here than he had, and the last files wouldn't come.
+class MoreRoom {
+ public:
+  explicit MoreRoom(const std::string& user);
+  ~MoreRoom() { Set("on"); }
+  MoreRoom(const MoreRoom&) = delete;
+
+ private:
+  void Set(const char* end) const;
+
+  const std::string user_;
+  const bool limited_;
+};
+
 /// Seconds between the last sign of life of a tar that was killed and what it has written: with `--checkpoint=100` it
 /// gives one with each megabyte.
 constexpr int LongestPause = 10;

@@ -38,6 +38,7 @@ class Report {
     if (root.GetProp("viewed") == "yes") {
       xml_.RemoveNodes("/doc/*[not(@restore)]");
       root.DropProp("users");
+      root.DropProp("full");
     }
     root.DropProp("viewed");
     rows_ = xml_.GetNodes("/doc/elem").size();
@@ -45,7 +46,10 @@ class Report {
   }
 
   void Add(const axo_xml::XmlNode& row) {
-    if (rows_++ < MostRows) Root().AppendChild(row);
+    if (rows_++ < MostRows)
+      Root().AppendChild(row);
+    else
+      Root().SetProp("full", "yes");
   }
 
   void End(const std::string& id) { xml_.RemoveNodes(Waiting(id)); }

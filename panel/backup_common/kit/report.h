@@ -11,7 +11,7 @@ namespace backup2 {
 std::string GetReportFile(const std::string& owner);
 
 // Each of these adds to the report of `report_owner`, or begins a new one when he has read the last. What goes beyond
-// some thousand rows is left out.
+// some thousand rows is left out, and the root's attribute "full" tells so.
 
 /// A restore is ordered, or begins. Until EndRestore with the same `id` there is a row that tells who isn't back: a
 /// kill, a restart or a full memory leaves it. Its attribute "restore" is the id.

@@ -25,8 +25,8 @@ bool WriteMarkers(const axo_xml::Xml& job, const std::string& folder) {
   bool any = false;
   for (const auto& spec : job.GetNodes("/doc/system/spec")) {
     const std::string type = spec.GetProp("type"), name = spec.GetProp("name");
-    const size_t dot = name.find('.');  // behind the database's server
-    if (type == "db" && excluded.contains(dot == std::string::npos ? "" : name.substr(dot + 1))) continue;
+    // "TYPE.NAME" or "TYPE.NAME->SERVER"
+    if (type == "db" && excluded.contains(str::CGetWord(name.substr(name.find('.') + 1), "->"))) continue;
     const std::string marker = str::Append(type, name, ".");
     if (marker.find('/') != std::string::npos) throw axo_err::Value("spec", marker);
     axo_file::Write(axo_file::ConcatPath(folder, marker), "");

@@ -78,7 +78,8 @@ void PleskConv::ConvertUser() {
         domains_, [&](const PleskDomain& domain) { return Setting(domain.node, "permission", permission) == "true"; });
   };
   const PleskDomain& first = domains_.front();
-  user_name_ = str::Lower(backup2::TruncateName(first.owner));  // as users are called here
+  // As users are called here.
+  user_name_ = str::Lower(backup2::TruncateName(order_.as.empty() ? first.owner : order_.as));
   name_cut_ = user_name_ != first.owner;
   convert::Rights rights{.databases = Limit(domains_, "max_db"),
                          .boxes = Limit(domains_, "max_box"),

@@ -27,6 +27,7 @@
 #include <ctime>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <stdexcept>
 
@@ -74,22 +75,6 @@ axo_client::Result Ask(const std::string& query, const StringMap& params) {
     }
 }
 
-/// While it lives, its user's files may take a little more than his limit, on a server that limits them.
-class MoreRoom {
- public:
-  explicit MoreRoom(const std::string& user) : user_(user) { Set("off"); }
-  ~MoreRoom() { Set("on"); }
-
- private:
-  void Set(const std::string& end) const try {
-    Ask("func=sysquota.lend", {{"elid", user_}, {"end", end}});
-  } catch (const std::exception& error) {
-    AXO_LOG(logger, WARNING, "%s's quota stays as it is: %s", user_.c_str(), error.what());
-  }
-
-  const std::string user_;
-};
-
 /// One backup on its way back.
 class Way {
  public:
@@ -100,6 +85,7 @@ class Way {
         ours_(date != "custom" && backup2::IsAdminData(local_dir)),
         info_file_(backup2::GetInfoFile(local_dir, job.user, date)),
         has_files_(axo_user::Exists(job.name)),
+        account_(has_files_ ? std::optional(axo_user::Uid(job.name)) : std::nullopt),
         backup_(local_dir, job.user, date) {
     if (backup_.IsDoubtful())
       throw std::runtime_error(
@@ -232,6 +218,7 @@ class Way {
       } catch (const std::exception& error) {
         damage->second = error.what();
       }
+    RequireSame();
     return damage->second;
   }
 
@@ -272,6 +259,7 @@ class Way {
 
   /// All of it, or the object that `more` names.
   void RestoreMetadata(StringMap more) const {
+    RequireSame();
     more.insert({{"user", job_.name},
                  {"fresh", str::OnOff(!has_files_)},
                  {"ours", str::OnOff(ours_)},
@@ -309,6 +297,13 @@ class Way {
     const axo_xml::XmlNode files = Place();
     if (!files) throw std::runtime_error("There is no user '" + job_.name + "' with a home to restore to");
     place_ = files.GetProp("root");
+    if (!account_) account_ = axo_user::Uid(job_.name);
+  }
+
+  /// An archive takes hours to check. He may have been deleted since, and his name be somebody else's.
+  void RequireSame() const {
+    if (account_ && axo_user::Uid(job_.name) != *account_)
+      throw std::runtime_error("Somebody else has the name '" + job_.name + "' now");
   }
 
   void Files(const Wanted& wanted, const std::string& umask) {
@@ -332,8 +327,7 @@ class Way {
     // A folder takes the place of a link: what lies behind that is something else, and stays as it is.
     if (!links.empty() && !keeps_ && std::ranges::all_of(dates, [&](const auto& date) { return Damage(date).empty(); }))
       backup2::RemoveCut(job_.name, place_, links);
-    const bool limited = job_.user != "root" && axo_file::ReadE(PanelSettings).find("EnableQuota") != std::string::npos;
-    const auto room = limited ? std::make_unique<MoreRoom>(job_.name) : nullptr;
+    const auto room = job_.user == "root" ? nullptr : std::make_unique<backup2::MoreRoom>(job_.name);
     const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
@@ -477,6 +471,7 @@ class Way {
   }
 
   std::unique_ptr<Dump> HandOver(const std::string& item) const {
+    RequireSame();
     if (standing_.contains(NameOf(item)))
       throw std::runtime_error("It stays as it is, for the archive of " + date_ + " is damaged");
     const std::string dump = "db." + item;
@@ -493,30 +488,39 @@ class Way {
   }
 
   void Load(const Dump& dump, bool make) const {
+    const StringVector keys = ours_ || make ? KeysOf(dump.item) : StringVector();
     const auto load = [&] {
+      // By now he may have one of that name on another server, such as a copy in a container.
       Ask("func=backup2.db&command=restore", {{"user", job_.name},
                                               {"elid", dump.item},
+                                              {"name", keys.size() == 1 ? keys.front() : ""},
                                               {"keep", str::OnOff(keeps_)},
                                               {"filename", axo_file::ConcatPath(dump.folder.name(), dump.name)}});
     };
     try {
       load();
     } catch (const axo_err::Error& error) {
-      if (!make || error.type() != "missed" || !axo_file::Exists(InSystem(Metadata))) throw;
-      RestoreMetadata({{"type", "db"}, {"name", KeyOf(dump.item)}});
+      if (!make || error.type() != "missed" || keys.empty()) throw;
+      RestoreMetadata({{"type", "db"}, {"name", keys.front()}});
       load();
     }
   }
 
-  /// The database's key in the document.
-  std::string KeyOf(const std::string& item) const {
+  /// The database's key in the document, if that can be read. Older backups can have several of that name.
+  StringVector KeysOf(const std::string& item) const {
     std::string name = item;
     const std::string type = axo_xml::EscapePropValue(str::GetWord(name, '.'));
-    const axo_xml::XmlFile document(Document());
     const std::string same = "[not(param[@name='type']) or param[@name='type']=" + type + "]";
-    for (const auto& elem : document.GetNodes("//list[@name='db']/elem" + same))
-      if (const std::string key = elem.GetProp("elid"); key == name || key.starts_with(name + "->")) return key;
-    throw axo_err::Missed("database", name);
+    StringVector keys;
+    try {
+      const axo_xml::XmlFile document(Document());
+      for (const auto& elem : document.GetNodes("//list[@name='db']/elem" + same))
+        if (const std::string key = elem.GetProp("elid"); key == name || key.starts_with(name + "->"))
+          keys.push_back(key);
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, WARNING, "Nothing tells where the database %s was: %s", item.c_str(), error.what());
+    }
+    return keys;
   }
 
   const Job& job_;
@@ -524,8 +528,9 @@ class Way {
   const bool ours_;  // the panel has made it, and nobody else got at it since
   const std::string info_file_;
   const bool has_files_;  // before all this
-  StringMap damages_;     // by day
-  StringSet standing_;    // databases, if there are any
+  std::optional<uid_t> account_;
+  StringMap damages_;   // by day
+  StringSet standing_;  // databases, if there are any
   StoredBackup backup_;
   bool keeps_ = false;  // what he has: he gets only what is missing
   bool accounts_stay_ = false, tables_stay_ = false;
@@ -577,9 +582,13 @@ void RestoreAll(const Job& job) {
   if (job.type == "import") backup2::CheckOwner(settings.local_dir(), job.user, date);  // a customer can ask for it
   Way(job, settings.local_dir(), date).All();
   if (job.user == "root") SetUpServices();
-  // Nobody brings the same archive twice: it stays when something is missing.
+  // Nobody brings the same archive twice: it stays when something of his is missing. Most reports only tell what is
+  // another way here, and with all archives of an old server the disk would be full.
   const axo_xml::Xml report = backup2::GetBackupReport(backup2::GetReportFile(job.owner), false);
-  if (job.type == "import" && settings.params().GetNode("/doc/disabled") && !report.GetNode("/doc/elem[not(@restore)]"))
+  const std::string missing = "/doc[@full] | /doc/elem[@owner=" + axo_xml::EscapePropValue(job.user) +
+                              "][not(@restore)][not(error[starts-with(@type, 'backup2_')]) or "
+                              "error[@type='backup2_not_here' or @type='backup2_dnssec_disabled']]";
+  if (job.type == "import" && settings.params().GetNode("/doc/disabled") && !report.GetNode(missing))
     backup2::DeleteAfterImport(settings, job.user, date);
 }
 

@@ -79,6 +79,7 @@ class AdminImport : public backup_import::Import {
         if (!known.contains(dir.name()) && IsVisibleFile(dir)) archives.push_back(dir.FullName());
       several_ = !infos.empty() && !archives.empty();
       if (archives.empty()) backup2::FinalizeReport(cgi_.auth().name, "import");  // else the restore ends it
+      if (archives.empty() && infos.empty()) importer_->Refuse();                 // such as a folder of folders
     } else {
       archives.push_back(path);
     }
@@ -120,11 +121,20 @@ class AdminImport : public backup_import::Import {
     const StringVector owners = source.program.empty() ? importer_->Owners(archive) : source.owners;
     if (owners.empty()) importer_->Refuse();
     Each(owners, [&](const std::string& owner) {
-      std::string user = backup2::TruncateName(owner);
+      std::string user = source.panel == "Plesk" ? NameOf(owner) : backup2::TruncateName(owner);
       const bool is_here = CheckUser(user);
       importer_->Store(source, archive, user, owner, is_here && several_);
       str::inpl::Append(reply_["restore_user"], user, ",");
     });
+  }
+
+  /// Customers log in there by numbers, too, and several by addresses that begin with "info@". Who has come by his
+  /// whole address keeps that name: the short one is somebody else's.
+  std::string NameOf(const std::string& owner) const {
+    std::string name = str::Lower(backup2::TruncateName(owner));
+    if (test::Numeric(name)) return "u" + name;
+    const std::string whole = str::Lower(backup2::TruncateName(str::Replace(owner, "@", "-")));
+    return taken_.contains(name) || Opens("user.edit", whole) ? whole : name;
   }
 
   /// Of several, one that fails doesn't stop the others: the report tells of it.

@@ -237,6 +237,7 @@ TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
   InPanel("echo changed >/var/www/ann/data/a.txt");
   const std::string from_folder = "-F type=type_local -F local=/srv/in", known = " -F overwrite_mode=";
   EXPECT_THAT(Load("root", from_folder + "/../ann.tgz"), HasSubstr("an account ann already"));
+  EXPECT_THAT(Load("root", from_folder + "/../../var"), HasSubstr("no backup that the panel can read"));
   EXPECT_THAT(Load("root", from_folder + "/../ann.tgz" + known + "append"), HasSubstr("<h1"));
   EXPECT_TRUE(Soon("cat var/backup2_restore_report.root.xml", "finalized"));
   EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "changed\n");

@@ -352,13 +352,13 @@ std::string DefaultHome(const std::string& name) {
 bool IsReserved(const std::string& name) {
   // Folders beside the homes, and "undo" among backups. Each version of PHP has a folder too.
   static const auto folders = str::Split<StringSet>(
-      "httpd-cert httpd-logs php-fpm cgi-bin error html icons www webalizer global undo php-bin", " ");
+      "httpd-cert httpd-logs passwd.dav php-fpm cgi-bin error html icons www webalizer global undo php-bin", " ");
   // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
   // or "polkitd" would get root's power, and a user "mysql" all databases.
   static const auto daemons = str::Split<StringSet>(
       "bind clamav cockpit-ws container-mysql debian-spamd dnsmasq docker dovecot dovenull ftp greylist haproxy "
       "incus-admin libvirt lpadmin lxd memcache mysql nginx opendkim panvera-phpmyadmin pdns polkitd postdrop postfix "
-      "postgres postgrey proftpd pure-ftpd redis shellinabox smmsp smmta spamass-milter sshd ssl-cert unbound",
+      "postgres postgrey proftpd pure-ftpd redis shellinabox smmsp smmta spamass-milter sshd ssl-cert unbound wheel",
       " ");
   return folders.contains(name) || daemons.contains(name) || name.starts_with("php-bin-") ||
          name.starts_with("systemd-");
@@ -494,6 +494,10 @@ void LinuxInterface::Set(const User& user) const {
     SetShell(user->Name, user->Shell);
   }
   const bool password = user->SafePasswd != user->SafePasswd.OldValue();
+  // On many servers root has none, and counts as suspended for that alone.
+  if (password && user->Name == axo_user::GetDefaultAdministrator() &&
+      ReadShadow(user->Name).hash.find_first_not_of("!*") == std::string::npos)
+    user->Active = true;
   const bool state = user->Active.AsString() != user->Active.OldValue();
   if (!password && !state) return;
   CheckAccount(user);

@@ -5,6 +5,7 @@
 #include <core/backup/old_part.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/dbaction.h>
+#include <tvoapi/error.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/unsent.h>
 #include <tvoapi/userrights.h>
@@ -131,8 +132,13 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
       user->Backup = bool(preset->Backup);
       user->Post();
       ses.SetParam(version, tvo_db::GetUserProp(user->Id, version));
-      tvo_limit::SetLimits(user, ses);
-      sys_user::interface()->DoSet(user);
+      try {
+        tvo_limit::SetLimits(user, ses);
+        sys_user::interface()->DoSet(user);
+      } catch (const axo_err::Error& error) {
+        throw axo_err::Error("preset", "apply", user->Name)
+            .add_param("reason", tvo_api::GetErrorMessage(ses.auth.level(), error, ses.conn.lang()));
+      }
       user->Post();
       tvo_api::RefreshDesktop(user->Name);
     }

@@ -49,6 +49,8 @@ struct EventItemInfo : tvo_api::Event {
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
     if (!user->FindByField(user->Name, name)) return;
     const bool server = name == "root";
+    // Other administrators have root's home: whoever had their name before must not come back there.
+    if (!server && user->Level != axo_access::User) return;
     const std::string place = server ? "/" : PlaceOf(*user);
     if (place.empty()) return;
 

@@ -150,7 +150,7 @@ class DnsParam : public tvo_api::FormAction {
   void Set(Session& ses, const std::string&) const override {
     for (const auto& setting : settings) {
       std::string value = ses.Param(setting.field);
-      if (setting.is_list) value = str::Join(str::Words(str::Replace(value, ",", " ")), " ");
+      if (setting.is_list) value = str::Join(str::Listed(value), " ");
       if (!ses.Has(setting.field) || value == axo_cf::GetParam(setting.param)) continue;
       for (const std::string& word : setting.is_list ? str::Words(value) : StringVector{value})
         if (std::string copy = word; !word.empty() && !setting.check(copy)) throw axo_err::Value(setting.field, word);

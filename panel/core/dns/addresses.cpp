@@ -3,6 +3,8 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/ipdb/ipbind.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/network.h>
+#include <tvodb/tvodb.h>
 
 #include <algorithm>
 
@@ -73,6 +75,26 @@ void AddAddress(tvo_dns::Zone& zone, const std::string& apex, const std::string&
   }
 }
 
+/// In the records of all names, and in who may send their mail.
+void MoveAddress(tvo_dns::Zone& zone, const std::string& address, const std::string& successor) {
+  Replace(zone, address, successor);
+  for (zone.First(); !zone.Eof();) {
+    auto record = zone.Current();
+    const std::string text = record.Type() == "TXT" && !record.IsCustom() ? record.Addr() : "";
+    const std::string moved = MoveSpf(text, [&](const std::string& ip) { return ip == address ? successor : ip; });
+    if (moved == text) {
+      zone.Next();
+      continue;
+    }
+    record.SetAddr(moved);
+    try {
+      zone.Post();
+    } catch (const axo_err::Exists&) {  // its owner has added that text himself
+      zone.Delete();
+    }
+  }
+}
+
 }  // namespace
 
 std::string DomainManagement::GetMasterDomainIpList(const std::string& name) {
@@ -87,6 +109,7 @@ void DomainManagement::CreateARecords(tvo_dns::Zone& zone, const std::string& ap
                                       const std::string& old_ips, const std::string& hosts,
                                       const std::string& name_servers) {
   StringVector coming = Addresses(new_ips), going = Addresses(old_ips);
+  for (std::string& address : coming) address = tvo_api::PublicAddress(address);
   std::erase_if(going, [&](const std::string& address) { return std::erase(coming, address) > 0; });
   for (const std::string& address : going) {
     const auto successor = std::ranges::find(coming, AddressType(address), AddressType);
@@ -116,8 +139,8 @@ class EventDomainIps : public tvo_api::Event {
     std::string name = ses.Param(is_new ? "name" : "elid");
     if (!test::Trim<&test::Domain>(name) || IsArpa(name) || ses.Param("dtype") == "slave") return;
 
-    StringVector addresses = str::Words(str::Replace(ses.Param("ip"), ",", " "));
-    if (addresses.empty()) addresses = str::Words(str::Replace(ses.Param("ip_existing"), ",", " "));
+    StringVector addresses = str::Listed(ses.Param("ip"));
+    if (addresses.empty()) addresses = str::Listed(ses.Param("ip_existing"));
     for (std::string& address : addresses)
       if (!test::Ip(address)) throw axo_err::Value("ip", address);
     RefuseMany(name, addresses);
@@ -141,8 +164,35 @@ class EventDomainIps : public tvo_api::Event {
   }
 };
 
+/// Names follow when another public address leads to one of the server's, or the first one does.
+class EventPublicAddress : public tvo_api::Event {
+ public:
+  EventPublicAddress() : Event("ipaddrlist.edit", "domain_public", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const std::string former = ses.IParam("former_public"), now = ses.IParam("now_public");
+    if (former == now) return;
+    std::string stay;
+    LockZones();
+    auto view = OpenView();
+    for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype='master'"); !rows->Eof();
+         rows->Next())
+      try {
+        auto zone = view.GetZone(rows->AsString(0));
+        MoveAddress(zone, former, now);
+        zone.Commit();
+      } catch (const axo_err::Error& error) {  // one that is damaged keeps nobody else's from the world
+        AXO_LOG(logger, WARNING, "'%s' keeps its addresses: %s", rows->AsString(0).c_str(), error.what());
+        str::inpl::Append(stay, Readable(rows->AsString(0)), ", ");
+      }
+    if (!stay.empty()) ses.NewBanner("names_stay", Session::Banner::Warning).SetParam("names", stay);
+  }
+};
+
 TVO_MODULE(dnsaddresses, "dnsdomain") {
-  if (tvo_api::HasFeature("dns")) new EventDomainIps;
+  if (!tvo_api::HasFeature("dns")) return;
+  new EventDomainIps;
+  new EventPublicAddress;
 }
 
 }  // namespace

@@ -277,14 +277,11 @@ void CreateAutoTXTRecords_s(Session& ses) {
   AXO_LOG(logger, TRACE, "%s", __func__);
   ZoneRecords records(ses);
   const std::string domain = MailDomain(ses);
-  StringSet addresses;
-  for (const std::string& word : str::Words(ses.Param("email_ips"))) addresses.insert(NormalAddress(word));
-  AddToSpf(records, domain, addresses);
+  AddToSpf(records, domain, NormalAddresses(ses.Param("email_ips")));
   // Whoever gets an address that the server has lost must not send in the domain's name.
-  StringVector server;
-  tvo_api::GetIpAddrList(server);
-  if (std::string before = ses.Param("old_ips"); test::Ip(before) && !std::ranges::count(server, before))
-    DropFromSpf(records, domain, before);
+  if (std::string before = ses.Param("old_ips"); test::Ip(before))
+    if (before = NormalAddress(before); !std::ranges::count(ServerAddresses(), before))
+      DropFromSpf(records, domain, before);
   SesAddAutoDomain(ses, records.zone(), domain + '-' + ses.Param("email_ips"));
   SesAddAutoDomain(ses, records.zone(), EmailAutoRecordsName(domain));
 
@@ -302,7 +299,8 @@ void CreateAutoTXTRecords_s(Session& ses) {
 void DeleteAutoMailRecords_s(Session& ses) {
   ZoneRecords records(ses);
   const std::string domain = MailDomain(ses);
-  if (std::string address = ses.Param("email_ips"); test::Ip(address)) DropFromSpf(records, domain, address);
+  if (std::string address = ses.Param("email_ips"); test::Ip(address))
+    DropFromSpf(records, domain, NormalAddress(address));
   // His MX may name one that he has led to another server.
   for (const std::string& host : UsualHosts(domain, true)) records.Leave(host, ses.Param("email_ips"));
   DropLostExchanger(records, domain);

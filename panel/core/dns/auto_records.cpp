@@ -34,13 +34,20 @@ bool IsCommonHost(const std::string& name) {
 
 std::string NormalAddress(std::string address) {
   if (const std::string asked = address; !test::Ip(address)) throw axo_err::Value("ip", asked);
-  return address;
+  return tvo_api::PublicAddress(address);
 }
 
 StringSet NormalAddresses(const std::string& list) {
   StringSet addresses;
   for (const std::string& word : str::Words(list)) addresses.insert(NormalAddress(word));
   return addresses;
+}
+
+StringVector ServerAddresses() {
+  StringVector server;
+  tvo_api::GetIpAddrList(server);
+  for (std::string& address : server) address = NormalAddress(address);
+  return server;
 }
 
 ZoneRecords::ZoneRecords(const Session& ses)
@@ -69,21 +76,17 @@ ZoneRecords::Rows ZoneRecords::Find(const std::string& name, const StringSet& ty
 ZoneRecords::Rows ZoneRecords::LeadingTo(const std::string& name, const std::string& addresses) {
   const StringSet there = NormalAddresses(addresses);
   Rows rows = Find(name, {"A", "AAAA"});
-  std::erase_if(rows, [&](const Row& row) { return !there.contains(row.value); });
+  std::erase_if(rows, [&](const Row& row) { return !there.contains(tvo_api::PublicAddress(row.value)); });
   return rows;
 }
 
 ZoneRecords::Rows ZoneRecords::LeadingHere(const std::string& name, const std::string& former) {
-  StringVector server;
-  tvo_api::GetIpAddrList(server);
-  return LeadingTo(name, former + ' ' + str::Join(server, " "));
+  return LeadingTo(name, former + ' ' + str::Join(ServerAddresses(), " "));
 }
 
 StringSet ZoneRecords::NamesAtLost(const std::string& addresses) {
   StringSet lost = NormalAddresses(addresses), names;
-  StringVector server;
-  tvo_api::GetIpAddrList(server);
-  for (const std::string& address : server) lost.erase(address);
+  for (const std::string& address : ServerAddresses()) lost.erase(address);
   for (const Row& row : All())
     if (lost.contains(row.value)) names.insert(row.name);
   return names;

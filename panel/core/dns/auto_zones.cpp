@@ -101,12 +101,13 @@ bool LeadsElsewhere(const std::string& owner, const std::string& zone, const Ses
   StringVector here =
       str::Words(ses.Param("ipaddrs") + ' ' + ses.Param("ipsrc") + ' ' + axo_cf::GetParam("MailServers"));
   tvo_api::GetIpAddrList(here);
+  for (std::string& address : here) address = tvo_api::PublicAddress(address);
   const auto records = CallForOwner(ses, owner, "domain.record", {{"elid", zone}});
   const auto rows = records.GetNodes("/doc/elem");
   for (const auto& row : rows)  // its own name servers
     if (row.Text("rtype_hidden") == "NS" && row.Text("name") == zone + '.') here.push_back(row.Text("value"));
   return std::ranges::any_of(rows, [&](const axo_xml::XmlNode& row) {
-    const std::string type = row.Text("rtype_hidden"), value = row.Text("value");
+    const std::string type = row.Text("rtype_hidden"), value = tvo_api::PublicAddress(row.Text("value"));
     return StringSet{"A", "AAAA", "CNAME", "MX", "NS", "SRV"}.contains(type) && !std::ranges::count(here, value) &&
            !tvo_dns::IsSubDomainOf(value, zone + '.');
   });

@@ -86,12 +86,13 @@ class EventDomainBackup : public tvo_api::Event {
 
 /// Addresses of the server that made the dump, and what takes their place here; empty where nothing does.
 StringMap MovedAddresses(const axo_xml::Xml& dump) {
-  StringVector here;
-  tvo_api::GetIpAddrList(here);
+  const StringVector here = tvopriv_event_dns::ServerAddresses();
   StringMap moved;
   for (const auto& ip : dump.GetNodes("/doc/record/ip[@own='yes']")) {
-    const auto same = std::ranges::find(here, AddressType(ip.Str()), AddressType);
-    if (!std::ranges::count(here, ip.Str())) moved[ip.Str()] = same == here.end() ? "" : *same;
+    if (std::ranges::count(here, ip.Str())) continue;
+    const std::string address = tvo_api::PublicAddress(ip.Str());  // named since then
+    const auto same = std::ranges::find(here, AddressType(address), AddressType);
+    moved[ip.Str()] = std::ranges::count(here, address) ? address : same == here.end() ? "" : *same;
   }
   return moved;
 }
@@ -109,13 +110,13 @@ void RestoreByXmlRecord(const std::string& name, const XmlNode& record, const St
     const auto found = moved.find(address);
     return found == moved.end() ? address : found->second;
   };
+  const std::string old = fields["ip"] + fields["value"];  // a record has one of them
   fields["value"] = MoveSpf(fields["value"], place);
-  const std::string old = fields["ip"];
-  fields["ip"] = place(old);
+  fields["ip"] = place(fields["ip"]);
+  const std::string now = fields["ip"] + fields["value"];
   // Two addresses can have become one, or none.
-  if (fields["ip"].empty() != old.empty()) return;
-  if (!moved.empty() && !old.empty() && zone.Find(str::Replace(record.Text("rkey"), "  " + old, "  " + fields["ip"])))
-    return;
+  if (now.empty() != old.empty()) return;
+  if (!moved.empty() && !old.empty() && zone.Find(str::Replace(record.Text("rkey"), "  " + old, "  " + now))) return;
   AddRecord(zone, name, record.Text("type"), fields);
 }
 
@@ -273,10 +274,9 @@ void DomainManagement::Dump::Execute(Session& ses) const {
     if (!ses.Has("keyvalues") || std::ranges::count(wanted, row.Text("rkey"))) DumpRecord(dump.GetRoot(), name, row);
   const auto keys = tvo_api::InternalCall(KeysFunction, StringMap{{"elid", name}});
   if (const auto signing = keys.GetNode("/doc/dnssec[not(@notused='yes')]")) dump.GetRoot().AppendChild(signing);
-  StringVector own;
-  tvo_api::GetIpAddrList(own);
+  const StringVector own = tvopriv_event_dns::ServerAddresses();
   for (const auto& ip : dump.GetNodes("/doc/record/ip"))
-    if (std::ranges::count(own, ip.Str())) ip.SetProp("own", "yes");
+    if (std::ranges::count(own, tvo_api::PublicAddress(ip.Str()))) ip.SetProp("own", "yes");
 
   const std::string path = axo_file::ConcatPath(ses.Param("backuptmpdir"), DataFile);
   new axo_job::CreateFile(path, dump.Str(true));

@@ -52,8 +52,8 @@ Domain OwnDomain(const tvo_api::Session& ses, const std::string& name) {
 }
 
 void CheckPanelsZone(const tvo_api::Session& ses, const std::string& name) {
-  if (ses.conn.isInternal() || tvo_api::AnswersForSuper(ses)) return;
-  if (tvo_api::IsPanelsName(name) || tvo_api::IsPanelsName("*." + name)) throw Fail("own_domain", Readable(name));
+  if (!ses.conn.isInternal() && !tvo_api::AnswersForSuper(ses) && tvo_api::HoldsPanelsName(name))
+    throw Fail("own_domain", Readable(name));
 }
 
 void CheckPanelsZone(const tvo_api::Session& ses, const Domain& domain) {
@@ -198,7 +198,7 @@ std::string Mechanisms(const std::string& addresses) {
 
 std::string GetSPFIpString() {
   const std::string relays = Mechanisms(axo_cf::GetParam("SPFRelayIP"));
-  return relays.empty() ? Mechanisms(ip_bind::GetDefaultIP()) : relays;
+  return relays.empty() ? Mechanisms(tvo_api::PublicAddress(ip_bind::GetDefaultIP())) : relays;
 }
 
 }  // namespace dns_common

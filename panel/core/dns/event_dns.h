@@ -149,8 +149,10 @@ bool IsCommonHost(const std::string& name);
 /// Where the mail domain that has this host wants it; empty when none has. The host has its final dot.
 std::string MailAddress(ZoneRecords& records, const std::string& host);
 
-/// In the form that records have. Throws axo_err::Value("ip").
+/// In the form that names have, and the public one if there is one. Throws axo_err::Value("ip").
 std::string NormalAddress(std::string address);
 StringSet NormalAddresses(const std::string& list);
+/// Those of this server, its main one first.
+StringVector ServerAddresses();
 
 }  // namespace tvopriv_event_dns

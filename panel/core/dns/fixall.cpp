@@ -45,7 +45,8 @@ std::string SpfFor(const std::string& name, const std::string& text) {
     for (auto rows = tvo_db::GetCache()->Query("SELECT ipsrc FROM emaildomain WHERE name=? AND ipsrc<>''",
                                                tvo_dns::DropLastDot(name));
          !rows->Eof(); rows->Next()) {
-      const std::string own = (AddressType(rows->AsString(0)) == "A" ? "ip4:" : "ip6:") + rows->AsString(0);
+      const std::string address = tvo_api::PublicAddress(rows->AsString(0));
+      const std::string own = (AddressType(address) == "A" ? "ip4:" : "ip6:") + address;
       if (!std::ranges::count(str::Words(senders), own)) str::inpl::Append(senders, own, " ");
     }
   return str::Replace(text, "_ip_", senders);

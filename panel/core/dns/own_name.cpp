@@ -1,5 +1,5 @@
-// People log in to the panel under the server's own name, and the panel to the hosts of its backups, databases and
-// mail. Whoever leads such a name elsewhere gets the passwords.
+// People log in to the panel under the server's own name, and the panel to its slave name servers and to the hosts of
+// its backups, databases and mail. Whoever leads such a name elsewhere gets the passwords.
 #include <backup/engine/storage.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axorpc_s3.h>
@@ -10,9 +10,11 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 
 #include "dns_common.h"
+#include "slaves.h"
 
 namespace tvopriv_action_dns {
 namespace {
@@ -23,7 +25,7 @@ struct CheckWays : tvo_api::Action {
 
   void Execute(tvo_api::Session& ses) const override {
     if (tvo_api::MayGiveServersName(ses)) return;
-    const std::string fault = tvo_dns::WrongWay(ip_bind::GetDefaultIP());
+    const std::string fault = tvo_dns::WrongWay(tvo_api::PublicAddress(ip_bind::GetDefaultIP()));
     // A super administrator's import brings his company's domain with all its records.
     if (fault.empty() || (fault == "own_domain" && tvo_api::AnswersForSuper(ses))) return;
     throw Fail(fault, axo_net::GetHostName());
@@ -56,6 +58,7 @@ StringSet LoginHosts() {
   if (backups.Type() == "ftp") addresses.insert(backups.GetParam("url"));
   if (backups.Type() == "s3") addresses.insert(axo_rpc::S3::Address(backups.GetParam("token")));
   addresses.insert(axo_cf::GetParam("NumarelURL"));
+  for (const auto& [id, url] : SlaveUrls()) addresses.insert(url);
   if (tvo_api::HasFeature("oldbackup"))
     for (const auto& storage : backup_engine::Storages())
       if (storage.get("type").starts_with("ftp")) addresses.insert(storage.settings()["url"]);
@@ -75,9 +78,8 @@ bool IsInAdministrators(std::string zone) {
 }
 
 TVO_MODULE(dnsownname, "dnsdomain") {
-  if (!tvo_api::HasFeature("dns")) return;
-  tvo_dns::KeepWaysTo(LoginHosts, IsInAdministrators);
-  new KeepOwnName;
+  tvo_dns::KeepWaysTo(LoginHosts, IsInAdministrators);  // also for zones at Cloudflare
+  if (tvo_api::HasFeature("dns")) new KeepOwnName;
 }
 
 }  // namespace

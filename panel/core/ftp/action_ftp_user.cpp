@@ -88,8 +88,9 @@ bool MakeHome(const std::string& home, const UserCursor& owner) {
 void SetPassword(const Session& ses, const Account& account) {
   const std::string password = ses.Param("passwd");
   const bool hash = ses.Param("hash") == "on";
-  // An empty hash lets in with any password. "*" and "!" lock the account, and are welcome. A hash can also name how long
-  // it takes to check: after each try, root's process would take a processor for hours, also when the guest has left.
+  // An empty hash lets in with any password. "*" and "!" lock the account, and are welcome. A hash can also name how
+  // long it takes to check: after each try, root's process would take a processor for hours, also when the guest has
+  // left.
   const bool bad_hash = hash && (std::ranges::any_of(password, BreaksLine) || password.find(' ') != std::string::npos ||
                                  str::IsCostlyHash(password) || ftp_user::IsHashOf("", password));
   // One that can't be hashed could be stored with a suspended account, and would then fail everybody's backup.
@@ -194,7 +195,8 @@ void ActionFTPUser::TableGet(Session& ses, const Account& account) const {
   const bool reveal = (backup || needhash) && MaySeePasswords(ses);
   ses.NewNode("hash", str::OnOff(reveal || bool(account->Hash)));
   if (!reveal) return;
-  const std::string hash = ftp_user::HashFor(account->Password, account->Hash);
+  // His owner's where both have one password, so that they stay one after a restore.
+  const std::string hash = ftp_user::HashFor(account->Password, account->Hash, account->Owner()->SafePasswd);
   if (backup) ses.NewNode("passwd", hash);
   if (needhash) ses.NewNode("password", hash);
 }

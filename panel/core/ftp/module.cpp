@@ -2,6 +2,7 @@
 #include <core/backup/old_part.h>
 #include <core/feature/catalog/in_use.h>
 #include <libaxo/axofile.h>
+#include <tvoapi/execute.h>
 #include <tvoapi/wizard.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
@@ -92,6 +93,32 @@ struct EventNewUser : tvo_api::Event {
   }
 };
 
+/// The account that the wizard makes has its owner's name and password. Both go on being one when he changes it: an old
+/// password that others know must open nothing.
+struct EventPassword : tvo_api::Event {
+  EventPassword() : Event("user.edit", "ftp.user.password", After, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    const auto account = tvo_db::GetCache()->Get<FTPUsers>();
+    const bool shared = ses.IsSubmitted() && !ses.Param("passwd").empty() && user->Name.Lookup(ses.Param("elid")) &&
+                        account->Name.Lookup(user->Name) && account->Users == user->Id &&
+                        ftp_user::HashFor(account->Password, account->Hash, user->SafePasswd) == user->SafePasswd;
+    ses.SetIParam(Shared, str::OnOff(shared));
+  }
+
+  void AfterExecute(Session& ses) const override {
+    if (ses.IParam(Shared) != "on") return;
+    // Not every administrator may change it.
+    const std::string name = ses.Param("elid"), password = ses.Param("passwd");
+    if (ftp_user::IsHashOf(password, tvo_db::UserByName(name)->SafePasswd))
+      tvo_api::Submit("ftp.user.edit", {{"elid", name}, {"passwd", password}});
+  }
+
+ private:
+  static constexpr char Shared[] = "ftp_shares_password";
+};
+
 /// Before something is done to a user, calls `function` for those of his accounts that meet the condition.
 class EventUserEvent : public tvo_api::Event {
  public:
@@ -151,7 +178,8 @@ class EventBackupList : public tvo_api::Event {
   static void AddData(const axo_xml::XmlNode& data, const Account& account, bool password) {
     data.AppendChild("name", account->Name.AsString());
     data.AppendChild("home", account->Home.AsString());
-    if (password) data.AppendChild("passwd", ftp_user::HashFor(account->Password, account->Hash));
+    if (password)
+      data.AppendChild("passwd", ftp_user::HashFor(account->Password, account->Hash, account->Owner()->SafePasswd));
     data.AppendChild("active", account->Active.AsString());
     data.AppendChild("enabled", account->Enabled.AsString());
     data.AppendChild("owner", account->Owner()->Name.AsString());
@@ -178,7 +206,8 @@ struct ActionRestoreFTPUsers : tvo_api::Action {
   }
 };
 
-/// The panel's certificate can be another one since the servers' set-up copied it. They read the file at each log-in.
+/// The panel's certificate can be another one since the servers' set-up copied it. ProFTPD reads the file at each
+/// log-in, the others when they start.
 void RenewCertificate() {
   const std::string file = "/etc/ssl/private/panvera-ftp.pem";
   const std::string text = tvo_api::PanelCertificate();
@@ -186,12 +215,13 @@ void RenewCertificate() {
   const axo_file::Attrs closed(0600);
   try {
     axo_file::Replace(file, text, &closed);
+    if (!ftp_user::ChosenStorage("proftpd")) tvo_api::ExecuteLater("systemctl try-restart '*ftpd.service'");
   } catch (const axo_err::Error& error) {  // the old one still works
     AXO_LOG(logger, ERROR, "The certificate for FTP can't be replaced: %s", error.what());
   }
 }
 
-TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") {
+TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit execute") {
   if (!ftp_user::interface()) {
     NoteUnserved();
     return;
@@ -204,6 +234,7 @@ TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") 
   new ActionUserAdd;
   new EventUserAddFinish;
   new EventNewUser;
+  new EventPassword;
   new tvo_api::EventHappyFilter("ftp.user", "owner", "id");
   new EventUserEvent("user.delete.one", "ftp.user.delete", "");
   new EventUserEvent("user.resume.one", "ftp.user.resume", "AND active = 'off' AND enabled = 'on'");

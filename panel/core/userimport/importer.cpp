@@ -54,7 +54,10 @@ std::shared_ptr<ImportStat>& AbstractImporter::GetStatPtr(const std::string& kin
 
 void AbstractImporter::PushError(const axo_err::Error& error) {
   const std::string words = GetError(error, lang_);
-  if (errors_.empty() || errors_.back() != words) errors_.push_back(words);
+  if (!errors_.empty() && errors_.back() == words) return;
+  // The page with the result is shown once, which can be hours after it was sent for.
+  AXO_LOG(logger, WARNING, "%s", words.c_str());
+  errors_.push_back(words);
 }
 
 void AbstractImporter::SaveStat() {

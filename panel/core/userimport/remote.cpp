@@ -21,6 +21,7 @@
 #include <tvodb/user.h>
 #include <userimport/transport/sync_user_files.h>
 
+#include <algorithm>
 #include <mutex>
 
 #include "moved.h"
@@ -84,6 +85,34 @@ void GiveBack(const std::string& user, const std::string& file) {
   rests_there ? LetRestThere(user, file) : axo_file::RemoveFile(file);
 }
 
+/// What still comes for a user who is deleted isn't for the next one of his name.
+class EndCopying : public axo_job::SafeJob {
+ public:
+  EndCopying(std::string user, std::string file) : user_(std::move(user)), file_(std::move(file)) {}
+
+ private:
+  void onCommit() override {
+    if (axo_task::IsRuning(Program, user_, Queue)) axo_task::Kill(Program, user_, Queue, 1);
+    if (!axo_file::Exists(file_)) return;
+    StringMap params;
+    userimport::BinParams("", ParamsFile).Get(file_, params);
+    if (params["user_disabled"] != "on") return axo_file::RemoveFile(file_);
+    params[userimport::OnlyWakes] = "on";  // it lets him rest on the other server again
+    userimport::BinParams(file_, ParamsFile).Set(params);
+    StartTask(user_, file_, axo_task::Now);
+  }
+
+  const std::string user_, file_;
+};
+
+struct EventUserDelete : tvo_api::Event {
+  EventUserDelete() : Event("user.ondelete", "userimport", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    const StringMap left = LeftTasks();
+    if (const auto task = left.find(ses.Param("user")); task != left.end()) new EndCopying(task->first, task->second);
+  }
+};
+
 }  // namespace
 
 /// What a run has changed for the time of the transfer. When the request fails, no task starts that would change it
@@ -138,6 +167,10 @@ class ImportRemote::Undo : public axo_job::SafeJob {
 
 void WakeUnfinished() {
   tvo_api::OnUnfinished(Queue, [](const std::string& user, StringMap facts) { GiveBack(user, facts["file"]); });
+}
+
+void EndWithUsers() {
+  new EventUserDelete;
 }
 
 void ContinueCopying() {
@@ -232,12 +265,13 @@ void ImportRemote::DoImport(Session& ses) {
   const StringMap local_users = GetLocalList("user", "name", "active");
   undo_ = new Undo(url_, auth_id_, version_.suspends);
   const auto stat = GetStatPtr("stat_10user");
-  const auto names = str::Split<StringVector>(ses.Param("userlist"), ",");
+  const auto names = LowerFirst(str::Split<StringVector>(ses.Param("userlist"), ","));
   ses.ProgressAddSteps(2 * static_cast<int>(names.size()));
   tvo_api::HiddenUsers hidden(ses);
   bool is_gone = false;
   for (const std::string& name : names) {
     user_ = name;
+    const size_t before = errors_.size();
     if (is_gone) {
       Refuse("user_left");
     } else if (!undo_->Claim(name) || axo_task::IsRuning(Program, name, Queue) || LeftTasks().contains(name)) {
@@ -249,8 +283,31 @@ void ImportRemote::DoImport(Session& ses) {
     } else {
       is_gone = !Import(ses, local_users);
     }
+    // Many of them can have a mailbox "info".
+    if (names.size() > 1 && errors_.size() > before) errors_.insert(errors_.begin() + long(before), name + ":");
   }
   SaveStat();
+}
+
+StringVector ImportRemote::LowerFirst(const StringVector& users) const {
+  if (users.size() < 2) return users;
+  StringMap owners;  // of sites
+  try {
+    const auto sites = userimport::RemoteQuery(url_, auth_id_, std::string("func=") + version_.sites + "&filter=off");
+    for (const auto& row : sites.GetNodes("/doc/elem"))
+      if (const std::string name = userimport::KeyOf(row, "name"); name.size() < 256)
+        owners[InAscii(name)] = row.Text("owner");
+  } catch (const axo_err::Error&) {  // it is in the log
+  }
+  std::map<std::string, StringSet> above;  // by user: whose domains his sites lie below
+  for (const auto& [site, owner] : owners)
+    for (size_t dot = site.find('.'); dot != site.npos; dot = site.find('.', dot + 1))
+      if (const auto upper = owners.find(site.substr(dot + 1)); upper != owners.end() && upper->second != owner)
+        above[owner].insert(upper->second);
+  StringVector ordered;
+  for (const std::string& user : users)
+    ordered.insert(std::ranges::find_if(ordered, [&](const auto& other) { return above[user].contains(other); }), user);
+  return ordered;
 }
 
 bool ImportRemote::IsHis(const std::string& user) const {

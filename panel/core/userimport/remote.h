@@ -8,6 +8,8 @@ namespace tvopriv_action_userimport {
 /// For the module's constructor: a panel that is killed during an import gives those their state back whose task has
 /// not begun.
 void WakeUnfinished();
+/// Has an import end when its user is deleted.
+void EndWithUsers();
 /// The tasks that were killed begin again, and wake their users in the end. For the module's constructor.
 void ContinueCopying();
 /// The same, and what could not be given back at the start. For a thread of its own.
@@ -30,6 +32,7 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
     const char *wakes, *suspends;        // its functions for a user
     const char* shell;                   // the field of a user's form that says whether he has one
     const char *state, *state_if_rests;  // the field that says whether he is active
+    const char* sites;                   // its list of them
   };
   ImportRemote(const Session& ses, const Version& version) : ImportRemoteTools(this, ses), version_(version) {}
 
@@ -72,6 +75,8 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
   void OpenShell(const Session& ses);
   /// Names the current user among the errors.
   void Refuse(const char* reason);
+  /// Here nobody gets a name below another customer's domain, but he keeps one that he has when that domain comes.
+  StringVector LowerFirst(const StringVector& users) const;
   /// False when the source can't be reached any more.
   bool Import(Session& ses, const StringMap& local_users);
   /// False when he stays where he is.

@@ -8,7 +8,7 @@ class ImportAxo4Remote : public ImportAxo4Tools, public ImportRemote {
  public:
   explicit ImportAxo4Remote(const Session& ses)
       : ImportCommonTools("panvera4_remote"),
-        ImportRemote(ses, {"panvera4", "user.enable", "user.disable", "shell", "disabled", "on"}) {}
+        ImportRemote(ses, {"panvera4", "user.enable", "user.disable", "shell", "disabled", "on", "wwwdomain"}) {}
 
  private:
   void CheckProduct() override;

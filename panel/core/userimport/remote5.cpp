@@ -144,8 +144,8 @@ void ImportAxo5Remote::PlanZoneRecords(Session& ses) {
   auto records = zones_.GetNodes("/doc/elem/record");
   if (records.empty()) return;
   StringSet addresses;
-  for (const auto& name : TryRemoteQuery(auth_id_, "func=ipaddrlist", "rmissed_ipaddrlist").GetNodes("/doc/elem/name"))
-    addresses.insert(name.Str());
+  const auto own = TryRemoteQuery(auth_id_, "func=ipaddrlist", "rmissed_ipaddrlist");
+  for (const auto& address : own.GetNodes("/doc/elem/name|/doc/elem/public")) addresses.insert(address.Str());
   // Behind a router, as in a cloud, it doesn't know the address that its records have.
   for (const auto& ip : axo_net::GetHostIp(userimport::HostOf(url_))) addresses.insert(ip);
   ImportDNSRecords5(ses, records, addresses);

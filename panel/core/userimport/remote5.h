@@ -8,7 +8,8 @@ class ImportAxo5Remote : public ImportRemote {
  public:
   explicit ImportAxo5Remote(const Session& ses)
       : ImportCommonTools("panvera5_remote"),
-        ImportRemote(ses, {"panvera5mintu", "user.resume", "user.suspend", "limit_shell", "active", "off"}) {}
+        ImportRemote(ses,
+                     {"panvera5mintu", "user.resume", "user.suspend", "limit_shell", "active", "off", "webdomain"}) {}
 
   // Each plans the steps that make the current user's objects of one kind. Where they don't say otherwise, they read
   // these from the source themselves.

@@ -1,5 +1,6 @@
 // The wizard "userimport": where from, who and how, and what became of it.
 #include <libaxo/axofile.h>
+#include <libaxo/axonet.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
@@ -10,6 +11,8 @@
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/periodic.h>
 #include <tvocommonbase/sshmasterkey.h>
+
+#include <set>
 
 #include "moved.h"
 #include "remote5.h"
@@ -158,6 +161,7 @@ struct Continue : tvo_api::Action {
 TVO_MODULE(userimport, "user sysuser periodic") {
   MakeMemory();
   WakeUnfinished();
+  EndWithUsers();
   ContinueCopying();
   new Continue;
   axo_cf::AddParam("UserImportPeriod", "1");
@@ -181,7 +185,10 @@ void OfferAddresses(Session& ses) {
   tvo_api::GetIpAddrList(addresses);
   ses.NewSelect("ipaddrs");
   for (const std::string& address : addresses) ses.AddChildNode("val", address);
-  if (!ses.Has("ipaddrs") && !addresses.empty()) ses.NewNode("ipaddrs", addresses.front());
+  if (ses.Has("ipaddrs")) return;
+  std::set<int> families;  // a new site has one of each, too
+  for (const std::string& address : addresses)
+    if (families.insert(axo_net::Ip(address).Family()).second) ses.NewNode("ipaddrs", address);
 }
 
 void RunImport(Session& ses, const std::string& type) {

@@ -86,18 +86,26 @@ StringSet OwnersAccounts(const Server& server, const std::string& db) {
 }
 
 void ShowOthers(const Server& server, const std::string& owner_id, const std::string& user) {
-  const auto recorded = [&](const std::string& table) {
-    return Recorded(server, table + ".name", table, table + ".users", owner_id);
+  const auto readable = [&] {
+    const auto recorded = [&](const std::string& table) {
+      return Recorded(server, table + ".name", table, table + ".users", owner_id);
+    };
+    std::map<std::string, std::string> rights;  // by the pattern of a database's name
+    const StringSet own = recorded("db_users_password");
+    for (auto row = server.Query("SELECT Db, User FROM mysql.db WHERE Select_priv = 'Y'"); !row->Eof(); row->Next())
+      if (own.contains(row->AsString(1)) && !server.IsAdministrator(row->AsString(1)))
+        rights[row->AsString(0)] = "SELECT";
+    for (const auto& database : recorded("db_assign")) rights[Pattern(database)] = "SELECT, SHOW VIEW, EXECUTE";
+    return rights;
   };
-  std::map<std::string, std::string> rights;  // by the pattern of a database's name
-  const StringSet own = recorded("db_users_password");
-  for (auto row = server.Query("SELECT Db, User FROM mysql.db WHERE Select_priv = 'Y'"); !row->Eof(); row->Next())
-    if (own.contains(row->AsString(1)) && !server.IsAdministrator(row->AsString(1)))
-      rights[row->AsString(0)] = "SELECT";
-  for (const auto& database : recorded("db_assign")) rights[Pattern(database)] = "SELECT, SHOW VIEW, EXECUTE";
+  const auto rights = readable();
   for (const auto& account : server.Accounts(user))
     for (const auto& [pattern, allowed] : rights)
       server.Query("GRANT " + allowed + " ON " + Name(pattern) + ".* TO " + server.Who(user, account.host));
+  // One may have got another owner since, and this user his right on it only after all others had lost theirs.
+  const auto still = readable();
+  for (const auto& [pattern, allowed] : rights)
+    if (!still.contains(pattern)) RevokeAll(server, NameInPattern(pattern), user);
 }
 
 }  // namespace tvopriv_dbms_mysql

@@ -79,8 +79,12 @@ void WriteGrants(const Server& server, const std::string& db, const std::string&
     }
     // The row goes with its last privilege, and a REVOKE without a row is an error.
     const std::string from = " ON " + Name(pattern) + ".* FROM " + server.Who(user, host);
-    server.Query("REVOKE ALL PRIVILEGES" + from);
-    if (keywords.contains(GrantOption)) server.Query("REVOKE GRANT OPTION" + from);
+    try {
+      server.Query("REVOKE ALL PRIVILEGES" + from);
+      if (keywords.contains(GrantOption)) server.Query("REVOKE GRANT OPTION" + from);
+    } catch (const axo_db::Fail&) {  // an account that looks at a database may just have been dropped
+      if (ReadGrants(server, db, user).contains(key)) throw;
+    }
   }
   if (direct) server.Flush();
 
@@ -129,9 +133,10 @@ std::string WithMask(const std::string& host) {
   return text(network) + "/" + text(mask);
 }
 
-/// The hosts from which a user is to come, as the server writes them. `own` is ours.
-StringSet Targets(const std::string& own, bool remote, const StringSet& hosts) {
-  StringSet targets = {MainHost, own};
+/// The hosts from which a user is to come, as the server writes them. `own` are ours.
+StringSet Targets(const StringSet& own, bool remote, const StringSet& hosts) {
+  StringSet targets = own;
+  targets.insert(MainHost);
   if (!remote) return targets;
   for (const auto& host : hosts.empty() ? StringSet{"%"} : hosts) {
     const std::string lower = str::Lower(host);
@@ -196,25 +201,24 @@ class jSetPermissions : public Job {
     const StringSet existing = HostsOf(accounts);
     const bool suspended = existing.contains(DisabledPrefix + MainHost) && !existing.contains(MainHost);
     const std::string prefix = suspended ? DisabledPrefix : "";
-    const auto main = std::ranges::find(accounts, prefix + MainHost, &Account::host);
 
     Grants wanted;
     for (const auto& target : targets) {
       const std::string host = prefix + target;
       wanted[{host, Pattern(db_)}] = keywords;
       if (existing.contains(host)) continue;
-      if (main == accounts.end() || main->hash.empty()) throw axo_err::Error("dbms", "no_password", user_);
-      AddAccount(host, *main, suspended);
+      if (accounts.empty() || accounts[0].hash.empty()) throw axo_err::Error("dbms", "no_password", user_);
+      AddAccount(host, accounts[0], suspended);
     }
     WriteGrants(server_, db_, user_, std::move(wanted));
   }
 
-  /// With the password and the limits of the main one.
-  void AddAccount(const std::string& host, const Account& main, bool suspended) {
-    server_.Query("CREATE USER " + server_.Who(user_, host) + server_.IdentifiedAs(main) +
+  /// With the password and the limits of the other one.
+  void AddAccount(const std::string& host, const Account& other, bool suspended) {
+    server_.Query("CREATE USER " + server_.Who(user_, host) + server_.IdentifiedAs(other) +
                   (suspended && server_.CanLock() ? " ACCOUNT LOCK" : ""));
     added_.push_back(host);
-    const auto limits = ReadLimits(server_, user_)[main.host];
+    const auto limits = ReadLimits(server_, user_)[other.host];
     if (limits.max_connections || limits.max_user_connections || limits.max_questions || limits.max_updates)
       WriteLimits(server_, user_, host, limits);
   }
@@ -304,8 +308,8 @@ void MySQL::SetPermissions(const std::string& db, const std::string& user, const
     if (privileges.contains(privilege.name)) keywords.insert(privilege.keywords);
   // The panel comes by the socket, and a server that checks passwords refuses further accounts, which have but a hash.
   const bool by_socket = IsTemporaryUser(user) && params_.host == "localhost";
-  const auto job =
-      new my_job::jSetPermissions(server_, db, user, keywords, Targets(server_.OurHost(), remote && !by_socket, hosts));
+  const auto job = new my_job::jSetPermissions(server_, db, user, keywords,
+                                               Targets(server_.OurHosts(), remote && !by_socket, hosts));
   // A customer's code must never come to run with the administrator's rights.
   if (!server_.IsAdministrator(user) && !IsTemporaryUser(user)) Adopt(db, user, keywords.size(), job->leaving());
 }
@@ -347,7 +351,7 @@ void MySQL::GetPermissions(const std::string& db, const std::string& user, Strin
     if (privilege.shown && grants.begin()->second.contains(privilege.keywords)) privileges.insert(privilege.name);
   for (const auto& [key, unused] : grants) {
     const std::string host = EnabledHost(key.first);
-    if (host == MainHost || host == server_.OurHost()) continue;
+    if (host == MainHost || server_.OurHosts().contains(host)) continue;
     remote = true;
     if (host == "%") continue;
     if (host != key.first) AXO_DEBUG(logger, "Show disabled host '%s' as not disabled", key.first.c_str());

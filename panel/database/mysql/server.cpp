@@ -1,9 +1,30 @@
 #include <database/driver_tools.h>
 #include <database/mysql/server.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axotest.h>
 #include <libaxo/db/driver.h>
 
 namespace tvopriv_dbms_mysql {
+namespace {
+
+/// Our own addresses on the way to a host.
+StringSet AddressesTowards(const std::string& host) {
+  StringSet addresses;
+  for (const auto& ip : axo_net::GetHostIp(host)) {
+    const axo_net::SockAddr there(ip, 9);
+    const ResHandle way(socket(there.family(), SOCK_DGRAM | SOCK_CLOEXEC, 0));  // this sends nothing
+    sockaddr_storage own;
+    socklen_t size = sizeof own;
+    auto* const here = reinterpret_cast<sockaddr*>(&own);
+    // A kernel without IPv6 has no such socket.
+    if (way && connect(way, there.addr(), there.addrsize()) == 0 && getsockname(way, here, &size) == 0)
+      addresses.insert(axo_net::SockAddr(here).ip());
+  }
+  return addresses;
+}
+
+}  // namespace
 
 std::string EnabledHost(const std::string& host) {
   return host.starts_with(DisabledPrefix) ? host.substr(DisabledPrefix.size()) : host;
@@ -24,7 +45,10 @@ std::string NameInPattern(const std::string& pattern) {
 Server::Server(std::shared_ptr<axo_db::Connection> connection, axo_db::ConnectionParams params)
     : connection_(std::move(connection)),
       params_(std::move(params)),
-      version_(str::Trim(Query("SELECT VERSION()")->Str())) {
+      version_(str::Trim(Query("SELECT VERSION()")->Str())),
+      our_hosts_{Query("SELECT SUBSTRING_INDEX(USER(), '@', -1)")->Str()} {
+  if (std::string host = *our_hosts_.begin(); host != MainHost && !test::Ip(host))
+    our_hosts_.merge(AddressesTowards(axo_db::SplitHost(params_.host).host));
   AXO_LOG(tvopriv_dbms::logger, EXTINFO, "MySQL version '%s'", version_.c_str());
   Query("SET wait_timeout = 604800");  // it is idle while a client program works
   std::string rest = version_;
@@ -56,12 +80,19 @@ bool Server::Since(const std::string& mariadb, const std::string& mysql) const {
   return str::CompareVersion(version_, IsMariaDb() ? mariadb : mysql) >= 0;
 }
 
+std::string Server::OursFirst() const {
+  std::string order;
+  for (const auto& host : our_hosts_) order += "Host LIKE " + Quote("%" + host) + " OR ";
+  // Of a name and an address MariaDB takes the first, and MySQL the other.
+  return order + "0 DESC, Host" + (IsMariaDb() ? " DESC" : "");
+}
+
 std::vector<Account> Server::AllAccounts(const std::string& user) const {
   // Since 10.4 MariaDB's "Password" is empty for all ways to log in but the usual one.
   const std::string hash = IsMariaDb() && Since("10.4", "") ? "authentication_string" : PasswordField();
   std::vector<Account> accounts;
   for (auto row = Query("SELECT Host, " + std::string(Since("10.4", "8.0") ? "plugin" : "''") + ", " + hash +
-                        " FROM mysql.user WHERE User = " + Quote(user) + " AND Host <> '' ORDER BY Host");
+                        " FROM mysql.user WHERE User = " + Quote(user) + " AND Host <> '' ORDER BY " + OursFirst());
        !row->Eof(); row->Next())
     accounts.push_back({row->AsString(0), row->AsString(1), row->AsString(2)});
   return accounts;

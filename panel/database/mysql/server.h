@@ -75,9 +75,12 @@ class Server {
   std::string PasswordField() const { return dispatch_->GetPasswordField(); }
 
   bool IsAdministrator(const std::string& user) const { return user == "root" || user == params_.user; }
-  /// From where it sees us come, and with us the sites here: "localhost" by its socket.
-  std::string OurHost() const { return Query("SELECT SUBSTRING_INDEX(USER(), '@', -1)")->Str(); }
-  /// In the order of their hosts, and without stand-ins.
+  /// From where it sees us come, and with us the sites here: "localhost" by its socket, or our name, and while its name
+  /// servers fail our address.
+  const StringSet& OurHosts() const { return our_hosts_; }
+  /// The order of a user's accounts: first that with which the sites here log in.
+  std::string OursFirst() const;
+  /// In that order, and without stand-ins.
   std::vector<Account> Accounts(const std::string& user) const;
   /// How a stand-in would log in.
   Account StandIn() const;
@@ -95,6 +98,7 @@ class Server {
   std::shared_ptr<axo_db::Connection> connection_;
   axo_db::ConnectionParams params_;
   std::string version_;
+  StringSet our_hosts_;
   std::shared_ptr<mysql_dispatch::MySQLDispatch> dispatch_;
 };
 

@@ -327,21 +327,16 @@ void MySQL::SetPassword(const std::string& user, const std::string& password, bo
 }
 
 std::string MySQL::GetPasswordHash(const std::string& user) const {
-  // That with which the sites here log in. He may have changed it alone.
+  // He may have changed that with which the sites here log in alone.
   return server_
       .Query("SELECT " + server_.PasswordField() + " FROM mysql.user WHERE User = " + server_.Quote(user) + " AND " +
-             server_.PasswordField() + " NOT LIKE '%" + StandInHash + "' ORDER BY Host LIKE " +
-             server_.Quote("%" + server_.OurHost()) + " DESC")
+             server_.PasswordField() + " NOT LIKE '%" + StandInHash + "' ORDER BY " + server_.OursFirst())
       ->Str();
 }
 
 std::string MySQL::GetStringHash(const std::string& text) {
-  const std::string value = server_.Quote(text);
-  // MySQL 8 has dropped the function; this is what it computed.
-  return server_
-      .Query(server_.IsMySql8() ? "SELECT CONCAT('*', UPPER(SHA1(UNHEX(SHA1(" + value + ")))))"
-                                : "SELECT PASSWORD(" + value + ")")
-      ->Str();
+  // This is PASSWORD(), which MySQL 8 has dropped, and which older ones refuse for a weak password.
+  return server_.Query("SELECT CONCAT('*', UPPER(SHA1(UNHEX(SHA1(" + server_.Quote(text) + ")))))")->Str();
 }
 
 bool MySQL::UserExists(const std::string& name) const {

@@ -57,13 +57,24 @@ TEST_F(DbUsers, LetSitesHereInAlsoWhereTheServerIsAnotherMachine) {
       Soon(R"(mariadb -S /srv/far/socket -e "GRANT ALL ON *.* TO root@'%' IDENTIFIED BY 'x' WITH GRANT OPTION")"));
   Must("db.server.edit sok=ok version=exist type=mysql name=Far host=192.0.2.2 username=root password=x");
   Must("db.edit sok=ok su=ann server=Far name=blog username=blog password=blog-secret");
+  const auto gets_in = [](const std::string& password) {
+    return InPanel(dbkit::MariaDb::Client("blog", password, "blog", "192.0.2.2") + "'SELECT 7'").text == "7\n";
+  };
   // Nor does it refuse them all for what one customer's program does.
-  InPanel(
-      "for n in $(seq 150); do (exec 3<>/dev/tcp/192.0.2.2/3306; read -n 9 <&3); done; sed -i /web.example/d "
-      "/etc/hosts");
-  const auto in = InPanel(dbkit::MariaDb::Client("blog", "blog-secret", "blog", "192.0.2.2") + "'SELECT 7'");
-  EXPECT_EQ(in.text, "7\n");
+  InPanel("for n in $(seq 150); do (exec 3<>/dev/tcp/192.0.2.2/3306; read -n 9 <&3); done");
+  EXPECT_TRUE(gets_in("blog-secret"));
+
+  // Its name servers fail, also when the account is an old one, with a password that he has changed himself.
+  const std::string far = "mariadb -S /srv/far/socket -Ne ";
+  InPanel(far +
+          "\"DROP USER blog@192.0.2.1; SET PASSWORD FOR blog@web.example = PASSWORD('changed')\";"
+          "sed -i /fix_db_hosts/d var/fixlist_panvera");
+  Restart();
+  Must("db.unfinished");
+  EXPECT_TRUE(gets_in("changed"));
   EXPECT_THAT(Must("db.users.edit su=ann elid=blog 'plid=blog->Far'"), Not(HasSubstr("remote_access: on")));
+  InPanel("sed -i /web.example/d /etc/hosts; " + far + "'FLUSH HOSTS'");
+  EXPECT_TRUE(gets_in("changed"));
   Must("db.delete 'elid=blog->Far'");
   Must("db.server.delete elid=Far");
 }

@@ -168,11 +168,18 @@ TEST_F(Dumps, TwoAreLoadedAtOnce) {
 
 TEST_F(Dumps, AreMadeAndLoadedOnAServerThatChecksPasswords) {
   AddFilled("checked");
+  AddUser("ivy", "limit_db=1 limit_db_users=1");
+  AddDatabase("weak", "ivy");
   AsRoot("INSTALL SONAME 'simple_password_check'");
   EXPECT_THAT(AsRoot("SELECT @@strict_password_validation"), HasSubstr("1"));
   Must("db.dump name=checked backuptmpdir=/tmp server=MySQL");
   As("checked", "checked", "DELETE FROM t");
   Must(Restore("checked", InPanel("cat /tmp/checked.sql").text));
+  // A backup can hold a password that the server takes no longer.
+  Must("backup2.metadata command=dump user=ivy filename=tmp/ivy.xml");
+  Must("db.delete elid=" + Key("weak"));
+  Must("backup2.metadata command=restore report_owner=root user=ivy filename=tmp/ivy.xml");
+  EXPECT_THAT(Must("db su=ivy"), HasSubstr("weak"));
   AsRoot("UNINSTALL SONAME 'simple_password_check'");
   EXPECT_EQ(Number("checked"), "7\n");
 }

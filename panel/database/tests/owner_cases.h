@@ -202,8 +202,9 @@ TEST_F(Owners, NamesakesOnTwoServersAreBothBackedUp) {
   Restart();
   Must("passdb sok=ok new_owner=sam 'elid=twin->Second'");
   const std::string item = Server::package + ".twin";
+  // Each with its server: when one is gone, nothing of it may come in the other's place.
   EXPECT_THAT(Must("-o xml backup2.item.info elid=sam user=sam"),
-              AllOf(HasSubstr('"' + item + '"'), HasSubstr(item + "-&gt;Second")));
+              AllOf(HasSubstr(item + "-&gt;" + Server::name), HasSubstr(item + "-&gt;Second")));
   Must("backup2.db command=dump user=sam filename=/tmp/twin.sql 'elid=" + item + "->Second'");
   EXPECT_TRUE(Refused("backup2.db command=dump user=sam filename=/tmp/twin.sql 'elid=" + item + "->Third'", "twin"));
 }

@@ -29,7 +29,7 @@ struct DovPasswd : email::OpenEndedDataSet {
 
 struct DovPasswdConfig : AxoCachedConfig<DovPasswdConfig> {
   DovPasswdConfig() : AxoCachedConfig(UnixConfParams()) { Add<DovPasswd>(); }
-  /// Asks for a reload.
+  /// Has Dovecot read it.
   void AfterSave(const ConfRef&, SaveReason reason) override;
 };
 

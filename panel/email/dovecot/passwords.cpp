@@ -1,6 +1,7 @@
 #include <email/dovecot/dovecot.h>
 #include <email/email.h>
 #include <libaxo/axoproc.h>
+#include <tvoapi/execute.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 
@@ -31,10 +32,12 @@ std::string ChooseScheme(const std::string& doveadm) {
 
 }  // namespace
 
-void DovPasswdConfig::AfterSave(const ConfRef&, SaveReason reason) {
+// Dovecot reads the file anew when its size or the second of its time is another one, so it can miss the later of two
+// changes. A reload would end that too, but drops the log-ins and deliveries that are just beginning.
+void DovPasswdConfig::AfterSave(const ConfRef& file, SaveReason reason) {
   if (reason != SaveReason::Ordinary) return;
-  AXO_DEBUG(logger, "reload dovecot config");
-  tvo_api::InternalCall("dovecot.reload", "");
+  tvo_api::ExecuteLater("touch -c -d '1 second' " + axo_proc::Escape(file.FileName()) + " && " +
+                        axo_proc::Escape(axo_cf::GetPath("dovecot-doveadm")) + " auth cache flush");
 }
 
 using Store = DovecotInterface::DovPwdInterface;

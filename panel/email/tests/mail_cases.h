@@ -293,9 +293,10 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   const std::string run = server.software == "postfix"
                               ? "postqueue -f; sleep 3; "
                               : server.software + (server.software == "exim" ? "4 -qff; " : " -q; ");
-  ASSERT_TRUE(Sent("you@far.example", "odd", LoggedIn("a+b_c=d@halt.example")));
+  ASSERT_TRUE(Sent("you@far.example", "odd", LoggedIn("a+b_c=d@halt.example") + " --h-Bcc unseen@halt.example"));
   ASSERT_TRUE(Sent("you@far.example", "number", LoggedIn("550@halt.example")));
   EXPECT_TRUE(Soon(run + "cat /tmp/far.odd /tmp/far.number"));
+  EXPECT_THAT(Sh("cat /tmp/far.odd"), Not(HasSubstr("unseen")));
   // Another letter for the same host leaves, and by then this one would have left too.
   const auto waits = [&](const std::string& other) {
     Sh("printf 'Subject: " + other + "\\n\\nText\\n' | sendmail you@far.example");
@@ -439,11 +440,18 @@ TEST_F(MailTest, ChangingABoxOrACertificateCutsNobodysSession) {
      "'; timeout 300 sh -c 'until [ -e /tmp/go ]; do sleep 0.3; done'; echo 'b SELECT INBOX'; echo 'c LOGOUT') 2>&1 | "
      "timeout 310 openssl s_client -quiet -crlf -connect 127.0.0.1:993 >/tmp/session 2>&1 & true");
   ASSERT_TRUE(Soon("cat /tmp/session", "a OK"));
-  Must("email.edit sok=ok elid=other@open.example passwd=new-secret");
+  for (const std::string password : {"first-secret", "new-secret"}) {
+    Must("email.edit sok=ok elid=other@open.example passwd=" + password);
+    InPanel(LogsIn("other@open.example"));  // Dovecot reads the file, and again only if its time is another one
+  }
+  EXPECT_EQ(Sh("for reader in 1 2 3 4 5 6; do while grep -rqs . var/unfinished; do " + LogsIn("reader@open.example") +
+               " >/dev/null || echo refused; done & done 2>&1; wait"),
+            "")
+      << "nor a log-in that comes just then";
+  EXPECT_TRUE(Soon(LogsIn("other@open.example", "new-secret")));
+  EXPECT_TRUE(Soon(LockedOut("other@open.example", "first-secret")));
   Must("dovecot.reload hard=on");  // as a new certificate does
   ASSERT_TRUE(Settled());
-  EXPECT_TRUE(Soon(LogsIn("other@open.example", "new-secret")));
-  EXPECT_TRUE(Soon(LockedOut("other@open.example")));
   Sh("touch /tmp/go");
   EXPECT_TRUE(Soon("cat /tmp/session", "b OK"));
 }

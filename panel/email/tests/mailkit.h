@@ -26,8 +26,8 @@ inline const Server Sendmail = {"sendmail", SendmailDebs, SendmailDebs};
 
 /// The users ann and bob may have any mail. Each test takes domains of its own.
 ///
-/// Dovecot is reloaded some seconds after each change of a box, and then drops the log-ins and deliveries that are just
-/// beginning. So nothing that asks Dovecot is tried only once.
+/// Dovecot may hear of a changed box some seconds later. It is reloaded for each new certificate, and then drops the
+/// log-ins and deliveries that are just beginning. So nothing that asks it is tried only once.
 class MailTest : public datapass::tests::Transfers<testkit::PanelTest> {
  protected:
   using Output = testkit::Output;

@@ -10,6 +10,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
   AddBox("ann@moved.example");
   AddBox("away@moved.example", "aliases=info forward=ann@moved.example dontsave=on");
   AddBox("one@moved.example");
+  AddBox("a+b@moved.example");
   AddBox("both@moved.example", "forward=one@moved.example");
   Must("user.edit sok=ok name=administrator passwd=Secret-word1");
   std::string far;  // more than Sendmail has room for
@@ -19,6 +20,11 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     const std::string waiting = next + "@elsewhere.example";
     Sh("printf 'Subject: waits\n\nText\n' | sendmail -f ann@moved.example " + waiting);
     ASSERT_TRUE(Soon("mailq", waiting));
+    const std::string spammer = "spams-by-" + next + "@moved.example";
+    AddBox(spammer);
+    ASSERT_TRUE(Sent("spam@elsewhere.example", "spam", LoggedIn(spammer)));
+    Must("email.suspend elid=" + spammer);
+    ASSERT_TRUE(Sent("friend-of-" + next + "@elsewhere.example", "free", LoggedIn("A+b@moved.example")));
     const std::string box = "cd ~ann/email/moved.example/ann; ", before = next == "postfix" ? "sendmail" : "postfix";
     Sh(box + "mv .maildir kept; touch .maildir; printf 'Subject: held-" + next +
        "\n\nText\n' | sendmail -f bob@outside.example ann@moved.example");
@@ -30,7 +36,8 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     if (next == "sendmail")
       Sh("rm -f /etc/aliases /etc/aliases.db; postfix stop && postfix start");
     else
-      Sh("sed -i '/^admin:/d; /^root:/d' /etc/aliases; echo root: admin >>/etc/aliases; useradd admin");
+      Sh("sed -Ei '/^(admin.*|root):/d' /etc/aliases; useradd admin; "
+         "printf 'root: admin\nstaff: administrator@elsewhere.example\n' >>/etc/aliases");
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     if (next == "postfix") Sh("apt-get -y purge sendmail-base");  // somebody tidies up
     Must("email.movein");
@@ -42,7 +49,9 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     }
     EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", next));
     EXPECT_TRUE(Soon(Unknown("nobody@moved.example"))) << next;
-    EXPECT_TRUE(Soon("mailq", waiting)) << "what waited in the other's queue";
+    for (const std::string& to : {waiting, "friend-of-" + waiting})
+      EXPECT_TRUE(Soon("mailq", to)) << "what waited in the other's queue";
+    EXPECT_EQ(Sh("mailq | grep spams-by | grep -v '^[0-9A-Z]*!'; true"), "") << "what Postfix held it holds again";
     // It proves to a certificate authority whose the server's name is.
     const std::string proof = "proof-" + next;
     Sh("printf 'Subject: " + proof + "\n\nText\n' | sendmail administrator@server.example");

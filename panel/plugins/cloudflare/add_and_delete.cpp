@@ -9,6 +9,7 @@
 #include <plugins/cloudflare/cloudflare.h>
 #include <plugins/cloudflare/cloudflare_common.h>
 #include <tvoapi/action_group.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -157,7 +158,7 @@ std::vector<CFDomainCur> Chosen(const Session& ses) {
 std::string GetDomainIp(const std::string& user, const std::string& name) {
   const auto sites = tvo_api::InternalCall("webdomain", StringMap{{"su", user}, {"out", "xml"}});
   const auto address = sites.GetNode("/doc/elem[name=" + axo_xml::EscapePropValue(name) + "]/ipaddr");
-  return address ? address.Str() : "";
+  return address ? tvo_api::PublicAddress(address.Str()) : "";
 }
 
 std::vector<std::pair<std::string, std::string>> GetCnameList(const CFDomainCur& domain) {

@@ -1,4 +1,5 @@
 // The DNS records that Cloudflare serves for a domain.
+#include <dns/dns.h>
 #include <dns/names.h>
 #include <json/json.h>
 #include <libaxo/axolog.h>
@@ -97,16 +98,17 @@ StringMap Content(const cloudflare_common::CFRecordCur& record) {
 }
 
 /// As in the panel's own zones. What changes there comes here by calls of the panel's own.
-void RefusePanelsName(const Session& ses, const std::string& name) {
+void RefusePanelsName(const Session& ses, const std::string& name, const std::string& type) {
   const std::string host = tvo_dns::DropLastDot(name);
-  if (!ses.conn.isInternal() && !tvo_api::MayGiveServersName(ses) && tvo_api::IsPanelsName(host))
-    throw axo_err::Error("dns", "own_name", host);
+  if (ses.conn.isInternal() || tvo_api::MayGiveServersName(ses)) return;
+  if (tvo_api::IsPanelsName(host)) throw axo_err::Error("dns", "own_name", host);
+  if (tvo_dns::IsOnWay(host, type)) throw axo_err::Error("dns", "login_host", host);
 }
 
 void RefuseProof(const Session& ses, const std::string& zone, const std::string& name, const std::string& type,
                  const std::string& content) {
   if (!ses.conn.isInternal() && !tvo_api::MayGiveServersName(ses) && tvo_dns::IsProof(name, type, content) &&
-      (tvo_api::IsPanelsName(zone) || tvo_api::IsPanelsName("*." + zone)))
+      tvo_api::HoldsPanelsName(zone))
     throw axo_err::Error("dns", "own_domain", name);
 }
 
@@ -175,8 +177,8 @@ class CFRecords : public cloudflare_common::CFListRefreshAction {
     AddParentDomain(name, zone);
     name = str::puny::Encode(name);
     if (!tvo_dns::IsSubDomainOf(name, zone)) throw axo_err::Error("cloudflare", "subdomain", str::puny::Decode(zone));
-    RefusePanelsName(ses, name);
-    if (!elid.empty()) RefusePanelsName(ses, record->Name);
+    RefusePanelsName(ses, name, type);
+    if (!elid.empty()) RefusePanelsName(ses, record->Name, record->Type);
     RefuseProof(ses, zone, name, type, content);
 
     record->Name = name;
@@ -201,7 +203,7 @@ class CFRecords : public cloudflare_common::CFListRefreshAction {
   void Del(Session& ses, const std::string& elid, CFUserCur user, CFDomainCur domain) const override {
     const auto record = Find(elid, domain);
     if (!record) return;
-    RefusePanelsName(ses, record->Name);
+    RefusePanelsName(ses, record->Name, record->Type);
     cloudflare_common::DnsRecordsCommand(user, domain, record, "delete", "");
     record->Delete();
   }

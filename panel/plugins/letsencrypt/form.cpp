@@ -38,12 +38,10 @@ struct Domain {
       : kind(choice.starts_with('@') ? Mail : Site), name(choice.substr(kind == Mail)) {
     name = str::puny::TryEncode(name).value_or(name);
     if (!tvo_api::HasAction(kind)) throw axo_err::Missed("domain", name);
-    const auto row = GetCache()->Query("SELECT users, secure, " + std::string(kind == Site ? "ssl_cert" : "ssl_name") +
-                                           " FROM " + kind + " WHERE name=? AND " + Reached(ses),
-                                       name);
+    const auto row = GetCache()->Query("SELECT users FROM " + kind + " WHERE name=? AND " + Reached(ses), name);
     if (row->Eof()) throw axo_err::Missed("domain", name);
     user = row->AsString(0);
-    if (row->AsString(1) == "on") uses = row->AsString(2);
+    uses = UsedCert(kind, name);
     cert->DbFind("users=? AND kind=? AND domain_name=?", user, kind, name);
   }
 
@@ -62,7 +60,7 @@ struct Domain {
 std::string ChosenNames(const Session& ses, const Domain& domain) {
   const StringVector own = domain.Names(ses);
   StringVector names;
-  for (const std::string& typed : str::Words(str::Replace(ses.Param("aliases"), ",", " "))) {
+  for (const std::string& typed : str::Listed(ses.Param("aliases"))) {
     const std::string name = str::Lower(str::puny::TryEncode(typed).value_or(typed));
     if (!std::ranges::count(own, name))
       throw axo_err::Error("letsencrypt", "foreign", typed).add_param("input", "aliases");
@@ -152,6 +150,7 @@ class OrderForm : public tvo_api::FormAction {
     // Authorities issue only a few for the same names, so one that is good is not asked for again.
     const bool order = !cert->Verified || cert->Failures > 0 || IsEnding(*cert);
     cert->Awaited = order && !domain.uses.empty() && domain.uses != name;
+    cert->Replaces = domain.uses;
     cert->Post();
     // A domain that has a certificate keeps it until there is a better one.
     if (domain.uses.empty() || (!order && domain.uses != name))

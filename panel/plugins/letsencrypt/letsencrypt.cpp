@@ -209,6 +209,7 @@ CertTable::CertTable()
       CheckType(this, "check_type", 64),
       CanRenew(this, "can_renew"),
       Awaited(this, "awaited"),
+      Replaces(this, "replaces", 255),
       Failures(this, "failures"),
       NextTry(this, "next_try"),
       Reason(this, "reason", 32),
@@ -256,6 +257,12 @@ void DropServersNames(const Session& ses, const std::string& held, StringVector&
   if (tvo_api::MayGiveServersName(ses)) return;
   const auto kept = str::Split<StringSet>(held, " ");
   std::erase_if(names, [&](const std::string& name) { return !kept.contains(name) && tvo_api::IsPanelsName(name); });
+}
+
+std::string UsedCert(const std::string& kind, const std::string& domain) {
+  const std::string column = kind == Site ? "ssl_cert" : "ssl_name";
+  const auto row = GetCache()->Query("SELECT " + column + " FROM " + kind + " WHERE secure='on' AND name=?", domain);
+  return row->Eof() ? "" : row->AsString(0);
 }
 
 StringMap UseParams(const CertTable& cert) {

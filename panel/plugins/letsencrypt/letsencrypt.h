@@ -44,11 +44,12 @@ class CertTable : public axo_db::IdTable {
   axo_db::StringField TimeStarted;
   axo_db::StringField CheckType;
   axo_db::BoolField CanRenew;
-  axo_db::BoolField Awaited;   // its domain is to get it when it comes
-  axo_db::IntField Failures;   // in a row
-  axo_db::LongField NextTry;   // seconds since the epoch
-  axo_db::StringField Reason;  // of the last failure: a message
-  axo_db::TextField Detail;    // and the authority's own words
+  axo_db::BoolField Awaited;     // its domain is to get it when it comes
+  axo_db::StringField Replaces;  // unless the domain has another one than this by then
+  axo_db::IntField Failures;     // in a row
+  axo_db::LongField NextTry;     // seconds since the epoch
+  axo_db::StringField Reason;    // of the last failure: a message
+  axo_db::TextField Detail;      // and the authority's own words
 };
 using Cert = std::shared_ptr<CertTable>;
 Cert GetCursor();
@@ -62,6 +63,9 @@ StringVector OwnNames(const std::string& user_id, const std::string& kind, const
 /// Leaves only names for which the caller may order a certificate. Those of the server itself are a super
 /// administrator's to give; in a certificate that has them already, `held`, they stay.
 void DropServersNames(const tvo_api::Session& ses, const std::string& held, StringVector& names);
+
+/// The certificate that a site or a mail domain has now, or none.
+std::string UsedCert(const std::string& kind, const std::string& domain);
 
 /// The call of KIND.edit that has a row's domain use its certificate.
 StringMap UseParams(const CertTable& cert);

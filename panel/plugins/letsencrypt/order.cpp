@@ -133,7 +133,9 @@ struct Use : Step {
   void Execute(Session& ses) const override {
     const Cert cert = Row(ses);
     if (cert->Awaited && cert->Verified) {
-      tvo_api::Submit(cert->Kind + ".edit", UseParams(*cert));
+      // An order can succeed after weeks, and its owner may have helped himself to another one.
+      if (cert->Replaces == "" || cert->Replaces == UsedCert(cert->Kind, cert->DomainName))
+        tvo_api::Submit(cert->Kind + ".edit", UseParams(*cert));
       cert->Awaited = false;
       cert->ClearFailures();
       cert->Post();
@@ -199,6 +201,8 @@ struct Periodic : tvo_api::Action {
     for (const Cert cert = GetCursor(); !row->Eof() && owners.size() < MostOwners; row->Next()) {
       try {
         if (!cert->Find(row->AsString(0)) || (cert->Verified && !cert->Awaited && !IsEnding(*cert))) continue;
+        // One whose domain has been deleted rests once its owner knows. The domain can come back.
+        if (cert->Failures > 0 && OwnNames(cert->User, cert->Kind, cert->DomainName).empty()) continue;
         StartOrder(*cert, false);
         owners.insert(cert->OwnerName());
       } catch (const axo_err::Error& error) {

@@ -96,15 +96,17 @@ bool FillRepStats(const std::string& content, VDReports& report) {
   return true;
 }
 
-/// The sites in whose folders threats lie, by the threats' positions.
+/// The sites in whose folders threats lie, by the threats' positions. Each becomes a row, while others wait for the
+/// database, and a customer can put millions into a report of his own.
 std::map<unsigned, int> FindSites(const std::string& threats, const std::string& user_id) {
+  constexpr size_t most = 10000;  // the rest is shown without its site
   std::vector<std::pair<int, std::string>> sites;
   for (const auto row = GetCache()->Query("SELECT id, docroot FROM webdomain WHERE users=? ORDER BY id", user_id);
        !row->Eof(); row->Next())
     sites.emplace_back(row->AsInt(0), row->AsString(1));
   std::map<unsigned, int> found;
   std::ifstream file(threats);
-  for (Records records(file); !sites.empty() && records.Next();) {
+  for (Records records(file); !sites.empty() && found.size() < most && records.Next();) {
     const std::string path = AsStringVal(records.record(), RecordFile);
     const auto site = std::ranges::find_if(sites, [&](const auto& s) { return LiesIn(s.second, path); });
     if (site != sites.end()) found[records.position()] = site->first;

@@ -14,8 +14,8 @@ axo_log::Module logger("userimport", "panvera");
 }  // namespace
 
 NewServer::NewServer(const axo_xml::Xml& store, axo_client::Client& panel) : store_(store), panel_(panel) {
-  for (const auto& owner : store.GetNodes("/doc/data[@name='webdomain']/elem[php]/users_name"))
-    phpOwners_.insert(owner.Str());
+  for (const auto& site : store.GetNodes("/doc/data[@name='webdomain']/elem[php]"))
+    phpOwners_.emplace(site.Text("users_name"), site.Text("php_mode"));
 }
 
 bool NewServer::Fit(const std::string& name, StringMap& params) {
@@ -33,12 +33,17 @@ bool NewServer::Fit(const std::string& name, StringMap& params) {
   return true;
 }
 
-/// Whoever has sites with PHP may have had the right to a way that there is no more. Once the sites are his, the panel
-/// would refuse the change for a user who has more of anything than he may.
+/// Whoever has sites with PHP may have had the right to a way that there is no more, and his new sites are to run it,
+/// too. Once the sites are his, the panel would refuse the change for a user who has more of anything than he may.
 void NewServer::Made(const std::string& name, const StringMap& params) {
-  if (name != "user.edit" || !phpOwners_.contains(params.at("elid")) || !OfferedPhp(params.at("elid")).empty()) return;
+  const auto owner = name == "user.edit" ? phpOwners_.find(params.at("elid")) : phpOwners_.end();
+  if (owner == phpOwners_.end()) return;
   StringMap all = params;  // a limit that isn't sent is none
-  for (const char* mode : {"apache", "nginxfpm"}) all[std::string("limit_php_mode_fcgi_") + mode] = "on";
+  if (OfferedPhp(owner->first).empty()) {
+    for (const char* mode : {"apache", "nginxfpm"}) all[std::string("limit_php_mode_fcgi_") + mode] = "on";
+    panel_.Query("func=user.edit", all);
+  }
+  all["limit_php_mode"] = PhpMode(owner->first, owner->second);
   panel_.Query("func=user.edit", all);
 }
 

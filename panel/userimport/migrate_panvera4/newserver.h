@@ -34,7 +34,8 @@ class NewServer {
   axo_client::Client& panel_;
   std::optional<StringMap> databaseServers_;   // old ones that the panel has, and their names there
   std::map<std::string, StringSet> phpModes_;  // of each owner
-  StringSet phpOwners_, replacedModes_;
+  StringMap phpOwners_;                        // how a site of each runs PHP
+  StringSet replacedModes_;
   bool zonesMoved_ = false;
   std::set<std::pair<std::string, std::string>> lostCertificates_;  // owner and name
 };

@@ -115,7 +115,7 @@ std::string Command(const Recipe& recipe) {
     return "fileinto " + copy + ":create " + Quoted(MailboxName(action.substr(at + Dir.size()))) + end;
   if (action.starts_with("! ")) {
     std::string commands;
-    for (const auto& address : str::Split<StringList>(str::Replace(action.substr(2), ",", " "), " "))
+    for (const auto& address : str::Listed(action.substr(2)))
       str::inpl::Append(commands, "redirect " + copy + Quoted(address), ";\n\t");
     if (!commands.empty()) return commands + end;
   }

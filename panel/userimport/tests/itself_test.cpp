@@ -62,6 +62,15 @@ TEST_F(Itself, KeepsWhatItHas) {
   Must("userimport.continue");
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml user.edit elid=amy", "<active>on"));
   EXPECT_TRUE(Soon("ls var | grep userimport_params || echo gone", "gone"));
+
+  // What comes for a customer who was deleted is nothing for the next one of her name.
+  in("cp etc/params var/userimport_params.abcdef");
+  Must("user.delete elid=amy");
+  AddUser("amy");
+  Must("user.suspend elid=amy");
+  Must("userimport.continue");
+  EXPECT_TRUE(Soon("ls var | grep userimport_params || echo gone", "gone"));
+  EXPECT_THAT(Must("-o xml user.edit elid=amy"), HasSubstr("<active>off"));
 }
 
 // The panel itself makes the user: the other server may belong to anybody.

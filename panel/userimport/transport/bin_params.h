@@ -5,6 +5,9 @@
 
 namespace userimport {
 
+/// The parameter of a run that has nothing left to do but to wake the user, and to let him rest on the other server.
+constexpr char OnlyWakes[] = "only_wakes";
+
 /// The file by which the panel tells the import program what to do. It holds passwords, and root alone may read it.
 class BinParams {
  public:

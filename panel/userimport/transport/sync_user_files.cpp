@@ -140,6 +140,7 @@ int SyncUserFiles::Result() {
                     .key = source_.key});
   ssh.SetTimeout(Silence);
   if (axo_file::Exists(NamesFile(user_))) CleanUp(ssh);
+  const backup2::MoreRoom room(user_);
   const auto letters = ListLetters(ssh);
   std::string excluded;
   for (const std::string& path : excluded_) excluded += " --exclude=" + axo_proc::Escape("./" + path);

@@ -374,7 +374,9 @@ void RemoveLog(const std::string& path, const Folder& logs) {
   if (!logs) return;
   const std::string name = axo_file::Name(path);
   StringVector entries = {name};
-  for (auto dir = logs.GetDir(); dir.Read();)
+  // He may have put millions of files there, and nobody can save a site meanwhile.
+  constexpr size_t most = 10000;
+  for (auto dir = logs.GetDir(); entries.size() < most && dir.Read();)
     if (IsArchiveOf(dir.name(), name)) entries.push_back(dir.name());
   for (const auto& entry : entries) new axo_job::safe::RemoveFile(logs, entry);
 }

@@ -7,10 +7,12 @@
 #include <web/php/cache.h>
 #include <web/php/fpm.h>
 #include <web/php/ini.h>
+#include <web/php/interface.h>
 #include <web/php/log.h>
 #include <web/php/readers.h>
 #include <web/php/reload_queue.h>
 #include <web/php/report.h>
+#include <web/php/user_env.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
 
@@ -37,6 +39,21 @@ bool HasSystemd() {
 
 }  // namespace
 
+std::string NewPool(const UserCursor& user, const std::string& version) {
+  std::string text = web::NewFpmPool(*user);
+  StringSet open;
+  GetRecommend(open);
+  for (const auto& [name, value] : GetOwnDirectives(user, version)) {
+    if (!open.contains(name)) continue;
+    try {
+      text += "php_value[" + name + "] = " + IniValue(name, value, false) + "\n";
+    } catch (const axo_err::Error& error) {  // he can write anything into his file
+      AXO_LOG(logger, WARNING, "The new pool of '%s' lacks a setting: %s", user->Name.AsString().c_str(), error.what());
+    }
+  }
+  return text;
+}
+
 std::string GetFPMPath(const std::string& version) {
   const std::string folder = PoolFolder(version);
   const axo_file::Attrs roots(0700, 0, 0);
@@ -60,7 +77,7 @@ std::string GetUserFPMPath(const UserCursor& user, const std::string& version) {
   if (axo_file::Exists(active)) return active;
   if (!axo_file::Exists(parked)) {
     axo_file::MkDir(axo_file::SplitPath(parked).first);
-    new axo_job::CreateFile(parked, web::NewFpmPool(*user));
+    new axo_job::CreateFile(parked, NewPool(user, version));
   }
   return parked;
 }

@@ -11,6 +11,8 @@
 /// Who changes a file that PHP-FPM reads calls web::LockConfig first. An unknown version throws axo_err::Missed.
 namespace php {
 
+/// What a user's pool begins with: also what he has set while he had PHP only as CGI.
+std::string NewPool(const UserCursor& user, const std::string& version);
 /// The user's active pool, or else his parked one, which is made if it is missing, as a job.
 std::string GetUserFPMPath(const UserCursor& user, const std::string& version);
 /// The two places, whether a file is there or not.

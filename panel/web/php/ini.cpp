@@ -104,6 +104,7 @@ void CheckDirectiveName(const std::string& name) {
 }
 
 std::string IniValue(const std::string& name, const std::string& value, bool trusted) {
+  CheckDirectiveName(name);
   if (value.size() > LongestValue || std::ranges::any_of(value, IsControl))
     throw axo_err::Error("php", "bad_value", name);
   const std::string trimmed = str::Trim(value);
@@ -134,6 +135,18 @@ std::vector<ServerIni::Line> ServerIni::Lines(const std::string& text) {
     begin = end;
   }
   return lines;
+}
+
+std::string ServerIni::Without(const std::string& dot_ini, const Goes& goes) {
+  std::string result;
+  size_t copied = 0;
+  for (const auto& line : Lines(dot_ini)) {
+    if (line.name == "[") break;
+    if (!goes(line.name, str::Trim(str::CGetWord(line.value, ';')))) continue;
+    result.append(dot_ini, copied, line.begin - copied);
+    copied = std::min(line.end + 1, dot_ini.size());
+  }
+  return result.append(dot_ini, copied);
 }
 
 std::string ServerIni::MergeDotConf(const std::string& dot_ini, const std::string& more) const {

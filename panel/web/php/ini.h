@@ -38,7 +38,7 @@ void CheckDirectiveName(const std::string& name);
 /// A value as it is to be written, so that PHP reads this one value and nothing else: in double quotes unless it is a
 /// number, a size, a switch or the flags of error_reporting. Quotes that it has already don't count. Throws the error
 /// "php", "bad_value" for control characters, and for what means something between quotes; only a `trusted` value may
-/// have backslashes and "${VARIABLE}".
+/// have backslashes and "${VARIABLE}". And as CheckDirectiveName does: the name stands in the same line.
 std::string IniValue(const std::string& name, const std::string& value, bool trusted);
 
 /// A server's php.ini, cut up once for the files of many users.
@@ -48,6 +48,10 @@ class ServerIni {
   /// The text with the directives of a .php.ini. Each takes the place of all lines of its name, or else comes into the
   /// panel's section. Extensions come first, each once. `more` are lines that are about to come into that file.
   std::string MergeDotConf(const std::string& dot_ini, const std::string& more = "") const;
+
+  /// A .php.ini without the directives that are to go.
+  using Goes = std::function<bool(const std::string& name, const std::string& value)>;
+  static std::string Without(const std::string& dot_ini, const Goes& goes);
 
  private:
   struct Line {

@@ -1,7 +1,6 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/misc_cf.h>
-#include <web/fpm_pool.h>
 #include <web/php/cache.h>
 #include <web/php/cgi_modules.h>
 #include <web/php/extensions.h>
@@ -47,7 +46,7 @@ StringMap ReadPool(const UserCursor& user, const std::string& version) {
   for (const auto& pool : {GetActiveFPMPath(user->Name, version), GetParkedFPMPath(user, version)})
     if (axo_file::Exists(pool)) return ReadDirectives(misc_cf::INIFile::Config(pool, false));
   const axo_file::Tmp fresh("tmp/pool");
-  axo_file::Write(fresh.path, web::NewFpmPool(*user));
+  axo_file::Write(fresh.path, NewPool(user, version));
   return ReadDirectives(misc_cf::INIFile::Config(fresh.path, false));
 }
 

@@ -25,12 +25,13 @@ std::string Decode(const std::string& html) {
   return html.find('&') == std::string::npos ? html : str::Replace(html, entities);
 }
 
-/// What stands between the tags of a piece of HTML.
-std::string Text(std::string html) {
+/// What stands between the tags of a piece of HTML. A library of the user's can print megabytes of tags.
+std::string Text(const std::string& html) {
   std::string text;
-  while (!html.empty()) {
-    text += str::GetWord(html, '<');
-    str::GetWord(html, '>');
+  bool in_tag = false;
+  for (const char letter : html) {
+    if (!in_tag && letter != '<') text += letter;
+    in_tag = in_tag ? letter != '>' : letter == '<';
   }
   return Decode(text);
 }

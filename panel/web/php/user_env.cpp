@@ -294,8 +294,17 @@ ConfRef GetUserDotIni(const PHPEnvParams& env) {
   return OpenUserFile(env.home_bin_folder, env.dot_ini_name);
 }
 
-ConfRef EditUserDotIni(const UserCursor& user, const PHPEnvParams& env) {
-  const std::string text = ReadUserFile(env.home_bin_folder, DotIni);
+StringMap GetOwnDirectives(const UserCursor& user, const std::string& version) {
+  StringMap own;
+  const Folder folder = OpenFolder(user->GetHome(), GetCgiMainValues(version).bin_folder);
+  if (!folder || folder.Info(DotIni).IsMissed()) return own;
+  const auto line = OpenUserFile(folder, DotIni).Get<misc_cf::MultiOption>();  // PHP gets nothing from its sections
+  for (line->First(); !line->Eof(); line->Next()) own[line->name.Str()] = line->value.Str();
+  return own;
+}
+
+ConfRef EditUserDotIni(const UserCursor& user, const PHPEnvParams& env, const ServerIni::Goes& goes) {
+  const std::string text = ServerIni::Without(ReadUserFile(env.home_bin_folder, DotIni), goes);
   new axo_job::safe::CreateFile(env.home_bin_folder, DotIni, text, His(user, 0400));
   return GetUserDotIni(env);
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include <conf/config.h>
 #include <libaxo/axofile_safe.h>
+#include <web/php/ini.h>
 #include <web/php/php.h>
 
 #include <string>
@@ -47,8 +48,11 @@ void GetDefaultCgiParams(const UserCursor& user, StringMap& values);
 /// The two files, as misc_cf::INIFile reads them, for reading.
 ConfRef GetUserDotIni(const PHPEnvParams& env);
 ConfRef GetUserIni(const PHPEnvParams& env);
-/// .php.ini for an edit, which a kill takes back.
-ConfRef EditUserDotIni(const UserCursor& user, const PHPEnvParams& env);
+/// What he has set in .php.ini; makes nothing.
+StringMap GetOwnDirectives(const UserCursor& user, const std::string& version);
+/// .php.ini for an edit, which a kill takes back, and without the directives that are to go: one by one that could take
+/// minutes, for he may have written thousands of a name.
+ConfRef EditUserDotIni(const UserCursor& user, const PHPEnvParams& env, const ServerIni::Goes& goes);
 
 /// Has PHP test the php.ini that he would get with these further lines in .php.ini. To be called without any lock.
 void TestNewLines(const UserCursor& user, const PHPEnvParams& env, const std::string& lines);

@@ -59,21 +59,6 @@ struct FpmINIWriter {
   std::string section;
 };
 
-struct UserDotINIWriter {
-  void DropParam(const std::string& name) const { UpdateLine(*conf.Get<misc_cf::MultiOption>(), name, "", true); }
-  void Add(const std::string& name, const std::string& value) const {
-    conf.Get<misc_cf::MultiOption>()->Set(name, value);
-  }
-
-  void DisableExtension(const std::string& library) const {
-    const auto line = conf.Get<misc_cf::MultiOption>();
-    for (line->First(); !line->Eof(); line->Next())
-      if (IsExtensionLine(line->name.Str()) && LibraryName(line->value.Str()) == library) line->Delete();
-  }
-
-  ConfRef conf;
-};
-
 void RestartWebOnCommit() {
   new axo_job::CallOnCommit("web.restart", "");
 }
@@ -110,7 +95,6 @@ void INIDirWriter::UpdateParam(const std::string& name, const std::string& value
 // ---- Both writers
 
 void CgiBasedWriter::SetParam(const std::string& name, const ParamValues& values) {
-  CheckDirectiveName(name);
   ParamValues written = values;
   for (auto& [mode, value] : written) value.value = IniValue(name, value.value, trusted_);
   set_params[name] = written;
@@ -288,15 +272,16 @@ void CgiBasedUserWriter::TestCgi() const {
 
 void CgiBasedUserWriter::PostCgi() const {
   const PHPEnvParams env = ObtainPhpCGIEnv(user_, version, obtain);
-  const UserDotINIWriter writer{EditUserDotIni(user_, env)};
   const StringMap values = ValuesFor("cgi");
-  for (const auto& name : drop_params) writer.DropParam(name);
-  for (const auto& [name, value] : values) {
-    writer.DropParam(name);
-    writer.Add(name, value);
-  }
-  for (const auto& [name, extension] : enable_exts) writer.Add("extension", extension.library);
-  for (const auto& [name, extension] : disable_exts) writer.DisableExtension(extension.library);
+  StringSet unloaded;
+  for (const auto& [name, extension] : disable_exts) unloaded.insert(extension.library);
+  const auto goes = [&](const std::string& name, const std::string& value) {
+    return drop_params.contains(name) || values.contains(name) ||
+           (IsExtensionLine(name) && unloaded.contains(LibraryName(value)));
+  };
+  const auto own = EditUserDotIni(user_, env, goes).Get<misc_cf::MultiOption>();
+  for (const auto& [name, value] : values) own->Set(name, value);
+  for (const auto& [name, extension] : enable_exts) own->Set("extension", extension.library);
   UpdateFromMainINI(user_, env);
 
   if (!values.empty() || !drop_params.empty() || !enable_exts.empty() || !disable_exts.empty()) RestartWebOnCommit();

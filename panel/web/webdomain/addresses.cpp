@@ -53,11 +53,9 @@ std::string LeastUsed(const StringVector& server) {
 // A site keeps an address that the server has lost, for it may only be late. With `moves` another one of that kind
 // takes its place, if there is one.
 std::string Chosen(const std::string& list, const StringVector& server, const StringSet& stored, bool moves) {
-  StringVector words, chosen;
+  StringVector words = str::Listed(list), chosen;
   std::set<int> gone;  // families
-  str::Split(str::Replace(list, ",", " "), " ", words);
   for (std::string& ip : words) {
-    if (ip.empty()) continue;
     const bool is_address = test::Ip(ip), is_here = std::ranges::count(server, ip) != 0;
     if (!is_address || (!is_here && !stored.contains(ip))) throw axo_err::Value("ipaddrs", ip, "site_address", "");
     if (!is_here && moves) {

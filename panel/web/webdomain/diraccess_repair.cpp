@@ -20,10 +20,13 @@ namespace {
 using axo_file::ConcatPath;
 using axo_file::safe::Folder;
 
+const std::string Rules = ".htaccess", UserIni = ".user.ini";
+
 constexpr long long LargestFile = 1 << 20;  // a customer can pack a page of line ends well
 
 struct Htaccess {
   bool basic = false;
+  bool asks = false;  // who somebody is, and not only for some files, such as a log-in page
   htaccess::Entrance entrance;
   std::string password_file;
   std::string kept;
@@ -48,6 +51,7 @@ Htaccess ParseHtaccess(const std::string& text) {
     if (word.starts_with('<') && word.find("ifmodule") == std::string::npos) sections += word[1] == '/' ? -1 : 1;
     str::inpl::Trim(value);
     found.entrance.Read(word, value);
+    found.asks |= !found.entrance.InSection() && word == "require" && !str::Lower(value).starts_with("all ");
     if (sections || !(word.starts_with("auth") || word == "require") || line.starts_with("require valid-user")) {
       found.kept += line + "\n";
     } else if (word == "authtype") {
@@ -67,7 +71,10 @@ std::string LocalPath(std::string path, const std::string& remote_homes, const U
       path.starts_with(remote_homes))
     path = ConcatPath(homes, path.substr(remote_homes.size()));
   AXO_DEBUG(logger, "passwd file is looked for at '%s'", path.c_str());
-  for (const auto& place : {path, ConcatPath(owner->Home, "etc", axo_file::Name(path))}) {
+  // His account can have had another name there, or its home another place.
+  const size_t home = path.find("/data/");
+  const std::string same = home == path.npos ? path : ConcatPath(owner->Home, path.substr(home + 6));
+  for (const auto& place : {path, same, ConcatPath(owner->Home, "etc", axo_file::Name(path))}) {
     if (axo_file::Exists(place)) return axo_file::GoodPath(place);
     AXO_LOG(logger, WARNING, "passwd file '%s' does not exists", place.c_str());
   }
@@ -79,7 +86,8 @@ StringMap ReadUsers(const std::string& path, const UserCursor& owner) {
   const auto [folder, file] = axo_file::SplitPath(path);
   StringMap users;
   int skipped = 0;
-  std::istringstream lines(ReadFile(owner->GetHomeSubdirAbs(folder), file));
+  const bool at_top = folder == axo_file::GoodPath(owner->Home);
+  std::istringstream lines(ReadFile(at_top ? owner->GetHome() : owner->GetHomeSubdirAbs(folder), file));
   for (std::string rest; std::getline(lines, rest);) {
     std::string name = str::GetWord(rest, ':'), hash = str::Trim(str::CGetWord(rest, ':'));
     if (IsAccessName(name) && IsAccessHash(hash)) {
@@ -93,16 +101,11 @@ StringMap ReadUsers(const std::string& path, const UserCursor& owner) {
   return users;
 }
 
-std::string FreeName(const Folder& folder, const std::string& wanted) {
-  std::string name = wanted;
-  for (long number = 1; !folder.Info(name).IsMissed(); ++number) name = wanted + "." + str::Str(number);
-  return name;
-}
-
 /// A function refuses a value before it changes anything. After its other errors the request must be rolled back.
 bool LeftHalfDone(const axo_err::Error& error) {
   const StringSet refusals = {"value", "access", "exists", "field_data_too_long"};
-  return error.xml().GetNode("//stack/action") && !refusals.contains(error.type());
+  const bool too_many = error.type() == "web" && error.object() == "many_folders";
+  return error.xml().GetNode("//stack/action") && !too_many && !refusals.contains(error.type());
 }
 
 Folder OpenRoot(const UserCursor& owner, const std::string& path) {
@@ -145,31 +148,85 @@ void CreateDirAccess(Session& ses, const std::string& site, std::string path, co
   }
 }
 
-/// Makes a protected folder of one whose file asks for a password.
-void Protect(Session& ses, const std::string& site, const std::string& path, const Folder& folder,
-             const std::string& file, const std::string& text, const Htaccess& found) {
-  if (!ses.Has("remotehomedir")) throw axo_err::Missed("remotehomedir", "");
-  const UserCursor owner = tvo_db::UserByName(ses.Param("user"));
-  if (!found.basic || found.password_file.empty()) return;
-  const std::string passwords = LocalPath(found.password_file, ses.Param("remotehomedir"), owner);
-  if (passwords.empty()) return;
-  const StringMap users = ReadUsers(passwords, owner);
-  if (users.empty()) {
-    AXO_LOG(logger, WARNING, "there is no users in password hash file '%s', skipping", passwords.c_str());
+/// A folder whose file asks for a password.
+struct Closed {
+  std::string site, path, place;  // the place is absolute
+  std::string text, kept;         // of its file, before and afterwards
+  StringMap users;
+  bool on_apache;
+};
+
+/// What the files of a user's sites ask for. All are read before the first row is written: from then on nobody else can
+/// save anything, and he can have millions of folders come back from his backup.
+struct Plan {
+  const UserCursor owner;
+  const std::string remote_homes;
+  std::vector<Closed> closed;
+  long size = 0;       // the folders and log-ins that this request makes
+  long long read = 0;  // bytes
+};
+constexpr long MostMade = 5000;
+constexpr long long MostRead = 256 << 20;  // one file can have thousands of names
+
+/// Notes what one needs to be made a protected folder.
+void Protect(Plan& plan, const std::string& site, const std::string& path, const Folder& folder,
+             const std::string& text, const Htaccess& found, bool on_apache) {
+  if (!found.asks || found.password_file.empty()) return;
+  StringMap users;
+  try {
+    const std::string passwords =
+        found.basic && plan.size < MostMade ? LocalPath(found.password_file, plan.remote_homes, plan.owner) : "";
+    if (!passwords.empty()) users = ReadUsers(passwords, plan.owner);
+  } catch (const axo_err::Error&) {  // it is in the log
+  }
+  // A folder is as much work as 25 log-ins, and so are 250 KB of text. One long list leaves room for the others.
+  const long size = std::ssize(users) + 25 + std::ssize(text) / 10'000, too_long = 100;
+  const bool fits = plan.size + size <= MostMade;
+  plan.size += fits ? size : too_long;
+  if (!fits) {
+    AXO_LOG(logger, WARNING, "'%s' asks for one of too many passwords", folder.name().c_str());
+    if (!on_apache) folder.Set(axo_file::Attrs(0700), false);  // else all could enter
     return;
   }
+  if (users.empty()) {
+    AXO_LOG(logger, WARNING, "nobody can log in by '%s'", found.password_file.c_str());
+    // Without Apache all could enter. So nobody gets in until somebody is set up.
+    if (on_apache) return;
+  }
+  plan.closed.push_back({site, path, folder.name(), text, found.kept, users, on_apache});
+}
 
-  CreateDirAccess(ses, site, path, users);
-  // The copy first: whichever of the two fails, no rule is lost.
-  new axo_job::safe::CreateFile(folder, FreeName(folder, file + ".orig"), text, OwnedBy(owner, 0644));
-  new axo_job::safe::CreateFile(folder, file, found.kept, OwnedBy(owner, 0644));
+/// Makes a protected folder of it.
+void Close(Session& ses, const UserCursor& owner, const Closed& folder) {
+  const Folder place = OpenRoot(owner, folder.place);
+  bool open = !folder.on_apache;
+  try {
+    CreateDirAccess(ses, folder.site, folder.path, folder.users);
+    open = false;
+    if (!place || folder.users.empty()) return;
+    // The copy first: whichever of the two fails, no rule is lost.
+    new axo_job::safe::CreateFile(place, FreeName(place, Rules + ".orig"), folder.text, OwnedBy(owner, 0644));
+    new axo_job::safe::CreateFile(place, Rules, folder.kept, OwnedBy(owner, 0644));
+  } catch (const axo_err::Error& error) {
+    if (LeftHalfDone(error)) throw;
+    AXO_LOG(logger, WARNING, "failed to repair diraccess from '%s'", folder.place.c_str());
+    if (place && open) place.Set(axo_file::Attrs(0700), false);  // else all could enter
+  }
+}
+
+/// Keeps scripts from running. It does no harm when the request fails, and each change that can be taken back keeps its
+/// folder open.
+void PutAtOnce(const Folder& folder, const std::string& name, const std::string& text, const UserCursor& owner) {
+  const auto file = folder.MkTmpFile(name, OwnedBy(owner, 0644));
+  file.Write(text);
+  file.Move(folder, name);
 }
 
 /// Whether something in there is open to others than the folder itself.
-bool ScanDir(Session& ses, const Folder& folder, const std::string& site, const std::string& path, bool on_apache) {
+bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const std::string& path, bool on_apache) {
   // No web server finds what lies deeper, and each level keeps files open that the whole panel needs.
   if (path.size() > PATH_MAX) return false;
-  bool denied = false, lets_in = false;
+  bool denied = false, open = false;
   AXO_DEBUG(logger, "scan '%s'", folder.name().c_str());
   for (auto dir = folder.GetDir(); dir.Read();) {
     const std::string name = dir.name();
@@ -177,23 +234,31 @@ bool ScanDir(Session& ses, const Folder& folder, const std::string& site, const 
     if (entry.IsMissed()) continue;
     if (entry.IsDir()) {
       if (const Folder below = folder.GetFolder(name))
-        lets_in |= ScanDir(ses, below, site, ConcatPath(path, name), on_apache);
-    } else if (entry.IsFile() && name == ".htaccess") {
+        open |= ScanDir(plan, below, site, ConcatPath(path, name), on_apache);
+    } else if (entry.IsFile() && name == Rules) {
       try {
-        const std::string text = ReadFile(folder, name);
-        const Htaccess found = ParseHtaccess(text);
-        denied = found.entrance.IsDenied();
-        lets_in |= found.entrance.LetsIn();
-        Protect(ses, site, path, folder, name, text, found);
+        if ((plan.read += entry.Size()) > MostRead) throw axo_err::Value("size", name);
+        std::string text = ReadFile(folder, name);
+        Htaccess found = ParseHtaccess(text);
+        denied = found.entrance.IsDenied() && !found.entrance.LetsIn();
+        open |= found.entrance.Opens();
+        if (found.entrance.StopsScripts() && path != "/" && folder.Info(UserIni).IsMissed()) {
+          PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
+          if (on_apache && found.entrance.TurnsPhpOff()) {
+            text += htaccess::NoScriptsByModule;
+            found.kept += htaccess::NoScriptsByModule;
+            PutAtOnce(folder, Rules, text, plan.owner);
+          }
+        }
+        Protect(plan, site, path, folder, text, found, on_apache);
       } catch (const axo_err::Error& error) {
-        if (LeftHalfDone(error)) throw;
         AXO_LOG(logger, WARNING, "failed to repair diraccess from '%s'", ConcatPath(folder.name(), name).c_str());
       }
     }
   }
   // Scripts run as the owner and read on, but no web server does.
-  if (denied && !lets_in && !on_apache) folder.Set(axo_file::Attrs(0700), false);
-  return lets_in;
+  if (denied && !open && !on_apache) folder.Set(axo_file::Attrs(0700), false);
+  return open;
 }
 
 /// The folder below a site's own into which the text of its ".htaccess" leads all visitors, such as "/public"; empty
@@ -219,7 +284,7 @@ std::string ShownFolder(const std::string& rules) {
 /// The same for a site's folder. Empty also when no site can have that one.
 std::string ShownFolder(const UserCursor& owner, const std::string& site, const Folder& root) {
   try {
-    const std::string shown = ShownFolder(ReadFile(root, ".htaccess"));
+    const std::string shown = ShownFolder(ReadFile(root, Rules));
     const std::string path = ChooseDocRoot(owner, site, owner->GetHomeRelPath(root.name() + shown));
     return owner->GetHomeSubdirAbs(path) ? shown : "";
   } catch (const axo_err::Error&) {
@@ -229,9 +294,7 @@ std::string ShownFolder(const UserCursor& owner, const std::string& site, const 
 
 /// Without Apache nobody reads the rules by which a site's visitors only see a folder of it. So that becomes the site's
 /// own: they would find what lies beside it, such as passwords.
-void FitRoot(Session& ses, const UserCursor& owner, const std::string& name, const Folder& root) {
-  const std::string shown = ShownFolder(owner, name, root);
-  if (shown.empty()) return;
+void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
   const SiteCursor site = GetDomain(ses, name);
   site->DocRoot = site->DocRoot + shown;
   site->Post();
@@ -256,8 +319,11 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
   const UserCursor owner = tvo_db::GetCache()->Get<tvo_db::User>();
   if (!owner->Name.Lookup(user)) throw axo_err::Value("user", user);
   if (owner->Home.AsString().empty()) throw axo_err::Missed("homedir", user);
+  if (!ses.Has("remotehomedir")) throw axo_err::Missed("remotehomedir", "");
   AXO_LOG(logger, INFO, "Reconstructing directory access restrictions for user '%s'", user.c_str());
 
+  Plan plan{.owner = owner, .remote_homes = ses.Param("remotehomedir")};
+  StringMap shown;  // the folder below its own that a site shows
   const auto sites = tvo_api::InternalCall(ses, "webdomain", {{"out", "xml"}, {"su", user}});
   for (const auto& row : sites.GetNodes("/doc/elem")) {
     const std::string site = row.Text("name"), docroot = row.Text("docroot");
@@ -267,12 +333,15 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
     if (docroot.empty()) {
       AXO_LOG(logger, WARNING, "missed docroot for webdomain '%s'", site.c_str());
     } else if (const Folder root = OpenRoot(owner, path)) {
-      ScanDir(ses, root, site, "/", on_apache);
-      if (!on_apache) FitRoot(ses, owner, site, root);
+      ScanDir(plan, root, site, "/", on_apache);
+      if (!on_apache) shown[site] = ShownFolder(owner, site, root);
     } else {
       AXO_LOG(logger, WARNING, "missed directory '%s' for webdomain '%s'", path.c_str(), site.c_str());
     }
   }
+  for (const auto& folder : plan.closed) Close(ses, owner, folder);
+  for (const auto& [site, folder] : shown)
+    if (!folder.empty()) FitRoot(ses, site, folder);
 }
 
 }  // namespace tvopriv_action_webdomain

@@ -90,6 +90,12 @@ axo_file::Attrs OwnedBy(const UserCursor& owner, int mode) {
                          static_cast<axo_file::GidType>(int(owner->Gid)));
 }
 
+std::string FreeName(const Folder& folder, const std::string& wanted) {
+  std::string name = wanted;
+  for (long number = 1; !folder.Info(name).IsMissed(); ++number) name = wanted + "." + str::Str(number);
+  return name;
+}
+
 std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, const std::string& home) {
   if (home.empty()) return ConcatPath(ConcatPath(owner->Home, "www"), site);
   if (!IsQuotablePath(home)) throw axo_err::Value("home", home, "site_path", "");
@@ -140,7 +146,12 @@ void PrepareStatistics(Session& ses, const SiteCursor& site, const UserCursor& o
   if (analyzer == before) return;
 
   AXO_DEBUG(logger, "Analyzer data folder '%s'", ses.IParam("statdir").c_str());
-  new axo_job::safe::MoveFile(docroot, Statistics, docroot, Statistics + "." + before);
+  if (!docroot.Info(Statistics).IsMissed()) {
+    // Onto a folder that lies there a move would go file by file, and he can have millions of them.
+    const std::string aside = Statistics + "." + before;
+    new axo_job::safe::MoveFile(docroot, aside, docroot, FreeName(docroot, aside));
+    new axo_job::safe::MoveFile(docroot, Statistics, docroot, aside);
+  }
   if (const std::string kept = Statistics + "." + analyzer; !docroot.Info(kept).IsMissed()) {
     new axo_job::safe::MoveFile(docroot, kept, docroot, Statistics);
   } else if (analyzer != "off") {
@@ -155,8 +166,9 @@ Folder OpenParent(const UserCursor& owner, const std::string& docroot) {
 
 StringVector NameLinks(const Folder& parent, const std::string& site) {
   AXO_DEBUG(logger, "Checking directory: %s", parent.name().c_str());
+  constexpr size_t most = 100;  // else it is no link of the panel's, but one of thousands that he has made
   StringVector links;
-  for (auto dir = parent.GetDir(); dir.Read();) {
+  for (auto dir = parent.GetDir(); links.size() < most && dir.Read();) {
     const auto entry = parent.Info(dir.name());
     if (!entry.IsMissed() && entry.IsLink() && parent.ReadLink(dir.name()) == site) links.push_back(dir.name());
   }

@@ -1,9 +1,17 @@
 #pragma once
 #include <libaxo/axostr.h>
 
+#include <cstring>
 #include <string>
 
 namespace htaccess {
+
+/// A ".user.ini" that keeps scripts from running in its folder, whichever server gives them to PHP.
+inline constexpr char NoScripts[] =
+    "; Only Apache reads in the .htaccess here that no scripts run in this folder.\nopen_basedir = /nonexistent\n";
+/// The same for the end of a ".htaccess": PHP's module doesn't read the other, and what is said to "mod_php7.c" is said
+/// to none any more.
+inline constexpr char NoScriptsByModule[] = "\n<IfModule php_module>\nphp_flag engine off\n</IfModule>\n";
 
 /// Whom a ".htaccess" keeps from its folder. It takes the file line by line: the first word in small letters, and what
 /// follows it.
@@ -11,19 +19,34 @@ class Entrance {
  public:
   void Read(const std::string& word, const std::string& rest) {
     const std::string value = str::Lower(str::Trim(rest));
-    if (section_.empty() && IsForSome(word, value)) section_ = word.substr(1);
+    if (section_.empty() && IsForSome(word, value)) {
+      section_ = word.substr(1);
+      for_scripts_ = AreScripts(value);
+    }
     if (word == "</" + section_ + ">") section_.clear();
     const bool denies = (word == "deny" && value == "from all") || (word == "require" && value == "all denied");
     denied_ |= denies && !InSection();
-    lets_in_ |= !denies && (word == "allow" || word == "require");
+    const bool lets_in = !denies && (word == "allow" || word == "require");
+    lets_in_ |= lets_in;
+    opens_ |= lets_in && !InSection();
+    denies_scripts_ |= denies && InSection() && for_scripts_;
+    no_php_ |= (!InSection() || for_scripts_) && word == "php_flag" && value.starts_with("engine") &&
+               (value.ends_with("off") || value.ends_with(" 0"));
   }
 
   /// Whether this line is in a section that leaves other files of the folder, or reading them, to everybody.
   bool InSection() const { return !section_.empty(); }
   /// The whole folder, to everybody; somebody may be let in all the same.
   bool IsDenied() const { return denied_; }
-  /// Others than the folder above.
+  /// Somebody, or to some files.
   bool LetsIn() const { return lets_in_; }
+  /// To others than the folder above, and not only to some files: a denied folder can hold a copy of a whole site,
+  /// whose plug-ins show their pictures.
+  bool Opens() const { return opens_; }
+  /// No scripts run in it, as in many a folder for what visitors send.
+  bool StopsScripts() const { return no_php_ || (denies_scripts_ && !lets_in_); }
+  /// PHP's module shows their text there.
+  bool TurnsPhpOff() const { return no_php_; }
 
  private:
   static bool IsForSome(const std::string& word, const std::string& value) {
@@ -32,8 +55,19 @@ class Entrance {
     return word == "<files" || word == "<filesmatch" || word == "<limitexcept" || word == "<if";
   }
 
+  /// "*.php>" or "\.(php|phtml)$">, but no single file, such as "^wp-config\.php">, nor "\.(php|phtml)\.">, which is
+  /// for pictures that Apache could take for scripts.
+  static bool AreScripts(const std::string& files) {
+    const auto at = str::Replace(files, "(?i", "   ").find_first_of("abcdefghijklmnopqrstuvwxyz");
+    if (at == files.npos || files.compare(at, 3, "php") != 0) return false;
+    const auto end = files.find_first_not_of("0123456789?", at + 3), group = files.find(')', at);
+    if (group != files.npos && !std::strchr(">\"'$)", files[group + 1])) return false;
+    return end != files.npos && std::strchr(">\"'|$)[", files[end]);
+  }
+
   std::string section_;
-  bool denied_ = false, lets_in_ = false;
+  bool for_scripts_ = false;  // the section
+  bool denied_ = false, lets_in_ = false, opens_ = false, denies_scripts_ = false, no_php_ = false;
 };
 
 }  // namespace htaccess

@@ -2,6 +2,8 @@
 
 #include <errmsg.h>
 #include <mysqld_error.h>
+#include <poll.h>
+#include <unistd.h>
 
 #include "libaxo/axothread.h"
 #include "libaxo/db/servertable.h"
@@ -28,7 +30,9 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
   server_.reset(ready ? mysql_init(nullptr) : nullptr);
   if (!server_) throw axo_db::Fail("connect", params.host, "Out of memory");
   const unsigned int seconds = 30, no = 0, tcp = MYSQL_PROTOCOL_TCP;
+  const unsigned int longest_statement = 900;  // some wait ten minutes for a lock
   mysql_options(server_.get(), MYSQL_OPT_CONNECT_TIMEOUT, &seconds);
+  mysql_options(server_.get(), MYSQL_OPT_READ_TIMEOUT, &longest_statement);
   mysql_options(server_.get(), MYSQL_SET_CHARSET_NAME, "utf8mb4");
   // Otherwise any server could ask for files of this machine.
   mysql_options(server_.get(), MYSQL_OPT_LOCAL_INFILE, &no);
@@ -38,6 +42,7 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
   if (!mysql_real_connect(server_.get(), OrNull(host), params.user.c_str(), params.password.c_str(), OrNull(params.db),
                           port, OrNull(params.socket), CLIENT_FOUND_ROWS | CLIENT_MULTI_RESULTS))
     throw axo_db::Fail("connect", params.host, mysql_error(server_.get()));
+  if (!Connection::IsAlive()) throw axo_db::Fail("connect", params.host, "The server doesn't answer");
 }
 
 // Quotes are doubled, as in every other database, so that whoever looks through a statement finds where a text ends.
@@ -51,8 +56,12 @@ std::string Connection::ConcatValues(const std::string& first, const std::string
   return "CONCAT(" + first + ", " + (separator.empty() ? "" : EscapeValue(separator) + ", ") + second + ")";
 }
 
+// One that is stuck still lets us in. Whoever waited for it might keep everybody from writing to the panel's own
+// database.
 bool Connection::IsAlive() {
-  return mysql_ping(server_.get()) == 0;
+  if (mysql_send_query(server_.get(), "DO 0", 4) != 0) return false;
+  pollfd answer{static_cast<int>(mysql_get_socket(server_.get())), POLLIN, 0};
+  return TEMP_FAILURE_RETRY(poll(&answer, 1, 30'000)) > 0 && mysql_read_query_result(server_.get()) == 0;
 }
 
 void Connection::Raise() {

@@ -1,5 +1,8 @@
 #include "postgresql.h"
 
+#include <poll.h>
+#include <unistd.h>
+
 #include <cstring>
 
 #include "libaxo/db/servertable.h"
@@ -53,6 +56,7 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
     throw axo_db::Fail("connect", params.host, server_ ? PQerrorMessage(server_.get()) : "Out of memory");
   PQsetNoticeProcessor(
       server_.get(), [](void*, const char*) {}, nullptr);
+  if (!Connection::IsAlive()) throw axo_db::Fail("connect", params.host, "The server doesn't answer");
 }
 
 std::string Connection::EscapeValue(const std::string& value) {
@@ -69,8 +73,17 @@ std::string Connection::ConcatValues(const std::string& first, const std::string
          ")::text)";
 }
 
+// One that is stuck still lets us in. Whoever waited for it might keep everybody from writing to the panel's own
+// database.
 bool Connection::IsAlive() {
-  return PQresultStatus(Result(PQexec(server_.get(), "")).get()) == PGRES_EMPTY_QUERY;
+  auto* server = server_.get();
+  if (!PQsendQuery(server, "")) return false;
+  while (PQisBusy(server)) {
+    pollfd answer{PQsocket(server), POLLIN, 0};
+    if (TEMP_FAILURE_RETRY(poll(&answer, 1, 30'000)) <= 0 || !PQconsumeInput(server)) return false;
+  }
+  const Result result(PQgetResult(server));
+  return PQresultStatus(result.get()) == PGRES_EMPTY_QUERY && !Result(PQgetResult(server));
 }
 
 void Connection::Raise(const PGresult* result) {

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <fstream>
 #include <random>
@@ -283,6 +284,28 @@ TEST_P(Drivers, NoticeADeadConnection) {
     Connect()->Query("SELECT pg_terminate_backend(" + db_->Query("SELECT pg_backend_pid()")->Str() + ")");
   }
   EXPECT_FALSE(db_->IsAlive());
+}
+
+TEST(StuckServers, KeepNobodyWaitingForEver) {
+  std::vector<std::thread> threads;
+  std::atomic<int> given_up = 0;
+  for (const auto& [type, process] :
+       {std::pair{"mysql", "SELECT @@pid_file"}, {"postgresql", "SELECT pg_backend_pid()"}}) {
+    auto& server = testkit::DbServer::Get(type);
+    axo_db::ConnectionParams params;
+    params.type = type;
+    params.user = server.User();
+    params.socket = server.Socket();
+    const auto connection = axo_db::Connect(params);
+    const std::string pid = connection->Query(process)->Str();
+    threads.emplace_back([&given_up, connection, pid = pid.starts_with('/') ? "$(cat " + pid + ")" : pid] {
+      testkit::Must("kill -STOP " + pid);
+      given_up += !connection->IsAlive();
+      testkit::Must("kill -CONT " + pid);
+    });
+  }
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(given_up, 2);
 }
 
 }  // namespace

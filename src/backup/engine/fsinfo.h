@@ -13,6 +13,9 @@ struct FS {
 
 /// In bytes. Throws std::runtime_error.
 std::uint64_t FreeSpaceSize(const std::string& path);
+/// The mount point in /etc/fstab below which the path lies, if nothing is mounted there: the path is on another disk
+/// then than its owner believes.
+std::string MissingDisk(const std::string& path);
 /// Add what is mounted, and the sources that no backup takes.
 void FsInfo(std::vector<FS>& list);
 void FillBadFs(std::vector<std::string>& list);

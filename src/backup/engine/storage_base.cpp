@@ -51,6 +51,8 @@ std::string LocalTarget(const std::string& destination, const std::string& name)
 std::string LocalStorage::Full(const std::string& path) const {
   // Paths come from listings too, and those from a storage that others write to.
   if (Has(str::Split<StringList>(path, "/"), "..")) throw EBackup("bad_id", path);
+  // Else each night would be a full backup on the server's own disk.
+  if (const std::string disk = fs::MissingDisk(params_.at("path")); !disk.empty()) throw EBackup("disk_missing", disk);
   return axo_file::ConcatPath(params_.at("path"), path);
 }
 

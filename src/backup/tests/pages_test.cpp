@@ -202,7 +202,10 @@ TEST_F(OldBackups, AnAdministratorHasTheCustomersDataAndNotTheServers) {
        Texts("backup.plan.datafilter elid=night", "/doc/elem[type='files']/id"));
 
   // One who is shown some customers would reach all.
+  InPanel("sed -i 's|<level>|<led_by>eve</led_by>&|; s|>there<|>hers<|' etc/.panvera-backup/storages/st_2");
   Must("userrights.filter plid=eve elid=user sok=ok fullname= active=any name=bob");
+  EXPECT_THAT(Must("problems"), HasSubstr("data there: hers"));
+  Must("backup.storages.edit sok=ok elid=2 name=there");
   for (const char* call : {"backup.list alldata=on", "backups", "backupdata", "backups.new sok=ok storage=1"})
     EXPECT_THAT(Call(call + as).text, HasSubstr("may not use this page")) << call;
 }

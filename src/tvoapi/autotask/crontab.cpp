@@ -19,20 +19,9 @@ std::string Program(const std::string& user, const std::string& what) {
   return "crontab " + (user.empty() ? "" : "-u " + axo_proc::Escape(user) + " ") + what;
 }
 
-/// cron reads a thousand bytes of a line, and a job's description stands in one. A comment may have gigabytes, which
-/// nobody needs to hold.
-std::string CutLines(std::istream& table) {
-  constexpr size_t Longest = 16000;
-  std::string text;
-  size_t length = 0;
-  for (char block[65536]; table.read(block, sizeof block), table.gcount() > 0;) {
-    for (const char c : std::string_view(block, static_cast<size_t>(table.gcount()))) {
-      length = c == '\n' ? 0 : length + 1;
-      if (length <= Longest) text += c;
-    }
-  }
-  return text;
-}
+/// Ten thousand jobs, which is all that cron takes. A customer can write hundreds of megabytes, and nobody else could
+/// save anything while they are read and changed.
+constexpr size_t Longest = 2 << 20;
 
 /// cron looks for changes once a minute, and compares whole seconds: a table that changes again in the second in which
 /// it was read would stay as it was then. So each change gets a second of its own.
@@ -75,7 +64,10 @@ Crontab Read(const std::string& user, const std::string& what) {
   axo_proc::Execute program(Program(user, what), axo_proc::Execute::OutPipe | axo_proc::Execute::ErrPipe);
   program.SetEnv("LC_ALL", "C");
   program.SetEnv("VISUAL", "cat");
-  result.text = CutLines(program.Out());
+  result.text.resize(Longest + 1);
+  program.Out().read(result.text.data(), Longest + 1);
+  result.text.resize(static_cast<size_t>(program.Out().gcount()));
+  program.CloseOut();  // the rest isn't waited for
   result.errors.assign(std::istreambuf_iterator<char>(program.Err()), {});
   result.status = program.Result();
   return result;
@@ -85,6 +77,13 @@ Crontab Read(const std::string& user, const std::string& what) {
 
 Crontab ReadCrontab(const std::string& user) {
   Crontab result = Read(user, "-l");
+  if (result.text.size() > Longest) {
+    // The rest goes at once: nobody would see its jobs, nor switch them off with the others.
+    result.text.resize(result.text.rfind('\n') + 1);
+    const Crontab cut = WriteCrontab(user, result.text);
+    result.status = cut.status;
+    result.errors = cut.errors;
+  }
   // A user without a crontab has an empty one. Any other failure tells nothing about what stands there.
   if (result.status == 1 && result.text.empty() && result.errors.find("no crontab for") != std::string::npos)
     result.status = 0;

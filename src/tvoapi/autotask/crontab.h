@@ -12,8 +12,7 @@ struct Crontab {
   std::string errors;
 };
 
-/// Without a user it is that of the process's own one. Of a comment that is longer than any job only the beginning
-/// counts.
+/// Without a user it is that of the process's own one. A table of more than two megabytes is cut there.
 Crontab ReadCrontab(const std::string& user = {});
 /// Replaces it. The result tells of a failure: it is as it was then.
 Crontab WriteCrontab(const std::string& user, std::string text);

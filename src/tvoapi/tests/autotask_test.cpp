@@ -182,12 +182,13 @@ TEST_F(CrontabTest, LeavesEntriesAloneWhenTheAdministratorSaysSo) {
   EXPECT_FALSE(axo_file::Exists("crontab.log"));
 }
 
-TEST_F(CrontabTest, HoldsLittleOfAnEndlessComment) {
-  const std::string job = "\n1 1 * * *\t/bin/true\n";
-  WriteFile("crontab.txt", "#" + std::string(10'000'000, 'x') + job);
-  const std::string text = task::ReadCrontab().text;
-  EXPECT_LT(text.size(), 20'000);
-  EXPECT_TRUE(text.ends_with(job));
+TEST_F(CrontabTest, CutsATableOfManyMegabytesForGood) {
+  const std::string job = "1 1 * * *\t/bin/true\n";
+  WriteFile("crontab.txt", job + "#" + std::string(10'000'000, 'x') + "\n2 2 * * *\t/bin/hidden\n");
+  const auto table = task::ReadCrontab();
+  EXPECT_EQ(table.status, 0) << table.errors;
+  EXPECT_EQ(table.text, job);
+  EXPECT_EQ(ReadFile("crontab.txt"), job) << "what no page shows doesn't run";
 }
 
 // The real program, in a system of its own, which runs this test again.

@@ -134,15 +134,20 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        ">homedir/public_html/.user.ini",
        "cat out/data/www/main.test/.user.ini", "auto_prepend_file = '/var/www/bob/data/www/main.test/wall.php'\n"},
       {R"(printf "%s\n" '<FilesMatch "[.]php$">' ' SetHandler application/x-lsphp81' '</FilesMatch>' )"
-       R"('suPHP_ConfigPath /home/acct' 'SetHandler none' 'php_value memory_limit 1G' 'php_flag engine off' )"
+       R"('suPHP_ConfigPath /home/acct' 'SetHandler none' '<IfModule php8_module>' 'php_value memory_limit 1G' )"
+       "'</IfModule>' 'php_flag engine off' 'AddHandler application/x-httpd-ea-php56 .php .inc' "
        ">homedir/public_html/.htaccess",
        "cat out/data/www/main.test/.htaccess",
-       "<FilesMatch \"[.]php$\">\n</FilesMatch>\nSetHandler none\n<IfModule php_module>\n"
-       "php_value memory_limit 1G\n</IfModule>\nphp_flag engine off\n"},
+       "<FilesMatch \"[.]php$\">\n</FilesMatch>\nSetHandler none\n<IfModule php_module>\n<IfModule php_module>\n"
+       "php_value memory_limit 1G\n</IfModule>\n</IfModule>\nphp_flag engine off\n"
+       "AddHandler application/x-httpd-php .php .inc\n"
+       "<IfModule actions_module>\nAction application/x-httpd-php /php-bin/php\n</IfModule>\n"},
       {"sed 's/^serveralias.*/serveralias: \"*.main.test\"/;s/main.test$/_wildcard_.&/' userdata/main.test "
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
        "grep -oE '>(wildcard|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml",
        ">*.main.test\n>wildcard.main.test\n>wildcard.main.test\n"},
+      {"sed 's/public_html/blog/' userdata/main.test >userdata/blog.main.test",
+       "grep -oE 'webdomain.edit[^>]*' out/.system/metadata.xml | head -n 1", "webdomain.edit\" elid=\"main.test\"\n"},
       {"for f in userdata apache_tls; do mv $f/main.test $f/xn--mller-kva.test; done",
        "grep -oE '(ssl_cert|crtname|cert_name)\">m[^<]*' out/.system/metadata.xml",
        "crtname\">müller.test\ncert_name\">müller.test\nssl_cert\">müller.test\n"},
@@ -188,11 +193,29 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       // What was closed to everybody stays so where nobody reads these files.
       {"cd homedir/public_html; mkdir -p shut some/img; printf '%s\\n' '<Files \"*\">' 'Require all denied' '</Files>' "
        ">shut/.htaccess; echo 'deny from all' | tee some/.htaccess >shop.test/.htaccess; echo 'Allow from all' "
-       ">some/img/.htaccess; mkdir -p wp-content/plugins; cp -r some wp-content/plugins",
+       ">some/img/.htaccess; mkdir -p wp-content/plugins; cp -r some wp-content/plugins; "
+       // An old copy of a site, with a plug-in that shows some files.
+       "plugin=sold/wp-content/plugins/mail; mkdir -p $plugin; cp shut/.htaccess sold; "
+       "printf '%s\\n' 'Deny from all' '<FilesMatch js$>' 'Allow from all' '</FilesMatch>' >$plugin/.htaccess",
        "stat -c %a out/data/www/main.test/s[ho]*; grep -oE '<unread[^>]*\"|elid=[^ ]* active=.off' "
        "out/.system/metadata.xml",
-       "700\n755\nelid=\"shop.test\" active=\"off\n<unread name=\"webdomain.diraccess\" elid=\"main.test/some\"\n"
+       "700\n700\n755\nelid=\"shop.test\" active=\"off\n<unread name=\"webdomain.diraccess\" elid=\"main.test/some\"\n"
        "<unread name=\"webdomain.diraccess\" elid=\"shop.test/\"\n"},
+      {"mkdir -p homedir/public_html/$(printf 'cloud/%.0s' $(seq 120)) homedir/public_ftp; "
+       "truncate -s 65M homedir/public_ftp/.user.ini",
+       "grep -c 'active=\"off' out/.system/metadata.xml", "0\n"},
+      // Nor does what visitors have sent run there.
+      {"cd homedir/public_html; echo 'php_flag engine 0' >.htaccess; "
+       "for rule in 'php_flag engine off' '<Files *.php>' '<FilesMatch \"[.](?i:php5|phtml)$\">' "
+       "'<Files wp-config.php>' '<FilesMatch \"[.](sql|php~)$\">' '<FilesMatch \"[.](php|phtml)[.]\">' "
+       "'<Files *.php>\nAllow from 192.0.2.1'; do "
+       "i=$((i + 1)); mkdir sent$i; printf '%s\\n' \"$rule\" 'Deny from all' '</Files>' '</FilesMatch>' "
+       ">sent$i/.htaccess; done",
+       "cd out/data/www/main.test; find . -name .user.ini | sort; cat sent2/.user.ini; grep -A 2 php_module "
+       "sent*/.htaccess",
+       "./sent1/.user.ini\n./sent2/.user.ini\n./sent3/.user.ini\n"
+       "; Only Apache reads in the .htaccess here that no scripts run in this folder.\nopen_basedir = /nonexistent\n"
+       "sent1/.htaccess:<IfModule php_module>\nsent1/.htaccess-php_flag engine off\nsent1/.htaccess-</IfModule>\n"},
       {R"(echo "CREATE USER 'acct_new'@'localhost' IDENTIFIED WITH 'caching_sha2_password' AS )"
        R"('\$A\$005\$0123456789012345678901234567890123456789';" >>mysql.sql; )"
        "echo '@daily /opt/alt/php81/usr/bin/php public_html/a.php; ea-php81 b.php; wget "
@@ -270,6 +293,7 @@ define( 'DB_PASSWORD', 'it\'s "#$1 //' ); // isn't it?
        "typo"},
       {"config.php", "<?php\n$dbuser = 'acct_9';\n$dbpasswd = 'board';\n", "board"},
       {"db.php", "<?php $db = new mysqli($host = 'localhost', $user = \"acct_10\", $password = \"own\");", "own"},
+      {"db.php", "<?php\n$db = mysqli_connect('localhost', 'acct_11', 'call', 'acct_11');", "call"},
   };
   std::string change = "cd homedir; ", expected;
   for (size_t i = 0; i < std::size(cases); ++i) {
@@ -281,16 +305,18 @@ define( 'DB_PASSWORD', 'it\'s "#$1 //' ); // isn't it?
   // Old copies know the password of before. What strangers have sent counts for nothing, also where no site's settings
   // tell.
   change +=
-      "for i in public_ftp/incoming public_html/cloud/data/eve/files; do mkdir -p $i; for n in 0 5 6 11; do "
+      "mkdir -p public_html/uploads; touch public_html/uploads/index.php; "
+      "printf 'DB_USERNAME=acct_10\\nDB_PASSWORD=stranger\\n' >public_html/uploads/.env; "
+      "for i in public_ftp/incoming public_html/cloud/data/eve/files; do mkdir -p $i; for n in 0 5 6 12; do "
       "echo DB_USERNAME=acct_$n; echo DB_PASSWORD=stranger; done >$i/.env; done; echo \"GRANT ALL PRIVILEGES ON "
-      "\\`acct\\_shop\\`.* TO 'acct_11'@'localhost'\" >>../mysql.sql; "
+      "\\`acct\\_shop\\`.* TO 'acct_12'@'localhost'\" >>../mysql.sql; "
       "mkdir -p public_html/magento/app; touch public_html/cloud/index.php public_html/magento/index.php; "
-      "mv site5 public_html/magento/app/etc; mv site10/db.php public_html; ";
+      "mv site5 public_html/magento/app/etc; mv site10/db.php public_html; mv site11 public_html/magento/includes; ";
   Make(change +
        "sed 's/it/was/' site0/wp-config.php >site0/wp-config.bak.php; mkdir site0/old; "
        "cp site0/wp-config.bak.php site0/old/wp-config.php; touch -d yesterday site0/*.bak.php site0/old/*");
   Convert();
-  EXPECT_EQ(Run("for i in $(seq 0 10); do xmllint --xpath \"string(//elem[@elid='acct_$i']"
+  EXPECT_EQ(Run("for i in $(seq 0 11); do xmllint --xpath \"string(//elem[@elid='acct_$i']"
                 "/param[@name='password'])\" out/.system/metadata.xml; done"),
             expected);
   EXPECT_EQ(Run("grep -c stranger out/.system/metadata.xml"), "0\n");

@@ -44,9 +44,12 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
           "echo 'RewriteRule ^([^?]*) index.php?_route_=$1 [L,QSA]' >.htaccess; echo 'Deny from all' >shut/.htaccess; "
           "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
           "cp shop.test/index.html shop.test/public; "
+          "mkdir sent; echo '<?php echo \"I am in\";' >sent/a.php; "
+          "printf '%s\\n' '<Files *.php>' 'Deny from all' '</Files>' >sent/.htaccess; "
           "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
   EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
   EXPECT_THAT(report, HasSubstr("backup2_webdomain_leads")) << "nginx serves the sites by itself";
+  EXPECT_EQ(Sh("find /var/backup -name '*acct*'"), "") << "with a whole server's the disk would be full";
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
       {"curl" + here + "https://main.test/", "Hello from main"},
@@ -57,6 +60,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"curl" + here + "http://main.test/show.php", "The books"},
+      {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/sent/a.php", "404"},
       {"curl" + here + "http://main.test/shut/books.txt", "Hello from main"},  // the site's answer to what isn't there
       {"mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'", "green tea"},
       {"curl -sSl -m 20 -u acct_designer:design ftp://192.0.2.1/", "index.html"},
@@ -98,6 +102,11 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
   Import("acct", "echo '<?php echo \"All is new\";' >homedir/public_html/index.php");
   EXPECT_TRUE(Soon(services[1].first, "All is new"));
   EXPECT_TRUE(Soon(services[5].first, services[5].second)) << "the folder stays closed";
+
+  // Others' failures leave no room in the report to tell of his.
+  Sh("(echo '<doc>'; yes '<elem owner=\"bob\"/>' | head -n 5000; echo '</doc>') >var/backup2_restore_report.root.xml");
+  Import("acct", "echo 'No SQL;' >>mysql/acct_shop.sql");
+  EXPECT_NE(Sh("find /var/backup -name '*acct*'"), "") << "a database is missing";
 }
 
 /// Whatever it has come to, the next one completes it.

@@ -41,7 +41,7 @@ TEST_F(DownloadTest, SendsABackupOrPartsOfItAsOneArchive) {
     EXPECT_THAT(Request("backup2_fetch", query, 16, true), HasSubstr("filename=\"nobody-2026-01-05.tar.gz\"\n0\n"));
     EXPECT_EQ(Run("rm -rf x; mkdir x; tar xzpf body -C x; diff <(look home) <(look x); cat x/.system/*; tar tzf body | "
                   "head -1"),
-              "dump of db.mysql.shop\ndump of metadata.xml\n.system/db.mysql.shop\n");
+              "<dump>db.mysql.shop</dump>\n<dump>metadata.xml</dump>\n.system/db.mysql.shop\n");
   }
   Request("backup2_gate", "elid=a, new&plid=2026-01-05/data", 16, true);
   EXPECT_EQ(Run("tar tzf body | sort"), "data/a/\ndata/a/page\ndata/new\n");

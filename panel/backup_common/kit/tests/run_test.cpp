@@ -47,7 +47,7 @@ TEST_F(RunTest, MarkersLieWhereNoCustomerCanReach) {
     const Job job(
         "<files root='home'><folder>data</folder></files><exclude_file><exclude>tmp</exclude><exclude/></exclude_file>"
         "<system><spec type='xml' name='metadata'/></system>"
-        "<system><spec type='db' name='mysql.shop'/><spec type='db' name='mysql.old'/></system>"
+        "<system><spec type='db' name='mysql.shop'/><spec type='db' name='mysql.old-&gt;Second'/></system>"
         "<exclude_db><exclude>old</exclude></exclude_db>");
     const std::string system = job.settings.system();
     EXPECT_EQ(system.find(testkit::WorkDir() + "/" + Local + "/.backup2_"), 0) << system;

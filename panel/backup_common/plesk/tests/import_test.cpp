@@ -16,7 +16,7 @@ struct PleskImportTest : trials::HostingTest {
     Must("session.newkey username=" + user + " key=0123456789abcdef");
     Sh(cookies + "panvera?func=auth&key=0123456789abcdef' >/dev/null");
     const std::string answer = Sh(cookies + "mancgi/backup2_" + (user == "root" ? "admin_" : "") +
-                                  "load' -F type=type_file -F file=@/srv/dump.tar");
+                                  "load' -F type=type_file -F overwrite_mode=append -F file=@/srv/dump.tar");
     EXPECT_THAT(answer, testing::Not(HasSubstr("notice bad")));
     EXPECT_TRUE(Soon("cat " + report, "finalized"));
     return Sh("cat " + report);
@@ -30,6 +30,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       "cp ../certificate /root/old.pem; sed -i 's/\"jdoe\"/\"jdoe@main.test\"/;"
       "s/address>203.0.113.10/address>10.0.0.10/;"  // behind a router
       "s/command=\"curl /command=\"/;"              // Plesk itself fetched that page
+      "s|</migration-dump>|<client name=\"jdoe@zoo.test\"><domain name=\"zoo.test\"/></client>&|;"
       "s/<dnsrec type=\"A\" src=\"/&ipv4.main.test.\" dst=\"203.0.113.10\"\\/>&/;"
       "s/plain\">Shop-secret-17/sym\">AES/' backup_info_*; cd clients/jdoe/domains/main.test; mkdir f;"
       "tar xzf backup_user* -C f; "
@@ -62,6 +63,12 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."},
   };
   for (const auto& [line, found] : services) EXPECT_TRUE(Soon(line + " | grep -F '" + found + "'")) << line;
+
+  EXPECT_THAT(Must("user"), HasSubstr("\njdoe-zoo.test ")) << "several can log in there as \"info@...\"";
+  Sh("rm var/backup2_restore_report.root.xml");
+  EXPECT_THAT(Upload("root", "new", "sed -i 's/\"jdoe\"/\"jdoe@zoo.test\"/' backup_info_*"),
+              HasSubstr("users=\"jdoe-zoo.test\""))
+      << "what he brings later is not for the other";
 
   // Into an account that is there already and may not have PHP, from an older version.
   AddUser("amy", Unlimited);

@@ -63,8 +63,15 @@ save nobody F 2026-01-04 home $PWD/own/.system data; save root F 2026-01-04 srv 
 for f in home/data/{a,a-b}/page srv/etc/{x/conf,hosts,machine-id}; do echo newer >$f; done
 printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "2026-01-04 root/etc/%s\n" x machine-id >roots)sh"),
             "");
-  const auto requests = Restore("--user nobody --files list", {Place("home"), "<doc><ok/></doc>"});
-  EXPECT_THAT(requests[2], HasSubstr("elid=mysql%2Eold"));
+  // Who has used up his disk space needs a little more meanwhile.
+  const std::string limits = "etc/panvera.conf.d/panvera-pkg-quota.conf";
+  Run("mkdir -p etc/panvera.conf.d; echo Option EnableQuota >" + limits);
+  const std::string done = "<doc><ok/></doc>";
+  const auto requests = Restore("--user nobody --files list", {Place("home"), done, done, done});
+  EXPECT_THAT(requests[2], testing::AllOf(HasSubstr("sysquota.lend"), HasSubstr("end=off")));
+  EXPECT_THAT(requests[3], testing::AllOf(HasSubstr("sysquota.lend"), HasSubstr("end=on")));
+  EXPECT_THAT(requests[4], HasSubstr("elid=mysql%2Eold"));
+  Run("rm " + limits);
   Run("ln -s gone srv/etc/x/link; save root I 2026-01-05 srv etc; echo 2026-01-05 root/etc/x/link >>roots");
   for (int twice = 0; twice < 2; ++twice) Restore("--user root --files roots --save-old", {Place("srv"), Place("srv")});
   EXPECT_EQ(Run("cat home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; cd $local/undo; grep -r ."),

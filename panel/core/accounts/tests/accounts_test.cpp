@@ -80,7 +80,10 @@ TEST_F(AccountTest, NoKeyOpensThePanelForASuspendedUser) {
   EXPECT_NE(Call(log_in).code, 0);
   ASSERT_EQ(InPanel("passwd -u root").code, 0);
   EXPECT_EQ(Call(log_in).code, 0) << "once he has one it counts";
+  ASSERT_EQ(InPanel("usermod -p '!*' root").code, 0);
   Restart();
+  Must("admin.edit sok=ok elid=root passwd=" + std::string(RootPassword));
+  EXPECT_EQ(Call(log_in).code, 0) << "also when he gets it here";
 }
 
 TEST_F(AccountTest, RestsWhenItIsSuspendedWhileItIsStillBeingWoken) {

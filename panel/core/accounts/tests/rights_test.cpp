@@ -6,6 +6,8 @@
 #include <libaxo/axoxml.h>
 #include <tvocommonbase/datapass/tests/transfers.h>
 
+#include <regex>
+
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
@@ -337,7 +339,7 @@ TEST_F(HiddenThings, NoPageTellsOfACustomerWhoIsHidden) {
     if (answer.find("<doc") == answer.npos) return answer;
     const auto reply = axo_xml::XmlString(answer.substr(answer.find("<doc")));
     reply.RemoveNodes("/doc/tparams|/doc/error|/doc/metadata|/doc/messages");
-    return reply.Str();
+    return std::regex_replace(reply.Str(), std::regex("[A-Za-z0-9+/]{40,}"), "");  // a key can hold "bob" by chance
   };
   const std::string bob = Id("bob");
   const std::pair<std::string, StringVector> tries[] = {

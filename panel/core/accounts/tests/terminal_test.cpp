@@ -72,6 +72,16 @@ TEST_F(TerminalTest, IsHisAloneAndEndsWithHisSession) {
   EXPECT_EQ(status("0123456789abcdef01234567", address), "404");
   EXPECT_EQ(status(session, Server + "/shell/panvera/1/other/"), "404");
 
+  // A neighbour's site below the panel's domain can set his cookie, too, and must not log him out.
+  Must("session.newkey username=bob key=fedcba9876543210");
+  EXPECT_THAT(InPanel("curl -ksc jar '" + Server +
+                      "/panvera?func=auth&key=fedcba9876543210'; "
+                      "sed -i 's/\tpanverases5\t.*/\tpanverases5\tanother/' jar; "
+                      "curl -ksb jar '" +
+                      Server + "/panvera?func=whoami&out=xml'; grep -c ses5 jar")
+                  .text,
+              AllOf(HasSubstr("name=\"bob\""), testing::EndsWith("2\n")));
+
   // A process of his own has the terminal's name, and an administrator's terminal for its input.
   InPanel(
       "(script -qfc 'tty >/tmp/tty; exec sleep 600' /dev/null >/dev/null 2>&1 &); until [ -s /tmp/tty ]; do sleep 0.1; "

@@ -113,6 +113,7 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
                {"html", "reserved"},
                {"admin", "reserved"},
                {"docker", "reserved"},
+               {"passwd.dav", "reserved"},  // the WebDAV disks' passwords
                {"systemd-resolve", "reserved"},
                {"old", "/var/www/old"},
                {"-x", "at most 32 letters"},

@@ -100,8 +100,9 @@ class DBRestorer : public BaseRestorer {
     query.params["plid"] = plid;
     const StringMap params = query.params;
     Xml reply = query.Call(func);
-    // Somebody else has the login's name by now. That costs the login, which its own turn tells, not the database.
-    if (reply.GetNode("/doc/error[@type='exists' and @object='username']")) {
+    // Somebody else may have the login's name by now, or the server refuse its password. That costs the login, which
+    // its own turn tells, not the database.
+    if (reply.GetNode("/doc/error") && !exists) {
       query.params = params;
       for (const char* field : {"user", "username"}) query.params.erase(field);
       reply = query.Call(func);

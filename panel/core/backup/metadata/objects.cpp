@@ -145,7 +145,7 @@ class SiteFilesRestorer : public BaseRestorer {
     StringMap places = {{ParamText(elem, "home"), tvo_db::UserByName(query.user)->Home},
                         {"/" + ParamText(elem, "owner") + ".sock", "/" + query.user + ".sock"}};
     const auto now = str::Split<StringVector>(ParamText(elem.Parent(), "ipaddrs"), " ");
-    for (const std::string& address : str::Split<StringVector>(str::Replace(ParamText(elem, "ipaddrs"), ",", " "), " "))
+    for (const std::string& address : str::Listed(ParamText(elem, "ipaddrs")))
       for (const std::string& other : now)
         if (!std::ranges::count(now, address) && test::Const<test::Ip4>(address) == test::Const<test::Ip4>(other))
           places.emplace(address, other);

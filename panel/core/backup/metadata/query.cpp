@@ -144,7 +144,7 @@ std::string AddressDigest(const std::string& address) {
 StringSet GetHashedIps() {
   StringSet digests;
   Attempt([&] {
-    for (const auto& name : Query().Call("ipaddrlist").GetNodes("/doc/elem/name"))
+    for (const auto& name : Query().Call("ipaddrlist").GetNodes("/doc/elem/name|/doc/elem/public"))
       digests.insert(AddressDigest(name.Str()));
   });
   return digests;

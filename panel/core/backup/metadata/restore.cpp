@@ -12,6 +12,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userconf_file.h>
+#include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -63,6 +64,8 @@ void FitUser(const XmlNode& record, const Xml& form, const std::string& user, ba
   for (const std::string field : {"php_cgi_version", "php_fpm_version", "php_mode", "cl_php", "php_lsapi_version"}) {
     const std::string limit = "limit_" + field, value = ParamText(record, limit);
     if (value.empty() || Offers(form, limit, value)) continue;
+    // The form for a new user offers only the first of the modes that are here.
+    if (field == "php_mode" && tvo_api::HasFeature(str::Replace(value, "mode_", ""))) continue;
     DropParam(record, limit);
     AddError(report, user, "user", "backup2_" + field, {{"version", value}});
   }

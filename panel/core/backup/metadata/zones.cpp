@@ -7,6 +7,7 @@
 #include <tvocommonbase/network.h>
 
 #include <algorithm>
+#include <functional>
 #include <map>
 
 // What belongs to a zone: its records, and its keys.
@@ -139,6 +140,9 @@ class DomainRecordRestorer : public BaseRestorer {
     });
   }
 
+  /// What can take the place of an address; nothing when it stays.
+  using Successors = std::function<StringVector(const std::string& address)>;
+
   /// Records with an address of the server that made the backup get that of this server which a site or a mail domain
   /// gets in its place. Without any they go: they would lead back there.
   static void PointHere(const XmlNode& list) {
@@ -150,8 +154,12 @@ class DomainRecordRestorer : public BaseRestorer {
     if (present.empty()) return;
     for (const auto& digest : present) gone.erase(digest);
 
-    StringVector addresses;
-    tvo_api::GetIpAddrList(addresses);
+    const StringVector addresses = tvopriv_event_dns::ServerAddresses();
+    const Successors successors = [&](const std::string& address) {
+      const std::string now = tvo_api::PublicAddress(address);  // named since then
+      if (now != address) return StringVector{now};
+      return gone.contains(AddressDigest(address)) ? addresses : StringVector();
+    };
     StringSet used;
     for (auto record = list.FirstChild(); record; record = record.Next())
       if (record.IsNode()) used.insert(record.GetProp("elid"));
@@ -159,14 +167,16 @@ class DomainRecordRestorer : public BaseRestorer {
       next = record.Next();
       if (!record.IsNode() || IsLate(record)) continue;
       const std::string type = ParamText(record, "rtype");
-      if (type == "txt") PointSpfHere(record, gone, addresses);
+      if (type == "txt") PointSpfHere(record, successors);
       const auto ip = GetElemParam(record, "ip");
-      if ((type != "a" && type != "aaaa") || !ip || !gone.contains(AddressDigest(ip.Str()))) continue;
+      if ((type != "a" && type != "aaaa") || !ip) continue;
+      const StringVector places = successors(ip.Str());
+      if (places.empty()) continue;
       const std::string key = record.GetProp("elid");
-      const auto here = std::ranges::find_if(addresses, [&](const std::string& address) {
+      const auto here = std::ranges::find_if(places, [&](const std::string& address) {
         return str::Lower(tvopriv_action_dns::AddressType(address)) == type && used.insert(KeyFor(key, address)).second;
       });
-      if (here == addresses.end()) {
+      if (here == places.end()) {
         record.Unlink();
       } else {
         record.SetProp("elid", KeyFor(key, *here));
@@ -176,14 +186,15 @@ class DomainRecordRestorer : public BaseRestorer {
   }
 
   /// Whoever gets the old server's address next must not send mail for the domain.
-  static void PointSpfHere(const XmlNode& record, const StringSet& gone, const StringVector& addresses) {
+  static void PointSpfHere(const XmlNode& record, const Successors& successors) {
     using tvopriv_action_dns::AddressType;
     const auto value = GetElemParam(record, "value");
     const std::string saved = value ? value.Str() : "", key = record.GetProp("elid");
     const std::string moved = tvopriv_action_dns::MoveSpf(saved, [&](const std::string& address) {
-      if (!gone.contains(AddressDigest(address))) return address;
-      const auto here = std::ranges::find(addresses, AddressType(address), AddressType);
-      return here == addresses.end() ? "" : *here;
+      const StringVector places = successors(address);
+      if (places.empty()) return address;
+      const auto here = std::ranges::find(places, AddressType(address), AddressType);
+      return here == places.end() ? "" : *here;
     });
     if (moved == saved || !key.ends_with(saved)) return;
     value.SetContent(moved);

@@ -13,6 +13,8 @@
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 
+#include <sstream>
+
 #include "access.h"
 #include "folder.h"
 
@@ -225,10 +227,10 @@ void ActionBackupSettings::Get(Session& ses, const std::string&) const {
 }
 
 bool AreRelativePaths(const std::string& lines) {
-  const std::string end = lines.find("\r\n") == std::string::npos ? "\n" : "\r\n";
-  for (std::string rest = lines; !rest.empty();) {
-    std::string line = str::GetWord(rest, end);
-    if (str::StartsWith(line, "/") || !test::Path(line)) return false;
+  std::istringstream text(lines);
+  for (std::string line; std::getline(text, line);) {
+    if (line.ends_with('\r')) line.pop_back();
+    if (line.starts_with('/') || !test::Path(line)) return false;
   }
   return true;
 }

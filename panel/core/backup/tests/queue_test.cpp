@@ -68,6 +68,10 @@ TEST_F(BackupQueueTest, TellsWhereABackupGoes) {
   const auto root = Info("elid=root");
   EXPECT_TRUE(root.GetNode("/doc/system/spec[@type='sqlite' and @name='panvera.db']")) << root.Str();
   EXPECT_EQ(root.GetNode("/doc/files").GetProp("root"), "/");
+
+  // A backup of a customer who had that name, or an archive that names him, would be unpacked as root into root's home.
+  Must("admin.edit sok=ok name=sue passwd=sue-secret super=on");
+  EXPECT_FALSE(Info("elid=sue userdata=off").GetNode("/doc/files"));
 }
 
 TEST_F(BackupQueueTest, HandsOutEachUserOnce) {

@@ -133,6 +133,72 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   for (const char* gone : {"us.corp.example TXT", "_dmarc.us.corp.example TXT"}) EXPECT_TRUE(Answers(gone, ""));
 }
 
+// As in many clouds: the server itself has only the private address.
+TEST_F(Automatic, NamesHaveThePublicAddressThatLeadsToAPrivateOne) {
+  const auto lead = [](const std::string& address) { Must("ipaddrlist.edit sok=ok elid=192.0.2.1 public=" + address); };
+  const auto spf = [](const std::string& ip) { return "\"v=spf1 ip4:" + ip + " a mx ~all\""; };
+  AddZone("inner.example", "ann", "'ns=ns1.inner.example ns2.inner.example'");
+  // Entered by hand, while there was no other way.
+  Must(Record("inner.example", "name=www rtype=a ip=198.51.100.1"));
+  Must(Record("inner.example", "name=@ rtype=txt 'value=v=spf1 ip4:198.51.100.1 a mx ~all'"));
+  Must(Record("inner.example", "name=cdn rtype=a ip=198.51.100.9"));
+  const auto dump = [] {
+    Must("domain.dump backuptmpdir=/tmp name=inner.example");
+    Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
+  };
+  dump();
+  const auto leads_to = [&](const std::string& address) {
+    for (const char* host : {"", "www.", "ns1.", "mail."})
+      EXPECT_TRUE(Answers(host + std::string("inner.example A"), address)) << host;
+    EXPECT_TRUE(Answers("inner.example TXT", spf(address)));
+    EXPECT_TRUE(Answers("cdn.inner.example A", "198.51.100.9"));
+  };
+  const auto restore = [&](const std::string& address) {
+    for (const char* way : {"restore.domain backup_files=/tmp name=inner.example user=ann",
+                            "backup2.metadata command=restore report_owner=root user=ann filename=tmp/ann.xml"}) {
+      Must(way);
+      leads_to(address);
+    }
+  };
+  lead("198.51.100.1");
+  leads_to("198.51.100.1");
+  EXPECT_THAT(Must("-o xml ipaddrlist"), HasSubstr("<public>198.51.100.1</public>"));
+
+  restore("198.51.100.1");
+
+  Must(Site("su=ann name=shop.inner.example aliases=public.example ipaddrs=192.0.2.1"));
+  Must(Mail("su=ann name=post.inner.example ipsrc=192.0.2.1"));
+  Must("domain.edit sok=ok su=ann name=typed.example ip=192.0.2.1");
+  for (const std::string name : {"shop.inner.example", "public.example", "mail.post.inner.example", "typed.example"})
+    EXPECT_TRUE(Answers(name + " A", "198.51.100.1"));
+  EXPECT_TRUE(Answers("post.inner.example TXT", spf("198.51.100.1")));
+
+  lead("198.51.100.2");
+  leads_to("198.51.100.2");
+  Must(Site("elid=shop.inner.example ipaddrs=192.0.2.7"));
+  EXPECT_TRUE(Answers("shop.inner.example A", "192.0.2.7"));
+  Must(Site("elid=shop.inner.example ipaddrs=192.0.2.1"));
+  EXPECT_TRUE(Answers("shop.inner.example A", "198.51.100.2"));
+  Must("emaildomain.delete su=ann elid=post.inner.example");
+  Must("webdomain.delete su=ann elid=shop.inner.example");
+  for (const char* gone : {"mail.post.inner.example A", "post.inner.example TXT", "shop.inner.example A"})
+    EXPECT_TRUE(Answers(gone, ""));
+  EXPECT_TRUE(Unknown("public.example"));
+
+  for (const char* bad : {"here", "2001:db8::7"})
+    EXPECT_EQ(Call(std::string("ipaddrlist.edit sok=ok elid=192.0.2.1 public=") + bad).code, 1);
+  // Shared by two, it would lead the names of both away with one of them.
+  EXPECT_TRUE(Refused("ipaddrlist.edit sok=ok elid=192.0.2.7 public=198.51.100.2", "Another address"));
+  // Whatever kept a name from following, saving the page again brings it along.
+  Must(Record("inner.example", "name=late rtype=a ip=192.0.2.1"));
+  lead("198.51.100.2");
+  EXPECT_TRUE(Answers("late.inner.example A", "198.51.100.2"));
+  dump();
+  lead("");
+  leads_to("192.0.2.1");
+  restore("192.0.2.1");  // as on another server
+}
+
 TEST_F(Automatic, AFormerNameServerKeepsItsAddressWhileItIsSomethingElse) {
   const std::string servers = "'ns=box.led.test ns2.led.test'";
   Must("dnsparam sok=ok " + servers);

@@ -353,10 +353,11 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   Must("emaildomain.delete elid=copied.example");
   Must("emaildomain.imported");
   EXPECT_THAT(Must("problems"), testing::Not(HasSubstr("copied.example")));
-  // It also looks at one that an administrator below the highest level has made by hand.
-  Must("admin.edit sok=ok name=low passwd=Low-Secret1");
-  Must(Mail("authinfo=low:Low-Secret1 owner=max name=copied.example ipsrc=192.0.2.1"));
-  EXPECT_EQ(Ask("SELECT COUNT(*) FROM emaildomain_props WHERE name='imported'"), "1");
+  // It also looks at one that an administrator has made by hand: its owner may have his mail elsewhere.
+  Must(Mail("owner=max name=copied.example ipsrc=192.0.2.1"));
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM emaildomain_props p JOIN emaildomain d ON d.id=p.domain WHERE p.name='imported' "
+                "AND d.name='copied.example'"),
+            "1");
   Must("emaildomain.delete elid=copied.example");
   InPanel("echo 'PublicResolvers 192.0.2.2' >>etc/panvera.conf; echo 'nameserver 192.0.2.2' >/etc/resolv.conf");
 }

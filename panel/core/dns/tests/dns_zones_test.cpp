@@ -188,10 +188,20 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheStorageOfTheBackupsElsewhere) {
     Must("paramlist.edit sok=ok elid=BackupToken 'value=type=s3;token=key:secret:" + place + "'");
     EXPECT_TRUE(Refused(again + low, words)) << place;
   }
+  // Nor by a database server of his own, whose name has both addresses.
+  AddZone("his.test", "ann", "ip=192.0.2.67");
+  Must(Record("his.test", "rtype=a name=his.test. ip=192.0.2.66"));
+  Must("injection elid=db_server type=mysql username=root name=his host=his.test");
+  EXPECT_TRUE(Refused(again + low, words));
+  Shell("sqlite3 etc/panvera.db 'DELETE FROM db_server'");
+  Must("domain.delete elid=his.test");
   Must("paramlist.edit sok=ok elid=BackupToken value=");
   Must("paramlist.edit sok=ok elid=NumarelURL value=http://box.own.test/numarel");
   EXPECT_TRUE(Refused(again + low, words));
   Must("paramlist.edit sok=ok elid=NumarelURL value=");
+  Must("injection elid=core_slaveserver username=root password=x url=https://box.own.test:1500/panvera");
+  EXPECT_TRUE(Refused(again + low, words));
+  Shell("sqlite3 etc/panvera.db 'DELETE FROM core_slaveserver'");
 
   // The same holds for where people log in to the panel, for database servers, and for the older backups' storages.
   const std::string back = Record("own.test", "ip=192.0.2.9 elid='box.own.test. A  192.0.2.66'");

@@ -203,8 +203,6 @@ TEST_F(FtpServer, ShowsTheCertificateThatAnAdministratorHasGivenThePanel) {
   done; printf %s "$(cat /tmp/own.crt /tmp/authority.crt)" >etc/manager.crt)sh");
   ASSERT_EQ(made.code, 0) << made.text;
   Restart();
-  const auto started = InPanel("systemctl restart '*ftpd.service'");
-  EXPECT_EQ(started.code, 0) << started.text;
   const std::string ask = "openssl s_client -connect 192.0.2.1:21 -starttls ftp -showcerts </dev/null 2>&1";
   EXPECT_TRUE(Soon(ask, " 0 s:CN = own"));
   EXPECT_THAT(InPanel(ask).text, testing::HasSubstr(" 1 s:CN = authority"));

@@ -43,12 +43,23 @@ TEST_F(FtpPages, RefusesWhatWouldOpenMoreThanTheOwnersFolder) {
   EXPECT_EQ(Must("ftp.user su=ann"), "");
 }
 
-TEST_F(FtpPages, TheWizardsAccountCountsAndGoesWithItsOwner) {
-  Must("user.add step=user.add.finish sok=ok name=cy passwd=secret1 limit_ftp_users=1 ftp_user=on ftp_user_name=cyftp");
-  EXPECT_EQ(Curl("cyftp:secret1").code, 0);
-  EXPECT_THAT(Call("ftp.user.edit sok=ok su=cy name=second passwd=secret1").text, HasSubstr("limit"));
-  Must("user.delete elid=cy");
-  EXPECT_THAT(InPanel("cat /etc/vsftpd/passwd; ls /etc/vsftpd/users").text, Not(HasSubstr("cyftp")));
+TEST_F(FtpPages, TheWizardsAccountCountsFollowsItsOwnersPasswordAndGoesWithHim) {
+  Must(
+      "user.add step=user.add.finish sok=ok name=cyril passwd=secret1 limit_ftp_users=1 ftp_user=on "
+      "ftp_user_name=cyril");
+  EXPECT_THAT(Call("ftp.user.edit sok=ok su=cyril name=second passwd=secret1").text, HasSubstr("limit"));
+  Must("user.edit sok=ok elid=cyril passwd=secret2");
+  EXPECT_EQ(Admitted("cyril:secret1 cyril:secret2"), "cyril:secret2");
+  const std::string form = Must("ftp.user.edit elid=cyril backup2=on"), label = "passwd: ";
+  const std::string hash = form.substr(form.find(label) + label.size());
+  Must("ftp.user.edit sok=ok elid=cyril hash=on passwd='" + hash.substr(0, hash.find('\n')) + "'");  // restored
+  Must("user.edit sok=ok elid=cyril passwd=secret0");
+  EXPECT_EQ(Admitted("cyril:secret2 cyril:secret0"), "cyril:secret0");
+  Must("ftp.user.edit sok=ok su=cyril elid=cyril passwd=secret3");
+  Must("user.edit sok=ok elid=cyril passwd=secret4");
+  EXPECT_EQ(Admitted("cyril:secret3 cyril:secret4"), "cyril:secret3") << "he has chosen another one for FTP";
+  Must("user.delete elid=cyril");
+  EXPECT_THAT(InPanel("cat /etc/vsftpd/passwd; ls /etc/vsftpd/users").text, Not(HasSubstr("cyril")));
 }
 
 TEST_F(FtpPages, OnlyAHashLeavesThePanelAndRestoresTheAccount) {

@@ -19,7 +19,9 @@ struct Recorder : axo_db::LateConnection {
     statements.push_back(sql);
     StringVector row;
     if (sql == "SELECT VERSION()") row = {version};
-    if (sql.ends_with("ORDER BY Host")) row = {"localhost", version[0] == '8' ? "caching_sha2_password" : "", "AB"};
+    if (sql.find("USER()") != std::string::npos) row = {"localhost"};
+    if (sql.find(", Host") != std::string::npos)
+      row = {"localhost", version[0] == '8' ? "caching_sha2_password" : "", "AB"};
     const auto rows = MakeRows(std::make_shared<const StringVector>(std::max<size_t>(row.size(), 1)), 0);
     for (const auto& value : row) rows->Add(value);
     return rows;

@@ -29,6 +29,7 @@ class Postgres : public DriverTest {
 };
 
 TEST_F(Postgres, SettingsChangeAndARefusedOneLeavesTheServerRunning) {
+  EXPECT_THAT(InPanel("systemctl is-active postgresql").text, testing::StartsWith("active")) << "or nobody watches it";
   InPanel("cp -a /etc/postgresql/15 /etc/postgresql/13");  // left of a version that was removed
   Restart();
   Do("set listen_addresses *");

@@ -202,12 +202,72 @@ TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
   EXPECT_TRUE(Soon("test -e /tmp/went-on"));
 }
 
+TEST_F(MailTest, WhatASuspendedCustomersSitesHaveSentWaits) {
+  for (const char* user : {"eva", "gus"}) AddUser(user, "");
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; sleep 1");
+  const auto send = [](const std::string& user) {
+    Sh("printf 'Subject: " + user + "\n\nText\n' | runuser -u " + user + " -- sendmail you@far.example");
+  };
+  for (const char* user : {"eva", "gus", "bob"}) send(user);
+  ASSERT_TRUE(Soon("test $(mailq | grep -c you@far.example) = 3"));
+  Must("user.suspend elid=eva");
+  Must("user.delete elid=gus");
+  Sh("systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
+  EXPECT_TRUE(Soon("exim4 -qff; cat /tmp/far.bob"));
+  EXPECT_EQ(InPanel("cat /tmp/far.eva /tmp/far.gus 2>/dev/null").text, "");
+  Must("user.resume elid=eva");
+  EXPECT_TRUE(Soon("exim4 -qff; cat /tmp/far.eva"));
+  EXPECT_NE(InPanel("cat /tmp/far.gus").code, 0);
+  Sh("systemctl stop far far-dns");
+}
+
+// A stranger chooses to whom they go.
+TEST_F(MailTest, AutomaticAnswersToASilentHostKeepNoQueueWaiting) {
+  AddDomain("quiet.example");
+  AddBox("ann@quiet.example");
+  Must("email.responder sok=ok elid=ann@quiet.example arenable=on");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("ann@quiet.example")));
+  Sh("systemd-run -q --unit=far-dns /usr/bin/python3 " + testkit::SourceDir() +
+     "/panel/email/tests/far_host.py dns; systemd-run -q --unit=silent ip netns exec outside python3 -c \""
+     "import socket, time; s = socket.create_server(('198.51.100.2', 25)); time.sleep(300)\"; sleep 1");
+  Sh("echo | sendmail -odq -f you@far.example ann@quiet.example; timeout 30 exim4 -ql");
+  ASSERT_TRUE(Soon("mailq", "you@far.example"));
+  Sh("systemctl stop silent");
+  // As if it had waited for years.
+  EXPECT_TRUE(
+      Soon("sed -i '4s/^[0-9]*/1000000000/' $(grep -l you@far.example /var/spool/exim4/input/*-H); "
+           "exim4 -qff; ! mailq | grep you@far.example"));
+  Sh("systemctl stop far-dns");
+}
+
+// The next version may set what an administrator has set himself, and Exim takes nothing twice.
+TEST_F(MailTest, AnUpdateThatEximRefusesStopsNoMail) {
+  const std::string script = "PACKAGES_ON='dovecot exim' etc/features/panvera-pkg-exim.sh on";
+  Sh("sed -i /^received_headers_max/d /etc/exim4/exim4.conf; cp -a /etc/exim4/local.conf /tmp/own; "
+     "echo 'received_headers_max = 50' >>/etc/exim4/local.conf");
+  const Output output = InPanel(script);
+  EXPECT_NE(output.code, 0);
+  EXPECT_THAT(output.text, HasSubstr("\"received_headers_max\" option set for the second time"));
+  Sh("echo | runuser -u bob -- sendmail bob");
+  Sh("cp -a /tmp/own /etc/exim4/local.conf; " + script);
+}
+
 TEST_F(MailTest, AServerThatComesAnewGetsAllDomainsAndBoxes) {
   AddDomain("moved.example");
   AddBox("ann@moved.example", "aliases=info");
   EXPECT_TRUE(Fails("feature.suspend elid=email", "in use"));
   ASSERT_TRUE(Settled());  // a reload that is still owed would fall into the set-up's restart
+  // An administrator wants nobody to fetch mail by POP3 without TLS.
+  Sh(R"(printf 'service pop3-login {\n inet_listener pop3 {\n port = 0\n }\n}\n' >>/etc/dovecot/local.conf)");
+  for (const char* user : {"ida", "una"}) AddUser(user, "");
+  Sh("for user in bob ida una; do echo | runuser -u $user -- sendmail -odq $user@queued.example; done");
+  Must("user.suspend elid=ida");
+  Must("user.delete elid=una");
   Software("-exim");
+  EXPECT_EQ(Sh("cat var/mailqueue/*.envelope | grep queued.example"), "bob@queued.example\n")
+      << "the others' may be spam";
   Software("+exim");
   EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", "moved"));
 }

@@ -97,6 +97,7 @@ TEST_F(Installed, APartialZoneIsServedOnceItsRecordsAreThere) {
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("Being set up"));
   EXPECT_TRUE(Soon("dig +short @8.8.8.8 cloudflare-resolve-to.shop.com", "192.0.2.1"));
+  Must("ipaddrlist.edit sok=ok elid=192.0.2.1 public=198.51.100.1");  // Cloudflare comes by the router
 
   // The panel leaves his own record "www" alone, and tells him what to set in its place.
   const std::string state =
@@ -105,7 +106,7 @@ TEST_F(Installed, APartialZoneIsServedOnceItsRecordsAreThere) {
   EXPECT_TRUE(Soon(state, "by_user|pending"));
   choose("log");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("www.shop.com. CNAME www.shop.com.cdn.cloudflare.net."));
-  Must("domain.record.delete su=bob plid=shop.com elid='www.shop.com. A  192.0.2.1'");
+  Must("domain.record.delete su=bob plid=shop.com elid='www.shop.com. A  198.51.100.1'");
   Must("domain.record.edit sok=ok su=bob plid=shop.com rtype=cname name=www domain=www.shop.com.cdn.cloudflare.net.");
   service.Add("zones", R"({"id":"z1","name":"shop.com","status":"active","type":"partial","host":{"name":"Host"}})");
   for (const char* list : {"dns_records", "pagerules", "firewall/access_rules/rules", "settings"})
@@ -114,6 +115,13 @@ TEST_F(Installed, APartialZoneIsServedOnceItsRecordsAreThere) {
   Must("cloudflare.settings sok=ok partner_name=Host");
   Must("cloudflare.refresh su=bob");
   EXPECT_TRUE(Soon(state, "verified|active"));
+
+  // The panel logs in to its storage by FTP, wherever that name is kept.
+  const std::string lead = "cloudflare.records.edit sok=ok su=bob plid=shop.com rtype=a name=box ttl=300 ip=192.0.2.66";
+  Must("paramlist.edit sok=ok elid=BackupToken 'value=type=ftp;url=box.shop.com'");
+  EXPECT_THAT(Call(lead).text, HasSubstr("The panel logs in to a host of such a name"));
+  Must("paramlist.edit sok=ok elid=BackupToken value=");
+  Must(lead);
 
   for (const char* page : {"zone_settings", "records", "pages", "firewall", "stat"}) {
     choose(page);

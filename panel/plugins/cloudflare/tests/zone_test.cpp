@@ -1,3 +1,5 @@
+#include <dns/dns.h>
+
 #include "panel.h"
 
 using testing::HasSubstr;
@@ -68,7 +70,10 @@ TEST_F(ZonePages, RecordsAreSentAsCloudflareTakesThem) {
   EXPECT_EQ(Caught([&] { Call("bob", "cloudflare.records.edit", edit + "rtype=a&name=other.example.&ip=192.0.2.1"); }),
             "cloudflare subdomain");
   const std::pair<std::string, std::string> panels[] = {{"rtype=a&name=panel&ip=192.0.2.66", "dns own_name"},
-                                                        {"rtype=txt&name=@&value=any", "dns own_domain"}};
+                                                        {"rtype=txt&name=@&value=any", "dns own_domain"},
+                                                        {"rtype=a&name=box.far&ip=192.0.2.66", "dns login_host"},
+                                                        {"rtype=ns&name=far&domain=ns.evil.", "dns login_host"}};
+  tvo_dns::KeepWaysTo([] { return StringSet{"box.far.shop.example"}; }, {});  // as of the backups' storage
   for (const auto& [record, refusal] : panels) {
     axo_cf::SetParam("ServerNameParam", "panel.shop.example");  // the refusal takes it back
     EXPECT_EQ(Caught([&] { Call("bob", "cloudflare.records.edit", edit + record); }), refusal);

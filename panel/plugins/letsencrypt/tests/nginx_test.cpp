@@ -51,6 +51,13 @@ TEST_F(Orders, NobodyOrdersAStrangersName) {
   EXPECT_TRUE(Marked("eves.example", "letsencrypt_failed"));
   EXPECT_THAT(Must("problems su=eve"), HasSubstr("no longer has any of the names"));
   EXPECT_NE(Call("letsencrypt.backup.get su=bob user_name=eve cert_name=eves.example").code, 0);
+
+  // Nor does anybody want that of a site that he has deleted.
+  Must("webdomain.delete su=eve elid=eves.example");
+  Sql("UPDATE letsencrypt_ssl SET next_try=1 WHERE domain_name='eves.example'");
+  Must("letsencrypt.periodic");
+  EXPECT_TRUE(Marked("eves.example", "letsencrypt_failed"));
+  EXPECT_EQ(Sql("SELECT next_try FROM letsencrypt_ssl WHERE domain_name='eves.example'"), "1\n");
 }
 
 // The authority believes an account for weeks what that has proved.
@@ -71,9 +78,12 @@ TEST_F(Orders, NobodyGetsACertificateByTheProofOfAnotherCustomer) {
 }
 
 TEST_F(Orders, AFailureIsExplainedKeepsTheOldCertificateAndIsTriedAgainLater) {
-  AddSite("away.example", "secure=on");
-  Must(Order("away.example"));
-  ASSERT_TRUE(Marked("away.example_le", "letsencrypt_failed"));
+  for (const std::string site : {"away.example", "bought.example"}) {
+    AddSite(site, "secure=on");
+    Must(Order(site));
+    ASSERT_TRUE(Marked(site + "_le", "letsencrypt_failed"));
+    Sh("rm var/letsencrypt/tried.*");  // whose last order failed waits for a minute
+  }
   const std::string told = Must("problems su=bob");
   EXPECT_THAT(told, HasSubstr("doesn't lead to this server"));
   EXPECT_THAT(told, HasSubstr("lookup away.example"));
@@ -81,10 +91,13 @@ TEST_F(Orders, AFailureIsExplainedKeepsTheOldCertificateAndIsTriedAgainLater) {
   const std::string row = " WHERE domain_name='away.example'";
   EXPECT_EQ(Sql("SELECT next_try-strftime('%s') BETWEEN 80000 AND 86400 FROM letsencrypt_ssl" + row), "1\n");
 
-  Point("away.example");
-  Sql("UPDATE letsencrypt_ssl SET next_try=1" + row);
+  Edit("bought.example", "ssl_cert=away.example");
+  Point("away.example bought.example");
+  Sql("UPDATE letsencrypt_ssl SET next_try=1 WHERE domain_name IN ('away.example', 'bought.example')");
   Must("letsencrypt.periodic");
   ASSERT_TRUE(Marked("away.example_le", "letsencrypt"));
+  ASSERT_TRUE(Marked("bought.example_le", "letsencrypt"));
+  EXPECT_THAT(Must("webdomain.edit elid=bought.example"), HasSubstr("ssl_cert: away.example\n")) << "chosen meanwhile";
   EXPECT_TRUE(Trusted("away.example"));
   EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("away.example")));
 }

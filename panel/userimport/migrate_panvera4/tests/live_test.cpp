@@ -31,6 +31,7 @@ TEST_F(Migration, EveryCustomersSitesAnswerAsBefore) {
   EXPECT_THAT(Sh("ip netns exec outside openssl s_client -connect 192.0.2.1:443 -servername a.example </dev/null "
                  "2>/dev/null | openssl x509 -noout -subject"),
               HasSubstr("Anna and co"));
+  EXPECT_THAT(Must("webdomain.edit su=anna"), HasSubstr("php: on"));
   EXPECT_THAT(Get("http://a.example/private/"), HasSubstr(" 401 "));
   EXPECT_THAT(Get("http://a.example/private/", "-u joe:joes-secret"), HasSubstr("For members"));
   EXPECT_THAT(Get("http://a.example/none"), HasSubstr("Nothing here"));

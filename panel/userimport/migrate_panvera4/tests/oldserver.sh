@@ -9,7 +9,7 @@ reply feature '<elem><name>apache</name><active/><version>2.2</version></elem><e
 <elem><name>dns</name><active/><version>bind 9</version></elem>'
 reply optionlist '<elem><MailDir>on</MailDir></elem>'
 reply user '<elem><name>anna</name></elem><elem><name>boris</name></elem><elem><name>carl</name><disabled/></elem>'
-reply user.edit,anna '<preset>custom</preset><ssl>on</ssl><phpmod>on</phpmod><webdomainlimit>5</webdomainlimit>'
+reply user.edit,anna '<preset>custom</preset><ssl>on</ssl><phpmod>on</phpmod><phpfcgi>on</phpfcgi><webdomainlimit>5</webdomainlimit>'
 for user in boris carl; do reply user.edit,$user '<preset>custom</preset><webdomainlimit>5</webdomainlimit>'; done
 reply domain.prop '<ns>ns1.example.</ns><ns>ns2.example.</ns>'
 reply domain '<elem><name>a.example</name><owner>anna</owner></elem>'

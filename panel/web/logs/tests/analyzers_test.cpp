@@ -59,7 +59,12 @@ TEST_F(Analyzers, AScriptHasOneJobAndGoesWithAllItsFiles) {
 
   Edit("plan.example", "analyzer_period=rotate");
   EXPECT_THAT(Jobs(), Not(HasSubstr("plan.example")));
+  // One by one, a million files in there would keep everybody waiting.
+  As("bob",
+     "mkdir " + Root("plan.example/webstat.webalizer") + " && touch " + Root("plan.example/webstat.webalizer/own"));
   Edit("plan.example", "analyzer=off");
+  EXPECT_EQ(Sh("cd " + Root("plan.example") + " && ls webstat.webalizer.1 && ls webstat.webalizer/index.html"),
+            "own\nwebstat.webalizer/index.html\n");
   EXPECT_THAT(Rules("plan.example"), Not(HasSubstr("prerotate")));
   EXPECT_EQ(Files(), "");
 
@@ -136,8 +141,9 @@ TEST_F(Analyzers, AStrangersScriptsDontRunInAReport) {
     AddSite(site, fields + " analyzer=" + analyzer);
     Sh("echo 192.0.2.1 " + site + " >>/etc/hosts");
     ASSERT_TRUE(Visit(site, "/"));
-    Get("http://" + site + "/", "-u '<script>document.title=7</script>:x' -A Firefox/115.0 "
-                                "-e 'http://evil.example/\"autofocus/onfocus=document.title=7//'");
+    Get("http://" + site + "/",
+        "-u '<script>document.title=7</script>:x' -A Firefox/115.0 "
+        "-e 'http://evil.example/\"autofocus/onfocus=document.title=7//'");
     As("bob", "/etc/webanalyzer.d/bob/" + site);
     browser.Open("http://" + site + "/webstat/" + page);
     EXPECT_THAT(browser.Eval("document.title"), HasSubstr(site));

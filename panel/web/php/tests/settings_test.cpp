@@ -44,6 +44,33 @@ TEST_F(Settings, EachValueReachesJustThoseWhomItConcerns) {
   EXPECT_THAT(Must("phpconf.settings"), HasSubstr("time_zone: Europe/Berlin"));
 }
 
+TEST_F(Settings, GoAlongWhenPhpFpmComesLater) {
+  const std::string rights = "limit_webdomains= limit_php_mode_cgi=on ", fpm_ini = "/etc/php/8.2/fpm/php.ini";
+  AddUser("ann", rights);
+  AddSites("own", "php_mode_cgi", {"ann"});
+  Must("phpconf.settings sok=ok su=ann memory_limit=78");
+  // PHP ends this word earlier than the panel does. An administrator may leave any name to customers.
+  const std::string odd = testkit::Quote("'x\\'] = 1\ruser = bin\r;'");
+  Must("admin.edit sok=ok name=low passwd=low-secret1");
+  Must("phpconf.resume elid=" + odd + " authinfo=low:low-secret1");
+  Sh("printf '%s = 1\\n' " + odd + " >>/var/www/ann/data/php-bin/.php.ini");
+  Sh("printf 'session.name = \"a\\\\\"\\nopen_basedir = /srv\\nmax_input_vars = 2000 ; more\\n[x]\\nmemory_limit = "
+     "8M\\n' "
+     ">>/var/www/ann/data/php-bin/.php.ini");
+  Must("phpconf.edit sok=ok elid=precision cgi_value=11");
+  Sh("cat /usr/lib/php/8.2/php.ini-production >" + fpm_ini + "; rm var/replaced" + fpm_ini);
+  Software("+phpfpm");
+
+  Must("user.edit sok=ok elid=ann limit_php_mode_fcgi_nginxfpm=on " + rights);
+  EXPECT_THAT(Directive("memory_limit", "su=ann"), HasSubstr("<fpm_value>78M</fpm_value><fpm_default>no<"));
+  Edit("ann.own", "php_mode=php_mode_fcgi_nginxfpm");
+  EXPECT_EQ(Sh("php-fpm8.2 -tt 2>&1 | grep -c 'user = bin' || true"), "0\n");
+  EXPECT_TRUE(Answers("http://ann.own/who.php", "Run by ann in fpm-fcgi"));
+  for (const auto& [name, value] :
+       {std::pair{"memory_limit", "78M"}, {"max_input_vars", "2000"}, {"open_basedir", ""}, {"precision", "11"}})
+    EXPECT_TRUE(Has("ann.own", name, value)) << name;
+}
+
 TEST_F(Settings, AnAdministratorWhoSeesOnlySomeCustomersChangesNothingForAll) {
   Must("admin.edit sok=ok name=cid passwd=cid-secret");
   Must("userrights.filter plid=cid sok=ok fullname= active=any name=bob elid=user");
@@ -157,6 +184,12 @@ TEST_F(Settings, UnderItkTheModuleAndCgiRunEachSiteAsItsOwnerAndKeepNeighboursOu
   ExpectSitesApart("mod", "apache2handler");
   EXPECT_TRUE(MailsAsItself("eve.mod"));
   ExpectSitesApart("cgi", "cgi-fcgi");
+}
+
+TEST_F(Settings, AFileWithThousandsOfLinesKeepsNobodyFromSavingASite) {
+  Sh("yes memory_limit=1M | head -c 1M >/var/www/eve/data/php-bin/.php.ini");
+  Sh("timeout 60 sbin/axoctl -m panvera phpconf.settings sok=ok su=eve memory_limit=79");
+  EXPECT_TRUE(Shows("eve.cgi", "memory_limit", "79M"));
 }
 
 }  // namespace

@@ -61,6 +61,17 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   Must("user.edit sok=ok elid=bob passwd=another-secret");
   EXPECT_TRUE(Runs("bob.fpm", false));
   EXPECT_NE(Call("setuserfpm su=bob elid=tvo-php99").code, 0);
+  EXPECT_THAT(Call("preset.edit sok=ok elid=modern name=modern apply=on limit_webdomains=0").text,
+              testing::AllOf(HasSubstr("\"bob\" can't get"), HasSubstr("with a limit of 0")));
+}
+
+TEST_F(Versions, ARestoredUserRunsPhpAsBefore) {
+  AddUser("ann", "limit_php_mode_fcgi_nginxfpm=on limit_php_mode=php_mode_fcgi_nginxfpm");
+  Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
+  Must("user.delete elid=ann");
+  Must("backup2.metadata command=restore report_owner=root ours=on user=ann filename=tmp/ann.xml");
+  EXPECT_THAT(Must("user.edit elid=ann"), HasSubstr("limit_php_mode: php_mode_fcgi_nginxfpm"));
+  EXPECT_THAT(Sh("cat var/backup2_restore_report.root.xml"), Not(HasSubstr("<elem")));
 }
 
 TEST_F(Versions, NoCustomerIsInAnothersWay) {

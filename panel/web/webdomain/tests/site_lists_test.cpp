@@ -93,10 +93,11 @@ TEST_F(SiteLists, ThePasswordFileFollowsTheUsers) {
         name);
   EXPECT_THAT(Passwords("users.example"), AllOf(HasSubstr("cat:$"), HasSubstr("dan:$")));
 
-  // What he makes of his own copy costs the panel no memory.
-  As("bob", "for file in ~/etc/access.users.example.*; do yes x: | head -c 2M >$file; done");
-  Must("webdomain.diraccess.user.edit sok=ok elid=ben pwhash=second" + of);
-  EXPECT_THAT(Passwords("users.example"), AllOf(HasSubstr("ben:second\n"), Not(HasSubstr("x:\nben"))));
+  // What he makes of his own copy costs the panel neither memory nor time, in which nobody could save a site.
+  As("bob", "for file in ~/etc/access.users.example.*; do yes ben:x | head -c 1M >$file; done");
+  for (const std::string step : {"suspend", "resume"})
+    Sh("timeout 60 sbin/axoctl -m panvera webdomain.diraccess.user." + step + " elid=ben" + of);
+  EXPECT_THAT(Passwords("users.example"), AllOf(HasSubstr("ben:second\n"), Not(HasSubstr("x\nben:second"))));
 
   // Lost files come back with the site's next save, but not who was shut out.
   Must("webdomain.diraccess.user.suspend elid=dan su=bob plid=users.example/more");
@@ -151,6 +152,7 @@ TEST_F(SiteLists, AnImportedHtaccessBecomesAProtectedFolder) {
   Put(site, "large/.htaccess", good);
   Sh("truncate -s 2M " + root + "/large/.htaccess");
   Put(site, "shut/.htaccess", "Deny from all\n");
+  Put(site, "sent/.htaccess", "<IfModule mod_php7.c>\nphp_flag engine off\n</IfModule>\n");
   for (int times = 0; times < 2; ++times) Must("webdomain.diraccess.repair user=bob remotehomedir=/home");
 
   EXPECT_THAT(Must("webdomain.diraccess elid=" + site),
@@ -158,6 +160,7 @@ TEST_F(SiteLists, AnImportedHtaccessBecomesAProtectedFolder) {
   EXPECT_EQ(Sh("cd " + root + "/closed && cat .htaccess* && stat -c %U .htaccess* | uniq"),
             "require valid-user\nOptions -Indexes\nearlier" + good + "bob\n");
   EXPECT_EQ(Sh("stat -c %a " + root + "/shut"), "755\n") << "Apache reads the file";
+  EXPECT_EQ(Sh("grep '<IfModule' " + root + "/sent/.htaccess"), "<IfModule mod_php7.c>\n<IfModule php_module>\n");
   EXPECT_THAT(Complaints(), Not(HasSubstr("lost-hash")));
   EXPECT_TRUE(Answers("http://import.example/closed/a.png", " 401 "));
   EXPECT_TRUE(Answers("http://import.example/closed/", "For members", Ann));
@@ -177,6 +180,27 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
       "<Files \"*\">\n<IfModule authz_core_module>\nRequire all denied\n</IfModule>\n</Files>\n");
   Put(site, "public/some/.htaccess", "Deny from all\n");
   Put(site, "public/some/img/.htaccess", "Allow from all\n");
+  Put(site, "public/sent/.htaccess", "php_flag engine off\n");
+  Put(site, "public/sold/.htaccess", "Deny from all\n");
+  Put(site, "public/sold/site/.htaccess", "Deny from all\n<FilesMatch js$>\nAllow from all\n</FilesMatch>\n");
+  // He had another name there, and one of the password files is lost.
+  As("bob", "echo ann:$(openssl passwd -apr1 ann-secret) >/var/www/bob/data/.htpasswd");
+  for (const std::string folder : {"moved", "lost"}) {
+    Put(site, "public/" + folder + "/a.txt", "For friends");
+    Put(site, "public/" + folder + "/.htaccess",
+        "AuthType Basic\nAuthUserFile /home/robert/data/" + std::string(folder == "lost" ? "gone" : ".htpasswd") +
+            "\nRequire valid-user\n");
+  }
+  // No server's settings can name this one.
+  Put(site, "public/sh\"y/.htaccess", "AuthType Basic\nAuthUserFile /home/robert/data/.htpasswd\nRequire valid-user\n");
+  // As many protect WordPress's log-in. That costs the others nothing.
+  Put(site, "public/blog/a.txt", "For all");
+  Put(site, "public/blog/.htaccess",
+      "AuthType Basic\nAuthUserFile " + Root(site) +
+          "/public/.htpasswd\n<Files wp-login.php>\nRequire valid-user\n</Files>\n");
+  // Each of its users waits for the disk, and everybody for them.
+  Put(site, "public/many/.htaccess", "AuthType Basic\nAuthUserFile " + Root(site) + "/list\nRequire valid-user\n");
+  As("bob", "seq 90000 | sed 's/$/:x/' >" + Root(site) + "/list");
   Protect(site, "public/members");
   Must("user.suspend elid=bob");  // as he is while his files come
   for (int times = 0; times < 2; ++times) Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on");
@@ -186,7 +210,12 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   EXPECT_THAT(Get(url + "/.env"), HasSubstr(" 404 "));
   EXPECT_THAT(Get(url + "/members/a.txt"), HasSubstr(" 401 "));
   EXPECT_THAT(Get(url + "/members/a.txt", Ann), HasSubstr("For members"));
-  EXPECT_EQ(Sh("cd " + Root(site) + "/public; stat -c '%a %n' s[ho]*"), "700 shut\n755 some\n");
+  for (const char* folder : {"/moved", "/lost"}) EXPECT_THAT(Get(url + folder + "/a.txt"), HasSubstr(" 401 "));
+  EXPECT_THAT(Get(url + "/moved/a.txt", Ann), HasSubstr("For friends"));
+  EXPECT_THAT(Get(url + "/blog/a.txt"), HasSubstr("For all"));
+  EXPECT_EQ(Sh("cd " + Root(site) + "/public; stat -c '%a %n' s[ho]* */.user.ini"),
+            "700 sh\"y\n700 shut\n700 sold\n755 some\n644 sent/.user.ini\n");
+  EXPECT_EQ(Sh("stat -c %a " + Root(site) + "/public/many"), "700\n");
 }
 
 /// Such as one that is still being made.

@@ -62,4 +62,18 @@ TEST_F(Places, AFolderOfTheServersOwnDiskLeavesRoomForTheRest) {
   EXPECT_TRUE(storage.IsAvailable()) << "or nothing could be deleted";
 }
 
+// Its folder is there all the same, on the server's own disk.
+TEST_F(Places, ADiskThatIsNotMountedTakesNothing) {
+  testkit::Must("mkdir disk && mount -t tmpfs none disk");
+  WriteFile("fstab", "/dev/sdb1 " + testkit::WorkDir() + "/disk ext4 nofail 0 2\n/dev/sda2 none swap sw 0 0\n");
+  testkit::Cover("/etc/fstab", "fstab");
+  const Storage storage = Open("local", {{"path", "disk/kept"}});
+  EXPECT_TRUE(storage.IsAvailable());
+  testkit::Must("umount disk && mkdir disk/kept");
+  EXPECT_FALSE(storage.IsAvailable());
+  WriteFile("a.tgz", "x");
+  EXPECT_EQ(Caught([&] { storage.Upload("a.tgz", "1/"); }), "backup disk_missing");
+  EXPECT_EQ(testkit::Shell("ls disk/kept").text, "");
+}
+
 }  // namespace

@@ -84,6 +84,25 @@ TEST_F(BackupListsTest, ACustomerRestoresWhatHeChooses) {
   EXPECT_TRUE(Soon("mariadb -N shop -e 'SELECT n FROM t'", "7"));
 }
 
+/// One who has moved a database to a second server gets back the old one beside it.
+TEST_F(BackupListsTest, ADatabaseComesBackOnItsOwnServer) {
+  Sh("mariadb-install-db --user=mysql --datadir=/srv/second >/dev/null;"
+     "(setsid mariadbd --no-defaults --user=mysql --datadir=/srv/second --port=3307 --socket=/run/mysqld/second.sock"
+     " --pid-file=/srv/second/pid >/dev/null 2>&1 &)");
+  const std::string second = "mariadb --no-defaults -N -S /run/mysqld/second.sock ";
+  ASSERT_TRUE(Soon(second + "-e 'SELECT 5'", "5"));
+  Sh(second +
+     "-e \"CREATE USER far@localhost IDENTIFIED BY 'far-secret'; GRANT ALL ON *.* TO far@localhost WITH GRANT "
+     "OPTION\"");
+  Must("db.server.edit sok=ok name=Second type=mysql host=127.0.0.1:3307 username=far password=far-secret");
+  Must("db.edit sok=ok su=ann name=shop server=Second username=shop password=shop-secret");
+  Sh(second + "shop -e 'CREATE TABLE t (n INT); INSERT INTO t VALUES (8)'");
+  Must("db.delete su=ann elid=" + Key("shop"));
+  Must("backup2.list.db.restore su=ann plid=2026-01-04/.system elid=db.mysql.shop");
+  EXPECT_TRUE(Soon("mariadb -N shop -e 'SELECT n FROM t'", "7"));
+  EXPECT_EQ(Sh(second + "shop -e 'SELECT n FROM t'"), "8");
+}
+
 TEST_F(BackupListsTest, RowsNameWhatIsInABackup) {
   EXPECT_EQ(Rows("backup2.list.type su=ann elid=2026-01-04"), "id=.system name=.system \nid=data name=data \n");
   EXPECT_THAT(Rows("backup2.list.db su=ann plid=2026-01-04 elid=.system"),

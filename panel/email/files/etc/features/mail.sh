@@ -144,6 +144,11 @@ sendmail_message() {
     dd status=none iflag=nofollow bs=64k if="$(dirname "$1")/df${1##*/qf}"
 }
 
+# Which box has logged in to send it, if one has. Exim also knows whose site it was.
+exim_login() { exim4 -Mvh "$1" | sed -n 's/^--*auth_id //p; /^$/q'; }
+postfix_login() { postcat -eq "$1" | sed -n 's/^named_attribute: sasl_username=//p'; }
+sendmail_login() { sed -n 's/^\${auth_authen}//p' "$1" | sed 's/+3D/=/g; s/+2B/+/g'; }
+
 exim_drop() { exim4 -Mrm "$1"; }
 postfix_drop() { postsuper -d "$1"; }
 sendmail_drop() { rm "$1" "$(dirname "$1")/df${1##*/qf}"; }
@@ -151,7 +156,7 @@ sendmail_drop() { rm "$1" "$(dirname "$1")/df${1##*/qf}"; }
 # wake_dovecot: starts it if it is down. What waits only for a box is to reach it by the server that is going: the next
 # one would forward it a second time.
 wake_dovecot() {
-  service dovecot status >/dev/null 2>&1 || { service_reload dovecot && await listens 143; } || true
+  service dovecot status >/dev/null 2>&1 || { service_reload dovecot && await doveadm who; } || true
 } >&2
 
 # keep_queue exim|postfix|sendmail PROGRAM: what waits in the queue of a server that has been stopped is put aside for the
@@ -168,6 +173,12 @@ keep_queue() {
   "$1_queue" >var/mailqueue/list
   while IFS=$(printf '\t') read -r id sender recipients; do
     [ -n "$recipients" ] || continue
+    # What a suspended or deleted box or customer has sent stays there: the next server couldn't tell, and would send it.
+    login=$("$1_login" "$id" </dev/null)
+    case $login in
+    *@*) cut -d: -f1 /etc/dovecot/dovecot.passwd | grep -qixFe "$login" || continue ;;
+    ?*) getent shadow "$login" | cut -d: -f8 | grep -qvx '[12]' || continue ;; # the day on which his account has expired
+    esac
     # Not every server says that the disk is full, but sed does. What a script has sent may still name who is to stay
     # unseen.
     { "$1_message" "$id" </dev/null || echo "$id" >var/mailqueue/failed; } |
@@ -218,11 +229,12 @@ owners_table() {
 
 # system_aliases: whoever reads one of these addresses at the server's name gets certificates for it, with which he could
 # pose as the panel. A customer of that name has none of their mail. One that stands in the file stays as it is: with
-# "root: admin" root's mail would go in circles.
+# "root: admin" root's mail would go in circles. "root: admin@elsewhere.example" is another one.
 system_aliases() {
   put_once /dev/null /etc/aliases
+  known=$(sed "s/#.*//; s/@$(hostname -f || hostname)//g" /etc/aliases | tr ',:"\\[:blank:]' '\n')
   missing=$(for name in admin administrator hostmaster postmaster webmaster; do
-    grep -qi "^[^#]*\<$name\>" /etc/aliases || echo "$name: root"
+    echo "$known" | grep -qix "$name" || echo "$name: root"
   done)
   [ -z "$missing" ] || { awk 1 /etc/aliases && echo "$missing"; } | put - /etc/aliases
 }

@@ -25,6 +25,7 @@ on)
   fi
   pg_ctlcluster "$version" main status >/dev/null || pg_ctlcluster "$version" main start >&2
   await pg_isready -q -h localhost
+  ! has_systemd || systemctl start postgresql >&2 # else "Services" shows it as stopped, and nobody watches it
 
   # A customer's account on this server can have the name of another's database user, and would need no password. Accounts
   # from before the panel keep that way in.

@@ -24,8 +24,7 @@ doveconf -n >/dev/null
 # Nobody listens there any more. While the socket of before lies there, each reload holds up log-ins for five seconds.
 rm -f /run/dovecot/anvil-auth-penalty
 service_restart dovecot
-await listens 143
-await listens 110
+await doveadm who # an administrator may have closed any of the ports
 
 # Each new certificate asks for the restart. A reload takes it up as well, and ends no open session.
 cat <<END

@@ -35,12 +35,14 @@ for table in $tables dnsbllist; do
 done
 system_aliases
 install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
+# Exim takes no option twice, and the administrator may have set one that is new here. Then the old file stays: with this
+# one nothing would be sent.
+exim4 -C "$PWD/etc/features/exim/exim4.conf" -bV >/dev/null
 # Debian's Exim prefers this file to the one that it generates.
 put etc/features/exim/exim4.conf /etc/exim4/exim4.conf
 # Each minute there would be two lines for each letter that waits, or is frozen: a day of that can fill the disk. What is
-# logged is the administrator's choice, and Exim takes no such option twice.
+# logged is the administrator's choice.
 grep -qs log_selector /etc/exim4/local.conf || printf '\nlog_selector = -retry_defer -skip_delivery\n' >>/etc/exim4/local.conf
-exim4 -bV >/dev/null
 # Mail for the boxes that waits in the queue is not to do so for half an hour, nor until some silent hosts have had their
 # five minutes each: it has a run of its own. What the administrator has set stays.
 if [ -e /etc/default/exim4 ]; then

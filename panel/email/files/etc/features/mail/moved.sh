@@ -12,7 +12,7 @@ fi
 # Debian leaves its main.cf when it is removed, and this has to be done there once it is back.
 if [ -e /etc/postfix/moving ] && [ -x /usr/sbin/postconf ]; then
   postconf -X soft_bounce
-  if postfix reload; then postsuper -r ALL || true; fi
+  if postfix reload; then postsuper -r ALL incoming active deferred || true; fi # what is held stays so
   rm -f /etc/postfix/moving
 fi
 if [ -e /etc/mail/moving.db ]; then

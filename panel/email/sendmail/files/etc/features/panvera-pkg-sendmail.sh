@@ -60,6 +60,8 @@ bound_guests sendmail '{ 25, 465, 587 }' 60
 service_restart sendmail
 await listens 25
 await test -S /var/run/saslauthd/mux
+# That asks there: if an administrator has closed the port, nobody can log in to send.
+! service dovecot status >/dev/null 2>&1 || await listens 143
 
 # After a hang-up Sendmail starts anew at once; a restart leaves the port closed for five seconds.
 cat <<END

@@ -15,6 +15,8 @@ share_extensions() {
 take_uploads() (
   [ ! -e "var/replaced$1" ] || exit 0
   keep_copy "$1"
+  # A mode that comes later begins with what an administrator has set for the others.
+  ! cmp -s "$1" "/usr/lib/php/$version/php.ini-production" || put "/etc/php/$version/cgi/php.ini" "$1"
   for name in post_max_size upload_max_filesize; do
     grep -q "^$name *=" "$1" || sed -i "s/^\[PHP\]\$/&\n$name = 2M/" "$1"
     sed -i "s/^$name = [28]M\$/$name = 128M/" "$1"
