@@ -55,8 +55,13 @@ void AddDirToTree(XmlNode list, const UserCursor& owner, const std::string& dire
   else
     folder = folder.GetFolder(below);
   if (!folder) throw axo_err::Access("path", directory);
-  for (auto dir = folder.GetDir(); dir.Read();)
-    if (const auto info = dir.Info(); IsShown(info)) AddValue(list, folder, dir.name(), info.IsDir());
+  int room = 10'000;  // he can have millions, and each takes a kilobyte or more in the page
+  for (auto dir = folder.GetDir(); room && dir.Read();) {
+    const auto info = dir.Info();
+    if (!IsShown(info)) continue;
+    --room;
+    AddValue(list, folder, dir.name(), info.IsDir());
+  }
 }
 
 /// All users with their homes closed. Who has none can't have samples either.

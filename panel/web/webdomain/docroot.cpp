@@ -1,5 +1,7 @@
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
@@ -92,7 +94,8 @@ axo_file::Attrs OwnedBy(const UserCursor& owner, int mode) {
 
 std::string FreeName(const Folder& folder, const std::string& wanted) {
   std::string name = wanted;
-  for (long number = 1; !folder.Info(name).IsMissed(); ++number) name = wanted + "." + str::Str(number);
+  // He may have taken millions of numbers, and nobody else could save anything while they are counted.
+  while (!folder.Info(name).IsMissed()) name = wanted + "." + str::hex::Encode(str::Random(4));
   return name;
 }
 

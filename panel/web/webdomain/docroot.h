@@ -11,7 +11,7 @@ namespace tvopriv_action_webdomain {
 /// For a file of that user and his group.
 axo_file::Attrs OwnedBy(const UserCursor& owner, int mode = -1);
 
-/// The name itself, or one with a number behind it that nothing has.
+/// The name itself, or one with some letters behind it that nothing has.
 std::string FreeName(const axo_file::safe::Folder& folder, const std::string& wanted);
 
 /// The absolute path for a new site. `home` is relative to the owner's home, and empty for "www/NAME". Throws

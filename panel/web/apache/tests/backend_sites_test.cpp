@@ -119,6 +119,8 @@ TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
     Sh("systemctl " + order + " nftables");
     EXPECT_TRUE(Soon("! runuser -u eve -- " + ask + "http://127.0.0.1:8080/closed/a.txt")) << order;
   }
+  // So Pure-FTPd would ask for a customer.
+  EXPECT_TRUE(Soon("! " + ask + "--local-port 20 http://127.0.0.1:8080/closed/a.txt"));
   EXPECT_THAT(Get("http://office.example/closed/a.txt", "-H 'X-Forwarded-For: 10.9.9.9'"), testing::HasSubstr(" 403 "));
   EXPECT_TRUE(Answers("http://office.example/", "<h1>office.example"));
 

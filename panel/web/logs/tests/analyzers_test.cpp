@@ -63,7 +63,7 @@ TEST_F(Analyzers, AScriptHasOneJobAndGoesWithAllItsFiles) {
   As("bob",
      "mkdir " + Root("plan.example/webstat.webalizer") + " && touch " + Root("plan.example/webstat.webalizer/own"));
   Edit("plan.example", "analyzer=off");
-  EXPECT_EQ(Sh("cd " + Root("plan.example") + " && ls webstat.webalizer.1 && ls webstat.webalizer/index.html"),
+  EXPECT_EQ(Sh("cd " + Root("plan.example") + " && ls webstat.webalizer.* && ls webstat.webalizer/index.html"),
             "own\nwebstat.webalizer/index.html\n");
   EXPECT_THAT(Rules("plan.example"), Not(HasSubstr("prerotate")));
   EXPECT_EQ(Files(), "");
