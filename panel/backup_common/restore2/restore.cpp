@@ -442,6 +442,7 @@ class Way {
 
   /// With `make` those that have gone are made anew.
   void Databases(bool make) {
+    FindKnown();
     std::vector<std::unique_ptr<Dump>> failed;
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) {
       if (!dir.Info(axo_file::NoFollow).IsFile()) continue;
@@ -488,12 +489,13 @@ class Way {
   }
 
   void Load(const Dump& dump, bool make) const {
-    const StringVector keys = ours_ || make ? KeysOf(dump.item) : StringVector();
+    const StringVector keys = KeysOf(dump.item);
     const auto load = [&] {
-      // By now he may have one of that name on another server, such as a copy in a container.
+      // By now he may have one of that name on another server, such as a copy in a container. Who only gets what is
+      // missing has it there.
       Ask("func=backup2.db&command=restore", {{"user", job_.name},
                                               {"elid", dump.item},
-                                              {"name", keys.size() == 1 ? keys.front() : ""},
+                                              {"name", keys.size() == 1 && !keeps_ ? keys.front() : ""},
                                               {"keep", str::OnOff(keeps_)},
                                               {"filename", axo_file::ConcatPath(dump.folder.name(), dump.name)}});
     };
@@ -506,20 +508,24 @@ class Way {
     }
   }
 
-  /// The database's key in the document, if that can be read. Older backups can have several of that name.
+  /// Reads the document's databases, if it can be read.
+  void FindKnown() try {
+    if (!axo_file::Exists(InSystem(Metadata))) return;
+    const axo_xml::XmlFile document(Document());
+    for (const auto& elem : document.GetNodes("//list[@name='db']/elem")) known_[elem.GetProp("elid")];
+    for (const auto& type : document.GetNodes("//list[@name='db']/elem/param[@name='type']"))
+      known_[type.Parent().GetProp("elid")] = type.Str();
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "Nothing tells where the databases were: %s", error.what());
+  }
+
+  /// The database's key in the document. Older backups can have several of that name.
   StringVector KeysOf(const std::string& item) const {
     std::string name = item;
-    const std::string type = axo_xml::EscapePropValue(str::GetWord(name, '.'));
-    const std::string same = "[not(param[@name='type']) or param[@name='type']=" + type + "]";
+    const std::string type = str::GetWord(name, '.');
     StringVector keys;
-    try {
-      const axo_xml::XmlFile document(Document());
-      for (const auto& elem : document.GetNodes("//list[@name='db']/elem" + same))
-        if (const std::string key = elem.GetProp("elid"); key == name || key.starts_with(name + "->"))
-          keys.push_back(key);
-    } catch (const std::exception& error) {
-      AXO_LOG(logger, WARNING, "Nothing tells where the database %s was: %s", item.c_str(), error.what());
-    }
+    for (const auto& [key, known] : known_)
+      if ((known.empty() || known == type) && (key == name || key.starts_with(name + "->"))) keys.push_back(key);
     return keys;
   }
 
@@ -531,6 +537,7 @@ class Way {
   std::optional<uid_t> account_;
   StringMap damages_;   // by day
   StringSet standing_;  // databases, if there are any
+  StringMap known_;     // databases of the document, by their keys, with the types of their servers if it tells them
   StoredBackup backup_;
   bool keeps_ = false;  // what he has: he gets only what is missing
   bool accounts_stay_ = false, tables_stay_ = false;

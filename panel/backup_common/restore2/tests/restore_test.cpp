@@ -319,7 +319,7 @@ store() { # LETTER DATE USER FOLDER ENTRY...
   local name=$2.$3 put="sbin/backup2_copy --put --info-file new/$2.$3.info"
   printf 'type=full\ncreated=2026-01-04 01:00:00' >new/$name.info; mkdir -p $local/$3/$2
   sbin/tvotar --create new/$1""2026-01-04.$3.tgz --slice 20K --root $4 --save-listing new/$name.tgz --execute "$put --%c %p/%f" \
-    --backup-hook .system/ --backup-hook-execute 'echo dump of %f >%p/%f' "${@:5}" && $put --isolated --no-delete new/$name.tgz
+    --backup-hook .system/ --backup-hook-execute 'echo "<dump>"%f"</dump>" >%p/%f' "${@:5}" && $put --isolated --no-delete new/$name.tgz
   mv new/$name.* $local/$3/$2
 }
 store F 2026-01-04 nobody home $PWD/own/.system data; store C custom nobody home $PWD/own/.system data

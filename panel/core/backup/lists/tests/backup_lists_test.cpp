@@ -101,6 +101,29 @@ TEST_F(BackupListsTest, ADatabaseComesBackOnItsOwnServer) {
   Must("backup2.list.db.restore su=ann plid=2026-01-04/.system elid=db.mysql.shop");
   EXPECT_TRUE(Soon("mariadb -N shop -e 'SELECT n FROM t'", "7"));
   EXPECT_EQ(Sh(second + "shop -e 'SELECT n FROM t'"), "8");
+
+  // Nor does an archive that she has kept herself go over the new one.
+  ASSERT_TRUE(AllRestored());
+  Sh("mariadb shop -e 'DELETE FROM t'; cp /srv/all/ann/2026-01-04/F*.tgz /var/www/ann/data/kept.tgz");
+  testkit::Browser browser(system());
+  LogIn(browser, "ann");
+  browser.Open(PanelUrl + "?func=backup2.list.import");
+  browser.Type("[name=type]", "type_local");
+  browser.Type("[name=local]", "kept.tgz");
+  browser.Press("form.sheet button.main");
+  EXPECT_TRUE(Soon("mariadb -N shop -e 'SELECT n FROM t'", "7"));
+  EXPECT_TRUE(AllRestored());
+  EXPECT_EQ(Sh(second + "shop -e 'SELECT n FROM t'"), "8");
+
+  // Who only gets what is missing has it there.
+  Must("db.delete su=ann elid=" + Key("shop"));
+  EXPECT_THAT(Sh("sbin/restore2 --user ann --date custom --present completed --report-owner bob --report-type import;"
+                 "cat var/backup2_restore_report.bob.xml; rm var/backup2_restore_report.bob.xml"),
+              Not(HasSubstr("shop")));
+  EXPECT_EQ(Sh(second + "shop -e 'SELECT n FROM t'"), "8");
+  Must("backup2.list.db.restore su=ann plid=2026-01-04/.system elid=db.mysql.shop");
+  EXPECT_TRUE(Soon("mariadb -N shop -e 'SELECT n FROM t'", "7"));
+  Sh("rm -r /var/www/ann/data/kept.tgz var/backup/panvera/ann/custom /srv/all/ann/custom");
 }
 
 TEST_F(BackupListsTest, RowsNameWhatIsInABackup) {
