@@ -63,9 +63,30 @@ bool Leads(const std::string& line, const std::string& site) {
   std::erase(target, '\\');
   const auto has = [&target](const std::string& text) { return target.find(text) != target.npos; };
   const bool same = target.ends_with("/$1") || target.ends_with("%{request_uri}");
-  const bool usual =
-      target == "-" || target.ends_with("index.php") || (same && (!has("http") || has("%{http_host}") || has(site)));
+  const bool usual = target == "-" || target.ends_with("index.php") ||
+                     (same && (!has("http") || has("%{http_host}") || has("%{server_name}") || has(site)));
   return words[0] == "rewriterule" && !usual && !has("wp-content");  // which only speeds up WordPress
+}
+
+/// Whether visitors who have come without HTTPS are sent to the same page with it. Where a proxy is asked how they have
+/// come, it may have done so itself: they would be sent on for ever here.
+bool LeadsToHttps(const StringVector& lines, const std::string& site) {
+  bool without = false, others = false;  // it is for these visitors, or only for some of them
+  for (const std::string& line : lines) {
+    const StringVector words = str::Words(str::Lower(line));
+    if (words.size() < 3) continue;
+    const auto names = [&words](const char* text) { return words[1].find(text) != std::string::npos; };
+    if (words[0] == "rewritecond") {
+      without |= names("https}") || names("%{server_port}");
+      others |= names("%{http:") || (names("%{request_uri}") && !words[2].starts_with('!'));
+    } else if (words[0] == "rewriterule") {
+      if (without && !others && Unquoted(words[2]).starts_with("https") && !Leads(line, site) &&
+          std::ranges::none_of(words[1], [](unsigned char c) { return std::isalnum(c); }))
+        return true;
+      without = others = false;
+    }
+  }
+  return false;
 }
 
 /// Many shops, forums and the like name their own folders there, and are down without them.
@@ -359,8 +380,12 @@ void Converter::FindRules(const OldFiles& home, const std::string& root, const S
 
 void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& root,
                              const StringMap& roots) try {
-  for (const std::string& line : ReadLines(work_, home.place + root + "/.htaccess"))
+  const StringVector settings = ReadLines(work_, home.place + root + "/.htaccess");
+  for (const std::string& line : settings)
     if (Leads(line, site.GetProp("elid"))) site.SetProp("leads", "yes");
+  for (auto param = site.FirstChild(); param; param = param.Next())
+    if (param.GetProp("name") == "redirect_http" && LeadsToHttps(settings, site.GetProp("elid")))
+      param.SetContent("on");
   // What closes a folder closes those in it, also where another site's folder was.
   bool open = false;
   for (std::string above = root;; above = axo_file::SplitPath(above).first) {

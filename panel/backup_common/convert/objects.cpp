@@ -201,7 +201,7 @@ XmlNode AddSite(const XmlNode& list, const Site& site) {
                    {"nginx_limitrequest", ""},
                    {"php_enable", php},
                    {"php", php},
-                   {"redirect_http", "off"},
+                   {"redirect_http", str::OnOff(site.only_https)},
                    {"rotation_count", "10"},
                    {"rotation_period", "every_day"},
                    {"secure", secure},

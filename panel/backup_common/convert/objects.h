@@ -49,6 +49,7 @@ struct Site {
   std::string aliases, addresses;  // between blanks
   std::string email;
   std::string certificate;  // none: the site has no HTTPS
+  bool only_https = false;  // visitors who come without it are sent on
   std::string ssl_port = "443";
   std::string home;  // below the user's home; "www/NAME" when empty
   std::string start_pages = "index.html index.php index.htm";

@@ -125,6 +125,7 @@ void CpanelConv::ConvertWebDomain() {
                        .addresses = str::Append(setting("ip"), ip6, " "),
                        .email = setting("serveradmin"),
                        .certificate = certificates_.contains(name) ? name : "",
+                       .only_https = setting("ssl_redirect") == "1",
                        .home = site.folder,
                        .start_pages = "index.php index.html index.htm",  // in their order there
                        .php = true,                                      // as all sites there

@@ -92,6 +92,7 @@ class PleskConv : public convert::Converter {
   StringVector addresses_;
   StringSet old_addresses_;  // of all domains
   StringMap docroots_;       // of the domain's sites, and what else has moved: the folder that has the files now
+  StringSet sites_;          // of the domain, by their names in ASCII
   bool one_stays_ = false;   // of the domain's sites, among its other files
   StringMap passwords_;      // of the domain's databases, where the dump lacks them
   StringMap contents_;       // what was unpacked, and where to

@@ -73,8 +73,10 @@ void PleskConv::ReadSites() {
   one_stays_ = false;
   const std::string files = UserFiles();
   StringSet accounts, roots;
+  sites_.clear();
   // Of several sites with one folder the first one keeps it.
   for (const XmlNode& site : Sites()) {
+    sites_.insert(Ascii(site.GetProp("name")));
     if (!Find(site, "phosting")) continue;
     const std::string root = RootOf(site);
     roots.insert(root);
@@ -98,11 +100,14 @@ std::string PleskConv::PlaceOf(const std::string& root) const {
 
 void PleskConv::ConvertDns(const XmlNode& site) {
   const std::string name = Ascii(site.GetProp("name"));
+  const XmlNode zone = Find(site, site.Name() == "domain-alias" ? "dns-zone" : "properties/dns-zone");
+  // Its records stand in the zone of the site above, where one of its own would hide them.
+  for (std::string above = name; !zone && !above.empty();)
+    if (str::GetWord(above, '.'); sites_.contains(above)) return;
   AXO_LOG(logger, INFO, "Convert domain '%s'", name.c_str());
   const XmlNode domain = convert::AddElem(List("domain"), "domain.edit", name);
   convert::AddParam(domain, "ip", addresses_.empty() ? "" : addresses_.front());
   convert::AddParam(domain, "name", name);
-  const XmlNode zone = Find(site, site.Name() == "domain-alias" ? "dns-zone" : "properties/dns-zone");
   if (!zone) return;  // the panel makes one with the usual records
 
   const XmlNode records = convert::AddList(domain, "domain.record");
@@ -197,7 +202,8 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
     ConvertDns(alias);
   }
   AXO_LOG(logger, EXTINFO, "Domain %s aliases: %s", name.c_str(), made.aliases.c_str());
-  const bool hosted = bool(Find(site, "phosting"));
+  const XmlNode hosted = Find(site, "phosting");
+  made.only_https = hosted && hosted.GetProp("ssl-redirect") == "true";
   if (hosted) made.home = PlaceOf(RootOf(site)).substr(1);
   if (!text.empty()) convert::AddRenewal(List("sslcert"), made, text);
   const XmlNode elem = convert::AddSite(List("webdomain"), made);

@@ -99,6 +99,15 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
   const struct {
     const char *change, *look, *found;
   } cases[] = {
+      {"echo 'ssl_redirect: 1' >>userdata/main.test", R"(grep -o 'redirect_http">[^<]*' out/.system/metadata.xml)",
+       "redirect_http\">on\nredirect_http\">off\n"},
+      // The other site's visitors come by a proxy that has HTTPS itself.
+      {"cd homedir/public_html; printf '%s\\n' 'RewriteCond %{HTTPS} !=on' 'RewriteCond %{REQUEST_URI} !^/cache/' "
+       "'RewriteRule ^(.*)$ https://%{HTTP_HOST}/$1 [R=301,L]' >.htaccess; printf '%s\\n' 'RewriteCond %{HTTPS} off' "
+       "'RewriteCond %{HTTP:X-Forwarded-Proto} !https' 'RewriteRule .* https://%{HTTP_HOST}%{REQUEST_URI} [L]' "
+       "'RewriteCond %{HTTPS} off' 'RewriteRule ^login$ https://%{HTTP_HOST}%{REQUEST_URI} [L]' >shop.test/.htaccess",
+       R"(grep -oE 'redirect_http">[^<]*|leads' out/.system/metadata.xml)",
+       "redirect_http\">on\nredirect_http\">off\n"},
       {"printf '0 1 * * * echo M\\374ller\\n' >>cron/acct; cd homedir; rm .cpanel/*; tar cf ../homedir.tar .; cd ..; "
        "rm -r homedir; sed -i s/localhost/%/ mysql.sql;"
        "mv apache_tls/main.test sslcerts/Shop.main.test.crt; rmdir apache_tls",

@@ -32,6 +32,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       "s/command=\"curl /command=\"/;"              // Plesk itself fetched that page
       "s|</migration-dump>|<client name=\"jdoe@zoo.test\"><domain name=\"zoo.test\"/></client>&|;"
       "s/<dnsrec type=\"A\" src=\"/&ipv4.main.test.\" dst=\"203.0.113.10\"\\/>&/;"
+      "s/<dnsrec type=\"TXT\" src=\"/&shop.main.test.\" dst=\"it is mine\"\\/>&/;"
       "s/plain\">Shop-secret-17/sym\">AES/' backup_info_*; cd clients/jdoe/domains/main.test; mkdir f;"
       "tar xzf backup_user* -C f; "
       R"(printf '%s\n' '<?php' "define( 'DB_USER', 'shop_user' );" "define( 'DB_PASSWORD', 'tea\'s' );" )"
@@ -60,6 +61,8 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"sbin/axoctl -m panvera -o xml sslcert", "<letsencrypt>on"},
       {"dig +short main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
+      {"dig +short shop.main.test @192.0.2.1", "192.0.2.1"},
+      {"dig +short shop.main.test TXT @192.0.2.1", "it is mine"},
       {"dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."},
   };
   for (const auto& [line, found] : services) EXPECT_TRUE(Soon(line + " | grep -F '" + found + "'")) << line;

@@ -46,7 +46,7 @@ TEST_F(PleskTest, BothFormsOfADump) {
         {"user.edit", "limit_emails", "\n"},
         {"user.edit", "limit_webdomains", "2\n"},
         {"user.edit", "limit_quota", "1024\n"},
-        {"domain.edit", "name", "main.test\nother.test\nshop.main.test\n"},
+        {"domain.edit", "name", "main.test\nother.test\n"},
         {"webdomain.edit", "aliases", "www.main.test other.test www.other.test\nwww.shop.main.test\n"},
         {"webdomain.edit", "ssl_cert", "main.test Lets Encrypt\nshop.main.test Lets Encrypt\n"},
         {"sslcert.setcrt", "crtname", "main.test Lets Encrypt\nshop.main.test Lets Encrypt\n"},
@@ -118,6 +118,8 @@ TEST_F(PleskTest, WhatADumpLacks) {
       {"sed -i 's|<domain name=.main|<domain name=\"müller|' " + info,
        "ls out/data/email; grep -o 'ssl_cert\">m[^<]*' out/.system/*.xml",
        "xn--mller-kva.test\nssl_cert\">müller.test Lets Encrypt\n"},
+      {"sed -i 's|<phosting www-root=.http|<phosting ssl-redirect=\"true\" www-root=\"http|' " + info,
+       "grep -o 'redirect_http\">[^<]*' out/.system/*.xml", "redirect_http\">on\nredirect_http\">off\n"},
       {"sed -i 's|<phosting www-root=.shop.*/>|<shosting>http://far.test/</shosting>|' " + info,
        "grep -o 'name=\"url\">[^<]*' out/.system/*.xml", "name=\"url\">http://far.test/\n"},
       {"openssl req -new -newkey rsa:2048 -nodes -subj /CN=old -keyout k -out r 2>/dev/null; "
