@@ -39,6 +39,10 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // They come with each site that moves here from Apache.
   Put("a.example", "closed/.htpasswd", "ann:hash");
   EXPECT_THAT(Get("http://a.example/closed/.htpasswd"), HasSubstr(" 403 "));
+  Put("a.example", ".env", "DB_PASSWORD=secret");
+  EXPECT_THAT(Get("http://a.example/.env"), HasSubstr(" 403 "));
+  Put("a.example", ".well-known/security.txt", "Write to bob");
+  EXPECT_THAT(Get("http://a.example/.well-known/security.txt"), HasSubstr("Write to bob"));
   // Strangers write comments, and nginx asks for no password when a page includes a file.
   Put("a.example", "closed/part.txt", "Secret");
   Put("a.example", "blog.php", "<?php echo '<!--#include virtual=\"/closed/part.txt\" -->';");
