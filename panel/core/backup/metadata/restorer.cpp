@@ -170,7 +170,10 @@ void UpdateIpAddress(Query& query, const XmlNode& elem, const std::string& param
 }
 
 bool SortRecordType(const Children::value_type& a, const Children::value_type& b) {
-  return !GetElemParam(a.first, "rtype") && GetElemParam(b.first, "rtype");
+  const auto place = [](const XmlNode& record) {
+    return !GetElemParam(record, "rtype") ? 0 : ParamText(record, "rtype") != "ns" ? 1 : 2;
+  };
+  return place(a.first) < place(b.first);
 }
 
 }  // namespace tvopriv_action_metadata

@@ -61,7 +61,7 @@ void RestoreChildren(const Children& children, const std::string& elid, const st
 /// unless it is named like the field.
 void UpdateIpAddress(Query& query, const axo_xml::XmlNode& elem, const std::string& param, const std::string& slist);
 
-/// DNS records: true when only `b` has a record type.
+/// DNS records: what has no record type comes first, and a name server behind its own address.
 bool SortRecordType(const Children::value_type& a, const Children::value_type& b);
 
 }  // namespace tvopriv_action_metadata
