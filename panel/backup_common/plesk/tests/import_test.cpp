@@ -32,6 +32,8 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       "s/command=\"curl /command=\"/;"              // Plesk itself fetched that page
       "s|</migration-dump>|<client name=\"jdoe@zoo.test\"><domain name=\"zoo.test\"/></client>&|;"
       "s/<dnsrec type=\"A\" src=\"/&ipv4.main.test.\" dst=\"203.0.113.10\"\\/>&/;"
+      "s/<dnsrec type=\"NS\" src=\"/&main.test.\" dst=\"ns1.main.test.\"\\/>&/;"  // as Plesk's own template has it
+      "s/<dnsrec type=\"MX\"/<dnsrec type=\"A\" src=\"ns1.main.test.\" dst=\"203.0.113.10\"\\/>&/;"
       "s/<dnsrec type=\"TXT\" src=\"/&shop.main.test.\" dst=\"it is mine\"\\/>&/;"
       "s/plain\">Shop-secret-17/sym\">AES/' backup_info_*; cd clients/jdoe/domains/main.test; mkdir f;"
       "tar xzf backup_user* -C f; "
@@ -61,6 +63,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"sbin/axoctl -m panvera -o xml sslcert", "<letsencrypt>on"},
       {"dig +short main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
+      {"dig +short main.test NS @192.0.2.1", "ns1.main.test."},
       {"dig +short shop.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short shop.main.test TXT @192.0.2.1", "it is mine"},
       {"dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."},
