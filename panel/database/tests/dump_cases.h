@@ -143,6 +143,18 @@ TEST_F(Dumps, ADatabaseThatTheServerHasLostComesBackWithItsUser) {
   ExpectNoLeftovers();
 }
 
+/// The sites that use the other one know his present password.
+TEST_F(Dumps, ADatabaseComesBackToAUserWhoHasAnotherPasswordByNow) {
+  AddDatabase("gone", "ann");
+  Must("db.edit sok=ok su=ann name=stays user=gone server=" + Server::name);
+  Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
+  Must(User("stays", "elid=gone password=other-secret"));
+  Must("db.delete su=ann elid=" + Key("gone"));
+  Must("backup2.metadata command=restore type=db user=ann filename=tmp/ann.xml name=" + Key("gone"));
+  for (const std::string db : {"gone", "stays"})
+    EXPECT_EQ(InPanel(Server::Client("gone", "other-secret", db, "localhost") + "'SELECT 5'").text, "5\n") << db;
+}
+
 /// An import that fails can leave a database without its tables. The next one brings them, and touches no others.
 TEST_F(Dumps, AnImportFillsOnlyAnEmptyDatabase) {
   AddFilled("full");

@@ -138,6 +138,7 @@ class DBRestorer : public BaseRestorer {
     if (name.empty()) return;
     if (Offers(form, "user", name)) {
       query.params["user"] = name;
+      DropParam(user, "password");  // the sites that use his other databases know the present one
       return;
     }
     const std::string database = query.params["name"];
