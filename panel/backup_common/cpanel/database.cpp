@@ -113,10 +113,15 @@ void CpanelConv::ConvertDB() {
   const StringMap passwords = home_.empty() ? StringMap() : FindPasswords(home_, roots, locked);
   for (const std::string& file : convert::Names(backup_, "psql"))
     if (str::EndsWith(file, ".tar")) Missing("db", file.substr(0, file.size() - 4));  // of PostgreSQL
+  StringSet lacking;                                                                  // some archives have no dumps
+  for (const auto& [key, user] : db_users_.users)
+    for (const auto& [pattern, privileges] : user.databases)
+      if (!str::EndsWith(pattern, "%")) lacking.insert(pattern);
   for (const std::string& file : convert::Names(backup_, "mysql")) {
     if (!str::EndsWith(file, ".sql")) continue;
     AXO_LOG(logger, EXTINFO, "Process: '%s'", file.c_str());
     const std::string name = file.substr(0, file.size() - 4);
+    lacking.erase(name);
 
     std::map<std::string, std::pair<const DBUserData::User*, const StringMap*>> granted;
     for (const bool local : {true, false})
@@ -142,6 +147,7 @@ void CpanelConv::ConvertDB() {
         convert::AddGenerated(elem, "password", PasswordLength);
     }
   }
+  for (const std::string& name : lacking) Missing("db", name);
 }
 
 void CpanelConv::ConvertScheduler() {

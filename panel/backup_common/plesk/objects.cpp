@@ -128,10 +128,7 @@ void PleskConv::ConvertDB(const std::vector<XmlNode>& databases) {
       const std::string unpacked = UnpackContent(cid);
       // The one file in it, whatever its name.
       const StringSet files = unpacked.empty() ? StringSet() : convert::Names(work_, unpacked);
-      if (files.size() == 1)
-        SafeMove(unpacked + "/" + *files.begin(), ".system/db.mysql." + name);
-      else
-        Missing("db", name);
+      if (files.size() == 1) SafeMove(unpacked + "/" + *files.begin(), ".system/db.mysql." + name);
     }
     const XmlNode users = convert::AddDatabase(List("db"), name, database.GetProp("charset"));
     StringSet known;

@@ -113,6 +113,8 @@ class Way {
                                 std::string("The panel's data and the databases: ") + error.what(), 1);
       }
       FindStanding();
+      FindKnown();
+      TellLacking();
       if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata(Deleted()); });
     }
     FindPlace();
@@ -155,6 +157,7 @@ class Way {
     });
     if (!any) return;
     FindStanding();
+    FindKnown();
     Databases(true);
   }
 
@@ -442,7 +445,6 @@ class Way {
 
   /// With `make` those that have gone are made anew.
   void Databases(bool make) {
-    FindKnown();
     std::vector<std::unique_ptr<Dump>> failed;
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) {
       if (!dir.Info(axo_file::NoFollow).IsFile()) continue;
@@ -527,6 +529,19 @@ class Way {
     for (const auto& [key, known] : known_)
       if ((known.empty() || known == type) && (key == name || key.starts_with(name + "->"))) keys.push_back(key);
     return keys;
+  }
+
+  /// Names the document's databases without a dump: nobody would look why they are empty.
+  void TellLacking() const {
+    StringMap lacking = known_;
+    for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();)
+      for (const std::string prefix : {"db.", backup2::Unsaved})
+        if (dir.HasPrefix(prefix))
+          for (const std::string& key : KeysOf(dir.name().substr(prefix.size()))) lacking.erase(key);
+    const axo_xml::Xml unread;
+    unread.GetRoot().AppendChild("error").SetProp("type", "backup2_unread");
+    backup2::BackupReport report(job_.user, job_.owner);
+    for (const auto& [key, type] : lacking) report.SaveMetadataReport(unread, str::CGetWord(key, "->"), "db");
   }
 
   const Job& job_;

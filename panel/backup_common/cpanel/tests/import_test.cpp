@@ -36,6 +36,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
           "echo 'sales@main.test: info@main.test' >va/main.test; echo 'old.test: main.test' >vad/old.test;"
           "sed -i 's/203.0.113.10/10.0.0.10/' cp/acct userdata/*;"  // behind a router
           "echo 'cpanel IN A 203.0.113.10' >>dnszones/main.test.db;"
+          "echo 'GRANT ALL PRIVILEGES ON `acct\\_lost`.* TO `acct_wp`@`localhost`;' >>mysql.sql;"
           "echo MXCHECK-shop.test=remote >>cp/acct; cp -r homedir/etc/main.test homedir/etc/shop.test;"
           "printf '@ IN %s\\n' 'A 203.0.113.10' 'MX 5 mx' >dnszones/shop.test.db;"
           "echo 'mx IN A 198.51.100.7' >>dnszones/shop.test.db;"
@@ -49,6 +50,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
           "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
   EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
   EXPECT_THAT(report, HasSubstr("backup2_webdomain_leads")) << "nginx serves the sites by itself";
+  EXPECT_THAT(report, HasSubstr("name=\"acct_lost\"")) << "the archive has nothing of that database";
   EXPECT_EQ(Sh("find /var/backup -name '*acct*'"), "") << "with a whole server's the disk would be full";
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {

@@ -30,6 +30,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       "cp ../certificate /root/old.pem; sed -i 's/\"jdoe\"/\"jdoe@main.test\"/;"
       "s/address>203.0.113.10/address>10.0.0.10/;"  // behind a router
       "s/command=\"curl /command=\"/;"              // Plesk itself fetched that page
+      "s|<databases>|&<database name=\"lost\" type=\"mysql\"/>|;"
       "s|</migration-dump>|<client name=\"jdoe@zoo.test\"><domain name=\"zoo.test\"/></client>&|;"
       "s/<dnsrec type=\"A\" src=\"/&ipv4.main.test.\" dst=\"203.0.113.10\"\\/>&/;"
       "s/<dnsrec type=\"NS\" src=\"/&main.test.\" dst=\"ns1.main.test.\"\\/>&/;"  // as Plesk's own template has it
@@ -41,6 +42,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       ">f/httpdocs/wp-config.php; echo '<?php require \"wp-config.php\"; $db = new mysqli(\"localhost\", DB_USER, "
       "DB_PASSWORD, \"shop_1\"); echo $db->query(\"SELECT * FROM goods\")->fetch_row()[0];' >f/httpdocs/goods.php;"
       "tar czf backup_user* -C f .; rm -r f");
+  EXPECT_TRUE(Soon("cat var/backup2_restore_report.root.xml", "name=\"lost\"")) << "nothing of that database is there";
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
       {"curl" + here + "https://main.test/", "Hello from main"},
