@@ -40,9 +40,11 @@ void On(const char* kind, Repair repair) {
   });
 }
 
-/// The panel's start waits for this. While a server is silent, it waits with the first note of many, and not with each.
+/// The panel's start waits for this, but not for another machine: that can let us in, and then be stuck. A silent one
+/// costs time with the first note of many, and not with each.
 Driver Reach(const ServerCursor& server) {
-  const auto driver = ConnectIfPossible(server);
+  const bool starts = !tvo_api::HasAction("db.unfinished");  // which comes a minute later
+  const auto driver = starts && !dbms::IsLocalHost(server->Host) ? nullptr : ConnectIfPossible(server);
   if (!driver) throw axo_db::Fail("connect", server->Name, "The server doesn't answer");
   return driver;
 }

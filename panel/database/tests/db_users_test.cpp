@@ -70,6 +70,11 @@ TEST_F(DbUsers, LetSitesHereInAlsoWhereTheServerIsAnotherMachine) {
           "\"DROP USER blog@192.0.2.1; SET PASSWORD FOR blog@web.example = PASSWORD('changed')\";"
           "sed -i /fix_db_hosts/d var/fixlist_panvera");
   Restart();
+  InPanel("kill -9 $(cat var/panvera.pid); pkill -STOP -f '[d]atadir=/srv/far'");
+  const time_t began = time(nullptr);
+  Restart();
+  EXPECT_LT(time(nullptr) - began, 20) << "the panel's start waits for another machine that is stuck";
+  InPanel("pkill -CONT -f '[d]atadir=/srv/far'");
   Must("db.unfinished");
   EXPECT_TRUE(gets_in("changed"));
   EXPECT_THAT(Must("db.users.edit su=ann elid=blog 'plid=blog->Far'"), Not(HasSubstr("remote_access: on")));

@@ -1,6 +1,7 @@
 #include "postgresql.h"
 
 #include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -75,15 +76,35 @@ std::string Connection::ConcatValues(const std::string& first, const std::string
 
 // One that is stuck still lets us in. Whoever waited for it might keep everybody from writing to the panel's own
 // database.
-bool Connection::IsAlive() {
+Result Connection::Next(int patience) {
   auto* server = server_.get();
-  if (!PQsendQuery(server, "")) return false;
   while (PQisBusy(server)) {
     pollfd answer{PQsocket(server), POLLIN, 0};
-    if (TEMP_FAILURE_RETRY(poll(&answer, 1, 30'000)) <= 0 || !PQconsumeInput(server)) return false;
+    if (TEMP_FAILURE_RETRY(poll(&answer, 1, patience * 1000)) == 0) shutdown(answer.fd, SHUT_RDWR);
+    if (!PQconsumeInput(server)) break;
   }
-  const Result result(PQgetResult(server));
-  return PQresultStatus(result.get()) == PGRES_EMPTY_QUERY && !Result(PQgetResult(server));
+  Result result(PQgetResult(server));
+  const auto status = PQresultStatus(result.get());
+  // Nobody asks for this, and it would be the result again and again.
+  if (status == PGRES_COPY_IN || status == PGRES_COPY_OUT || status == PGRES_COPY_BOTH) {
+    shutdown(PQsocket(server), SHUT_RDWR);
+    PQconsumeInput(server);
+  }
+  return result;
+}
+
+Result Connection::Last() {
+  Result last;
+  while (auto result = Next())
+    if (!last || Good(last.get())) last = std::move(result);
+  return last;
+}
+
+bool Connection::IsAlive() {
+  constexpr int patience = 30;
+  if (!PQsendQuery(server_.get(), "")) return false;
+  const Result result = Next(patience);
+  return PQresultStatus(result.get()) == PGRES_EMPTY_QUERY && !Next(patience);
 }
 
 void Connection::Raise(const PGresult* result) {
@@ -91,7 +112,7 @@ void Connection::Raise(const PGresult* result) {
   const std::string state = code ? code : "";
   const std::string report = str::Trim(result ? PQresultErrorMessage(result) : PQerrorMessage(server_.get()));
   if (InTransaction() && PQtransactionStatus(server_.get()) != PQTRANS_INTRANS) {
-    Result(PQexec(server_.get(), "ROLLBACK"));
+    if (PQsendQuery(server_.get(), "ROLLBACK")) Last();
     GaveUp();
   }
   if (state == "23503" || state == "23001") throw axo_db::Fail("constraint", "", report);
@@ -104,7 +125,7 @@ void Connection::Raise(const PGresult* result) {
 }
 
 void Connection::Control(const std::string& sql) {
-  const Result result(PQexec(server_.get(), sql.c_str()));
+  const Result result = PQsendQuery(server_.get(), sql.c_str()) ? Last() : nullptr;
   if (!Good(result.get())) Raise(result.get());
   // The server answers the COMMIT of a transaction that it had given up with success, and this word.
   if (sql == "COMMIT" && std::strcmp(PQcmdStatus(result.get()), "ROLLBACK") == 0)
@@ -121,27 +142,28 @@ Result Connection::RunGuarded(const std::string& sql) {
   PQpipelineSync(server);
   Result answer, failure;
   for (std::size_t step = 0; step < std::size(steps); ++step) {
-    while (auto result = Result(PQgetResult(server))) {
+    while (auto result = Next()) {
       if (PQresultStatus(result.get()) == PGRES_FATAL_ERROR)
         failure = std::move(result);
       else if (step == 1)
         answer = std::move(result);
     }
   }
-  while (auto sync = Result(PQgetResult(server)))
+  while (auto sync = Next())
     if (PQresultStatus(sync.get()) == PGRES_PIPELINE_SYNC) break;
   PQexitPipelineMode(server);
   if (!failure) return answer;
-  Result(PQexec(server, "ROLLBACK TO SAVEPOINT step; RELEASE SAVEPOINT step"));
+  if (PQsendQuery(server, "ROLLBACK TO SAVEPOINT step; RELEASE SAVEPOINT step")) Last();
   return failure;
 }
 
 axo_db::QueryPtr Connection::DoQuery(const std::string& sql) {
   Enter(true);
   // With parameters, though there are none: then the server takes one statement, not several.
-  const Result result =
-      InTransaction() ? RunGuarded(sql)
-                      : Result(PQexecParams(server_.get(), sql.c_str(), 0, nullptr, nullptr, nullptr, nullptr, 0));
+  const auto run = [&] {
+    return PQsendQueryParams(server_.get(), sql.c_str(), 0, nullptr, nullptr, nullptr, nullptr, 0) ? Last() : nullptr;
+  };
+  const Result result = InTransaction() ? RunGuarded(sql) : run();
   if (!Good(result.get())) Raise(result.get());
   std::vector<std::string> names;
   for (int i = 0; i < PQnfields(result.get()); ++i) names.push_back(PQfname(result.get(), i));

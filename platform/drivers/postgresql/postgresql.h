@@ -29,8 +29,15 @@ class Connection : public axo_db::LateConnection {
   void Control(const std::string& sql) override;
 
  private:
+  /// The next result of what was sent, and null behind the last. A server that is silent for so many seconds loses the
+  /// connection, and that is the result.
+  Result Next(int patience = LongestStatement);
+  /// The last result of all, or the first failure.
+  Result Last();
   Result RunGuarded(const std::string& sql);
   [[noreturn]] void Raise(const PGresult* result);
+
+  static constexpr int LongestStatement = 900;  // as with MySQL
 
   struct Close {
     void operator()(PGconn* server) const { PQfinish(server); }
