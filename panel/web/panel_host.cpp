@@ -203,8 +203,8 @@ bool PutPanelHost(const WebServer& server) {
                                          {"__APACHE__", str::OnOff(tvo_api::HasFeature("apache"))},
                                          {"__SITES_BELOW_WILDCARDS__", SitesBelowWildcards()},
                                          {"__BACKEND__", axo_cf::GetParam("BackendBind")}});
-  const bool certified = PutCertificate();
-  return Write(FileOf(place), text, 0644) || certified;
+  PutCertificate();
+  return Write(FileOf(place), text, 0644);
 }
 
 void DropPanelHost(const WebServer& server) {

@@ -8,6 +8,7 @@
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvocommonbase/happyfilter.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -259,7 +260,7 @@ void ActionFTPUser::TableResume(Session& ses, const Account& account) const {
 }
 
 std::string ActionFTPUser::GetDefaultFtpIp(const Account&) const {
-  return ip_bind::GetDefaultIP();
+  return tvo_api::PublicAddress(ip_bind::GetDefaultIP());
 }
 
 }  // namespace tvopriv_action_ftp_user

@@ -126,6 +126,7 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("designer"));
   EXPECT_EQ(Curl("designer:long-Secret-17").code, 0);
+  Must("ipaddrlist.edit sok=ok elid=192.0.2.1 public=198.51.100.1");  // his program comes by the router
   browser.Open(PanelUrl + "?func=ftp.user.settings&elid=designer");
   // What the last button sends, without the browser's saving the file.
   EXPECT_THAT(browser.Eval(R"js({
@@ -133,7 +134,7 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
                 ask.open('POST', button.form.action, false);
                 ask.send(new URLSearchParams(new FormData(button.form, button)));
                 ask.getResponseHeader('Content-Disposition') + ask.responseText; })js"),
-              AllOf(HasSubstr("attachment"), HasSubstr("<string>192.0.2.1</string>")));
+              AllOf(HasSubstr("attachment"), HasSubstr("<string>198.51.100.1</string>")));
   EXPECT_THAT(Must("-o xml ftp.user.settings sok=ok elid=designer id=filezilla server=h"),
               HasSubstr("client=filezilla&amp;elid=designer&amp;host=h"));
 

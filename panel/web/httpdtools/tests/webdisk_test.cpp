@@ -41,6 +41,10 @@ TEST_F(WebDisk, StoresAUsersFilesAsHisAndHandsThemOutUnchanged) {
   const std::string named = "https://192.0.2.1/webdav/bob";
   EXPECT_THAT(Must("dashboard.webdisk su=bob"), testing::AllOf(HasSubstr(named), HasSubstr("100 Mb")));
   EXPECT_TRUE(Answers(named + "/", "207 Multi-Status", Login("bob") + "-X PROPFIND -H 'Depth: 0'"));
+
+  Must("ipaddrlist.edit sok=ok elid=192.0.2.1 public=198.51.100.1");  // of the router, by which he comes
+  EXPECT_THAT(Must("dashboard.webdisk su=bob"), HasSubstr("https://198.51.100.1/webdav/bob"));
+  Must("ipaddrlist.edit sok=ok elid=192.0.2.1 public=");
 }
 
 TEST_F(WebDisk, DeletesFilesWhereAHomeIsFull) {

@@ -4,6 +4,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <web/httpdtools/conf.h>
 #include <web/httpdtools/httpdtools.h>
@@ -107,7 +108,7 @@ std::string GetDavIP(const std::string& user) {
     axo_net::GetIpList(own);
     if (!own.empty()) address = own.front();
   }
-  return scheme + web::DecorateIp(address) + "/webdav/" + user;
+  return scheme + web::DecorateIp(tvo_api::PublicAddress(address)) + "/webdav/" + user;
 }
 
 // ---- Passwords
