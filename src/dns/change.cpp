@@ -215,6 +215,10 @@ void Change::Stage(Entry& entry) {
 // Statements.
 
 Change::Entry& Change::AddStatement(const ZoneId& id, const StringVector& masters) {
+  // When BIND starts, it looks for a zone's latest changes in a file with such an ending, and doesn't serve the zone
+  // when it finds another one's text there.
+  for (const char* ending : {".jnl", ".jbk", ".jnw"})
+    if (str::Lower(id.name).ends_with(ending)) throw Fail("zone_name", id.name);
   const bool slave = !masters.empty();
   const auto statement = FindStatement(id);
   if (!statement->Eof()) throw axo_err::Exists("name", id.name);

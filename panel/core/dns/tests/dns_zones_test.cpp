@@ -261,6 +261,7 @@ TEST_F(Zones, NamesAndLimitsAreKeptAndZonesGoWithTheirOwner) {
   EXPECT_TRUE(Refused(add + "name=ONE.test. su=ann", "already"));
   EXPECT_TRUE(Refused(add + "name=127.in-addr.arpa owner=ann", "already"));  // one of BIND's own
   EXPECT_TRUE(Refused(add + "name='a\" {}; x.test' su=ann", "no domain name"));
+  EXPECT_TRUE(Refused(add + "name=bob.test.jnl su=ann", "no domain name")) << "BIND's own file of another's zone";
   EXPECT_TRUE(Refused(add + "name=two.test owner=nobody", "no user"));
   EXPECT_TRUE(Refused("domain.edit sok=ok name=two.test su=ann", "IP address"));
   EXPECT_TRUE(Refused(add + "name=co.uk su=ann", "only an administrator"));
