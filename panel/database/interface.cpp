@@ -25,8 +25,13 @@ const std::shared_ptr<Provider> ProviderPtr = std::make_shared<Provider>();
 bool DbNameInvalid(const std::string& name) {
   // Any phpMyAdmin, also a customer's own, runs queries that it finds in a database of its name, as whoever logs in.
   static const StringSet reserved = {"test", "mysql", "postgres", "phpmyadmin"};
+  // Each database has a folder among the server's own files. In the place of one of these it would keep MySQL or
+  // MariaDB from starting, with everybody's databases, or from being upgraded.
+  static const StringSet files = {"ib_logfile", "ib_buffer_pool", "ibdata",        "ibtmp",          "undo0",
+                                  "undo_0",     "aria_log",       "mysql_upgrade", "mariadb_upgrade"};
   const std::string lower = str::Lower(name);
-  return reserved.contains(lower) || lower.starts_with("test_");
+  return reserved.contains(lower) || lower.starts_with("test_") ||
+         std::ranges::any_of(files, [&](const std::string& file) { return lower.starts_with(file); });
 }
 
 bool IsLocalHost(const std::string& host) {

@@ -11,7 +11,7 @@
 /// How the database pages reach a database server, whatever its kind.
 namespace dbms {
 
-/// "test", "mysql", "postgres" and "test_...", in any case.
+/// "test", "mysql", "postgres", "test_..." and names of the server's own files, in any case.
 bool DbNameInvalid(const std::string& name);
 /// Whether a server's host, with or without a port, is this machine. The name localhost with a port is not.
 bool IsLocalHost(const std::string& host);

@@ -43,6 +43,7 @@ TEST_F(Databases, RefusedRequestsLeaveNothing) {
       {NewDatabase("a%", "bob"), "English letters"},
       {NewDatabase("test_a", "bob"), "reserved"},
       {NewDatabase("phpmyadmin", "bob"), "reserved"},
+      {NewDatabase("ib_logfile1", "bob"), "reserved"},  // MariaDB wouldn't start again
       {NewDatabase("mine", "bob"), "is taken"},
       {NewDatabase("fresh", "eve"), "limit of 1"},
       {fresh + " username=mine password=x", "is taken"},
