@@ -1,3 +1,4 @@
+#include <arpa/inet.h>
 #include <conf/config.h>
 #include <database/driver_tools.h>
 #include <database/postgresql/hba.h>
@@ -79,7 +80,9 @@ std::string Cidr(const std::string& given) {
   if (std::string address = given; test::Ip4(address)) return address + "/32";
   if (std::string address = given; test::Ip6(address)) return address + "/128";
   if (std::string address = given; test::Net(address)) return address;
-  if (std::string address = given; test::Domain(address)) return address;
+  // To PostgreSQL "192.168.001.010" is no host's name, but a fault for which it wouldn't start again.
+  in_addr number{};
+  if (std::string address = given; !inet_aton(given.c_str(), &number) && test::Domain(address)) return address;
   throw axo_err::Value("addr_list", given);
 }
 

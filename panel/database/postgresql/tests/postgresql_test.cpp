@@ -68,6 +68,7 @@ TEST_F(Postgres, AnOwnerReachesHisDatabaseFromWhereItWasAllowed) {
   Do("grant anns ann all 192.0.2.2; renameuser ann anna; rename anns annas");
   EXPECT_TRUE(Soon(FromOutside("anna", "annas"), "inside"));
   EXPECT_THAT(Refused("grant annas anna all 10.%"), HasSubstr("addr_list"));
+  EXPECT_THAT(Refused("grant annas anna all 192.168.001.010"), HasSubstr("addr_list"));
 
   Do("disable annas anna");
   EXPECT_THAT(As("anna", "postgres", "SELECT 1"), HasSubstr("not permitted to log in"));

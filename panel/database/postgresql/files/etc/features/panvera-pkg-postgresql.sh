@@ -15,6 +15,12 @@ on)
     version=$(basename "$(printf '%s\n' /usr/lib/postgresql/* | sort -V | tail -n 1)")
     pg_createcluster --locale C.UTF-8 "$version" main >&2
   fi
+  hba=/etc/postgresql/$version/main/pg_hba.conf
+  # As the account that the folder belongs to: it can make the path lead anywhere.
+  as_server() (cd / && runuser -u postgres -- "$@")
+  # An earlier panel took "192.168.001.010" for a host's name. With such a line PostgreSQL doesn't start.
+  number='(0[xX][0-9A-Fa-f]+|[0-9]+)'
+  as_server sed -Ei "/^host\t.*\t$number(\.$number){0,3}\tmd5\$/d" "$hba"
   ! stays_down postgresql || exit 0
   # The service "postgresql" only asks its clusters to start, and succeeds whether they do or not.
   if has_systemd; then
@@ -29,10 +35,7 @@ on)
 
   # A customer's account on this server can have the name of another's database user, and would need no password. Accounts
   # from before the panel keep that way in.
-  hba=/etc/postgresql/$version/main/pg_hba.conf
   any='^local[[:space:]]+all[[:space:]]+all[[:space:]]+peer[[:space:]]*$'
-  # As the account that the folder belongs to: it can make the path lead anywhere.
-  as_server() (cd / && runuser -u postgres -- "$@")
   if as_server grep -qE "$any" "$hba"; then
     earlier=$(as_server psql -XAtqc "SELECT rolname FROM pg_roles WHERE rolcanlogin AND rolname <> 'postgres'" |
       while read -r role; do ! id -- "$role" >/dev/null 2>&1 || echo "local all \"$role\" peer"; done)
