@@ -1,5 +1,6 @@
 // What mail has to do with its owners, and with the rest of the server.
 #include <core/feature/catalog/in_use.h>
+#include <email/backend.h>
 #include <email/private.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
@@ -50,9 +51,17 @@ StringVector OnDomains(const std::string& func, const std::string& user, const s
   return names;
 }
 
+void HoldSentBy(const std::string& name) {
+  const auto user = GetCache()->Get<tvo_db::User>();
+  if (user->Name.Lookup(name) && int(user->Uid) > 0) email::Mta()->HoldSentBy(user->Uid);
+}
+
 struct EventUserDelete : tvo_api::Event {
   EventUserDelete() : Event("user.ondelete", "email", After, "") {}
-  void BeforeExecute(Session& ses) const override { OnDomains("emaildomain.delete", ses.Param("user"), "1=1"); }
+  void BeforeExecute(Session& ses) const override {
+    OnDomains("emaildomain.delete", ses.Param("user"), "1=1");
+    HoldSentBy(ses.Param("user"));
+  }
 };
 
 struct EventUserSuspend : tvo_api::Event {
@@ -64,6 +73,7 @@ struct EventUserSuspend : tvo_api::Event {
       domain->IntSuspend = true;
       domain->Post();
     }
+    HoldSentBy(ses.Param("elid"));
   }
 };
 
@@ -71,6 +81,7 @@ struct EventUserResume : tvo_api::Event {
   EventUserResume() : Event("user.resume.one", "email", After, "") {}
   void AfterExecute(Session& ses) const override {
     OnDomains("emaildomain.resume", ses.Param("elid"), "d.int_suspend='on'");
+    HoldSentBy(ses.Param("elid"));
   }
 };
 

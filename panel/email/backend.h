@@ -46,6 +46,8 @@ class MtaInterface {
   /// The domain or one of its boxes was suspended or resumed, or a box has come or gone. What one that is suspended or
   /// deleted has sent and still waits stays here, unless the server looks that up by itself.
   virtual void HoldSent(const Domain& /*domain*/) {}
+  /// The same for what a user's programs have sent, when he was suspended, resumed or deleted.
+  virtual void HoldSentBy(int /*uid*/) {}
 
   /// Called for one box after the other: it must not walk a whole file each time.
   virtual void CacheAliases(const Box& box) = 0;

@@ -36,7 +36,7 @@ std::string ChooseScheme(const std::string& doveadm) {
 // changes. A reload would end that too, but drops the log-ins and deliveries that are just beginning.
 void DovPasswdConfig::AfterSave(const ConfRef& file, SaveReason reason) {
   if (reason != SaveReason::Ordinary) return;
-  tvo_api::ExecuteLater("touch -c -d '1 second' " + axo_proc::Escape(file.FileName()) + " && " +
+  tvo_api::ExecuteLater("touch -c -d '1 second' " + axo_proc::Escape(file.FileName()) + " && timeout 10 " +
                         axo_proc::Escape(axo_cf::GetPath("dovecot-doveadm")) + " auth cache flush");
 }
 

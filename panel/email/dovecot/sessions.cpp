@@ -21,7 +21,9 @@ class Farewell : public axo_job::SafeJob {
   }
 
  private:
-  explicit Farewell(const std::string& doveadm) : doveadm_(axo_proc::Escape(doveadm)) { current_ = this; }
+  explicit Farewell(const std::string& doveadm) : doveadm_("timeout 10 " + axo_proc::Escape(doveadm)) {
+    current_ = this;
+  }
 
   // The command runs a second later, when Dovecot knows the new lines.
   void onCommit() override {

@@ -61,6 +61,10 @@ void PostfixInterface::HoldSent(const Domain& domain) {
   tvo_api::ExecuteOnCommit("etc/features/postfix/hold.sh " + axo_proc::Escape(domain->Name));
 }
 
+void PostfixInterface::HoldSentBy(int uid) {
+  tvo_api::ExecuteOnCommit("etc/features/postfix/hold.sh " + str::Str(uid));
+}
+
 void PostfixInterface::SetTargets(const std::string& name, const StringVector& targets) {
   const auto entry = AliasLines();
   entry->Create(name);

@@ -48,6 +48,7 @@ class PostfixInterface : public email::SendmailLikeInterface {
   void DeleteDomain(const Domain& domain) override;
   void UpdateDomain(const Domain& domain) override;
   void HoldSent(const Domain& domain) override;
+  void HoldSentBy(int uid) override;
 
  private:
   void CacheOne(const Domain& domain) override;

@@ -272,6 +272,12 @@ TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
   Sh("systemctl stop far far-dns");
 }
 
+/// A line of shell, with its ";".
+inline std::string RunQueue() {
+  if (server.software == "postfix") return "postqueue -f; sleep 3; ";
+  return server.software + (server.software == "exim" ? "4 -qff; " : " -q; ");
+}
+
 // Somebody may have had its password, and sent thousands.
 TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   AddDomain("halt.example");
@@ -290,9 +296,7 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
     ASSERT_TRUE(Settled());
   }
   Sh("systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
-  const std::string run = server.software == "postfix"
-                              ? "postqueue -f; sleep 3; "
-                              : server.software + (server.software == "exim" ? "4 -qff; " : " -q; ");
+  const std::string run = RunQueue();
   ASSERT_TRUE(Sent("you@far.example", "odd", LoggedIn("a+b_c=d@halt.example") + " --h-Bcc unseen@halt.example"));
   ASSERT_TRUE(Sent("you@far.example", "number", LoggedIn("550@halt.example")));
   EXPECT_TRUE(Soon(run + "cat /tmp/far.odd /tmp/far.number"));
@@ -314,6 +318,32 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   AddBox("joe@halt.example");  // as a restore does
   EXPECT_TRUE(Soon(run + "cat /tmp/far.deleted", "Subject: deleted"));
   Sh("systemctl stop far far-dns");
+}
+
+TEST_F(MailTest, WhatASuspendedCustomersSitesHaveSentWaits) {
+  for (const char* user : {"eva", "gus"}) AddUser(user, "");
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; sleep 1");
+  // His letter can't name another one in his place.
+  const auto send = [](const std::string& user, const std::string& subject) {
+    Sh("printf 'Received: (from root@localhost) by server.example (8/Submit)\nSubject: " + subject +
+       "\n\nA12sasl_username=free@halt.example' | runuser -u " + user + " -- sendmail you@far.example");
+  };
+  for (const char* user : {"eva", "gus", "bob"}) send(user, user);
+  ASSERT_TRUE(Soon("test $(mailq | grep -c you@far.example) = 3"));
+  Must("user.suspend elid=eva");
+  Must("user.delete elid=gus");
+  ASSERT_TRUE(Settled());
+  Sh("systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
+  send("bob", "later");
+  EXPECT_TRUE(Soon(RunQueue() + "cat /tmp/far.bob /tmp/far.later"));
+  EXPECT_EQ(InPanel("cat /tmp/far.eva /tmp/far.gus 2>/dev/null").text, "");
+  Must("user.resume elid=eva");
+  EXPECT_TRUE(Soon(RunQueue() + "cat /tmp/far.eva"));
+  EXPECT_NE(InPanel("cat /tmp/far.gus").code, 0);
+  const std::string& mta = server.software;  // other cases look at the queue
+  Sh("systemctl stop far far-dns; . etc/features/mail.sh; " + mta + "_queue | cut -f1 | while read -r letter; do " +
+     mta + "_drop $letter </dev/null; done");
 }
 
 TEST_F(MailTest, ALetterThatWasEditedOrIsRootsClosesNoBox) {

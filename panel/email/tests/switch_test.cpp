@@ -24,6 +24,11 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     AddBox(spammer);
     ASSERT_TRUE(Sent("spam@elsewhere.example", "spam", LoggedIn(spammer)));
     Must("email.suspend elid=" + spammer);
+    const std::string site = "site" + next.substr(0, 1);
+    AddUser(site, "");
+    Sh("echo | runuser -u " + site + " -- sendmail -f spams-by-site@moved.example spam@elsewhere.example");
+    ASSERT_TRUE(Soon("mailq", "spams-by-site"));
+    Must((next == "postfix" ? "user.delete elid=" : "user.suspend elid=") + site);
     ASSERT_TRUE(Sent("friend-of-" + next + "@elsewhere.example", "free", LoggedIn("A+b@moved.example")));
     const std::string box = "cd ~ann/email/moved.example/ann; ", before = next == "postfix" ? "sendmail" : "postfix";
     Sh(box + "mv .maildir kept; touch .maildir; printf 'Subject: held-" + next +

@@ -202,26 +202,6 @@ TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
   EXPECT_TRUE(Soon("test -e /tmp/went-on"));
 }
 
-TEST_F(MailTest, WhatASuspendedCustomersSitesHaveSentWaits) {
-  for (const char* user : {"eva", "gus"}) AddUser(user, "");
-  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
-  Sh("systemd-run -q --unit=far-dns " + far + "dns; sleep 1");
-  const auto send = [](const std::string& user) {
-    Sh("printf 'Subject: " + user + "\n\nText\n' | runuser -u " + user + " -- sendmail you@far.example");
-  };
-  for (const char* user : {"eva", "gus", "bob"}) send(user);
-  ASSERT_TRUE(Soon("test $(mailq | grep -c you@far.example) = 3"));
-  Must("user.suspend elid=eva");
-  Must("user.delete elid=gus");
-  Sh("systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
-  EXPECT_TRUE(Soon("exim4 -qff; cat /tmp/far.bob"));
-  EXPECT_EQ(InPanel("cat /tmp/far.eva /tmp/far.gus 2>/dev/null").text, "");
-  Must("user.resume elid=eva");
-  EXPECT_TRUE(Soon("exim4 -qff; cat /tmp/far.eva"));
-  EXPECT_NE(InPanel("cat /tmp/far.gus").code, 0);
-  Sh("systemctl stop far far-dns");
-}
-
 // A stranger chooses to whom they go.
 TEST_F(MailTest, AutomaticAnswersToASilentHostKeepNoQueueWaiting) {
   AddDomain("quiet.example");

@@ -144,10 +144,17 @@ sendmail_message() {
     dd status=none iflag=nofollow bs=64k if="$(dirname "$1")/df${1##*/qf}"
 }
 
-# Which box has logged in to send it, if one has. Exim also knows whose site it was.
+# Which box has logged in to send it, or else the account whose site it was.
 exim_login() { exim4 -Mvh "$1" | sed -n 's/^--*auth_id //p; /^$/q'; }
-postfix_login() { postcat -eq "$1" | sed -n 's/^named_attribute: sasl_username=//p'; }
-sendmail_login() { sed -n 's/^\${auth_authen}//p' "$1" | sed 's/+3D/=/g; s/+2B/+/g'; }
+postfix_login() {
+  postcat -eq "$1" | sed -n 's/^named_attribute: sasl_username=//p'
+  postcat -hq "$1" | sed -n '1s/^Received: by .* from userid \([0-9]*\))$/\1/p' |
+    xargs -r sh -c 'id -nu "$0" || echo "$0"'
+}
+sendmail_login() {
+  sed -n 's/^\${auth_authen}//p; s/^\${script_owner}//p; s/^\$_\(.*\)@localhost$/\1/p' "$1" |
+    sed 's/+3D/=/g; s/+2B/+/g'
+}
 
 exim_drop() { exim4 -Mrm "$1"; }
 postfix_drop() { postsuper -d "$1"; }
