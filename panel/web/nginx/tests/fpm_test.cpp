@@ -39,8 +39,14 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // They come with each site that moves here from Apache.
   Put("a.example", "closed/.htpasswd", "ann:hash");
   EXPECT_THAT(Get("http://a.example/closed/.htpasswd"), HasSubstr(" 403 "));
-  Put("a.example", ".env", "DB_PASSWORD=secret");
-  EXPECT_THAT(Get("http://a.example/.env"), HasSubstr(" 403 "));
+  for (const char* secret : {".env", ".git/config"}) {
+    Put("a.example", secret, "DB_PASSWORD=secret");
+    EXPECT_THAT(Get(std::string("http://a.example/") + secret), HasSubstr(" 403 ")) << secret;
+  }
+  Put("a.example", "themes/.default/style.css", "p { color: red; }");
+  EXPECT_THAT(Get("http://a.example/themes/.default/style.css"), HasSubstr("color: red"));
+  Put("a.example", "themes/.default/ajax.php", "<?php echo 'In the ', 'basket';");
+  EXPECT_THAT(Get("http://a.example/themes/.default/ajax.php"), HasSubstr("In the basket"));
   Put("a.example", ".well-known/security.txt", "Write to bob");
   EXPECT_THAT(Get("http://a.example/.well-known/security.txt"), HasSubstr("Write to bob"));
   // Strangers write comments, and nginx asks for no password when a page includes a file.
