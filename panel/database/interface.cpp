@@ -27,8 +27,8 @@ bool DbNameInvalid(const std::string& name) {
   static const StringSet reserved = {"test", "mysql", "postgres", "phpmyadmin"};
   // Each database has a folder among the server's own files. In the place of one of these it would keep MySQL or
   // MariaDB from starting, with everybody's databases, or from being upgraded.
-  static const StringSet files = {"ib_logfile", "ib_buffer_pool", "ibdata",        "ibtmp",          "undo0",
-                                  "undo_0",     "aria_log",       "mysql_upgrade", "mariadb_upgrade"};
+  static const StringSet files = {"ib_logfile", "ib_buffer_pool",   "ibdata",        "ibtmp",          "undo0",
+                                  "undo_0",     "aria_log_control", "mysql_upgrade", "mariadb_upgrade"};
   const std::string lower = str::Lower(name);
   return reserved.contains(lower) || lower.starts_with("test_") ||
          std::ranges::any_of(files, [&](const std::string& file) { return lower.starts_with(file); });

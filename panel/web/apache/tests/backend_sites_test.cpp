@@ -101,13 +101,13 @@ TEST_F(Sites, AHtaccessThatTakesHoursTakesItsOwnersPlaces) {
   Sh(places + "100/' envvars && systemctl restart apache2");
 }
 
-// It believes what it is told of the visitor's address.
 TEST_F(Sites, TheServersNameHasThePanelsNewCertificateAtOnce) {
   Sh("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=own -keyout etc/manager.key -out etc/manager.crt");
   Restart();
   EXPECT_TRUE(Soon("openssl s_client -connect 192.0.2.1:443 </dev/null 2>&1", "CN = own"));
 }
 
+// It believes what it is told of the visitor's address.
 TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
   AddSite("office.example", "cgi=on");
   Put("office.example", "closed/a.txt", "Content");

@@ -20,7 +20,7 @@ on)
   as_server() (cd / && runuser -u postgres -- "$@")
   # An earlier panel took "192.168.001.010" for a host's name. With such a line PostgreSQL doesn't start.
   number='(0[xX][0-9A-Fa-f]+|[0-9]+)'
-  as_server sed -Ei "/^host\t.*\t$number(\.$number){0,3}\tmd5\$/d" "$hba"
+  as_server sed -Ei "/^host(\t[^\t]*){2}\t$number(\.$number){0,3}\tmd5\$/d" "$hba"
   ! stays_down postgresql || exit 0
   # The service "postgresql" only asks its clusters to start, and succeeds whether they do or not.
   if has_systemd; then
