@@ -264,7 +264,7 @@ void CgiBasedUserWriter::UninstallExtension(const std::string& name, const Exten
 
 void CgiBasedUserWriter::TestCgi() const {
   std::string lines;
-  for (const auto& [name, value] : ValuesFor("cgi")) lines += name + " = " + value + "\n";
+  for (const auto& [name, value] : CgiValues()) lines += name + " = " + value + "\n";
   for (const auto& [name, extension] : enable_exts) lines += "extension = " + extension.library + "\n";
   // Taking out is always allowed: it may be the way back from a file that PHP refuses.
   if (!lines.empty()) TestNewLines(user_, ObtainPhpCGIEnv(user_, version, obtain), lines);
@@ -272,7 +272,7 @@ void CgiBasedUserWriter::TestCgi() const {
 
 void CgiBasedUserWriter::PostCgi() const {
   const PHPEnvParams env = ObtainPhpCGIEnv(user_, version, obtain);
-  const StringMap values = ValuesFor("cgi");
+  const StringMap values = CgiValues();
   StringSet unloaded;
   for (const auto& [name, extension] : disable_exts) unloaded.insert(extension.library);
   const auto goes = [&](const std::string& name, const std::string& value) {

@@ -85,6 +85,8 @@ class CgiBasedUserWriter : public CgiBasedWriter {
 
  private:
   const Extensions& Known() const;
+  /// Who has PHP by PHP-FPM alone gets the same for CGI: his sites may come to Apache one day.
+  StringMap CgiValues() const { return ValuesFor(UserHasCgiRights(user_) ? "cgi" : "fpm"); }
   void TestCgi() const;
   void PostCgi() const;
   void PostFpm() const;

@@ -44,7 +44,7 @@ TEST_F(Settings, EachValueReachesJustThoseWhomItConcerns) {
   EXPECT_THAT(Must("phpconf.settings"), HasSubstr("time_zone: Europe/Berlin"));
 }
 
-TEST_F(Settings, GoAlongWhenPhpFpmComesLater) {
+TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
   const std::string rights = "limit_webdomains= limit_php_mode_cgi=on ", fpm_ini = "/etc/php/8.2/fpm/php.ini";
   AddUser("ann", rights);
   AddSites("own", "php_mode_cgi", {"ann"});
@@ -69,6 +69,11 @@ TEST_F(Settings, GoAlongWhenPhpFpmComesLater) {
   for (const auto& [name, value] :
        {std::pair{"memory_limit", "78M"}, {"max_input_vars", "2000"}, {"open_basedir", ""}, {"precision", "11"}})
     EXPECT_TRUE(Has("ann.own", name, value)) << name;
+
+  AddUser("fay", "limit_webdomains= limit_php_mode_fcgi_nginxfpm=on");
+  Must("phpconf.settings sok=ok su=fay memory_limit=76");
+  Must("user.edit sok=ok elid=fay " + rights);
+  EXPECT_THAT(Directive("memory_limit", "su=fay"), HasSubstr("<cgi_value>76M</cgi_value><cgi_default>no<"));
 }
 
 TEST_F(Settings, AnAdministratorWhoSeesOnlySomeCustomersChangesNothingForAll) {
