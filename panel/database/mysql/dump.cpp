@@ -82,7 +82,7 @@ std::string Script(const Objects& routines, const StringMap& lost_views) {
             "\n";
   text += usual;
   for (const auto& routine : routines)
-    text += "DROP " + routine.kind + " IF EXISTS " + Name(routine.name) + ";\nSET " + routine.settings +
+    text += "SET " + routine.settings + ";\nDROP " + routine.kind + " IF EXISTS " + Name(routine.name) +
             ";\nDELIMITER ;;\nCREATE" + routine.head + routine.tail + "\n;;\nDELIMITER ;\n";
   return text + usual;
 }

@@ -223,6 +223,18 @@ TEST_F(Dumps, SequencesGiveDefaultsAfterARenamingAndARestore) {
   EXPECT_EQ(As("counted", "numbered", "INSERT INTO t (n) VALUES (9); SELECT COUNT(DISTINCT id) FROM t").text, "3\n");
 }
 
+TEST_F(Dumps, HoldPackagesWhichAreNoStatementsInOtherModes) {
+  AddFilled("packed");
+  ASSERT_EQ(As("packed", "packed",
+               "SET sql_mode = ORACLE;\nDELIMITER //\nCREATE PACKAGE p AS FUNCTION f RETURN INT; END//\n"
+               "CREATE PACKAGE BODY p AS FUNCTION f RETURN INT AS BEGIN RETURN 3; END; END//")
+                .text,
+            "");
+  Must("db.dump name=packed backuptmpdir=/tmp server=MySQL");
+  Must(Restore("packed", InPanel("cat /tmp/packed.sql").text));
+  EXPECT_EQ(As("packed", "packed", "SET sql_mode = ORACLE; SELECT p.f()").text, "3\n");
+}
+
 TEST_F(Dumps, HoldTheHistoryOfVersionedTables) {
   AddFilled("past");
   ASSERT_EQ(As("past", "past", "ALTER TABLE t ADD SYSTEM VERSIONING; UPDATE t SET n = 8").text, "");
