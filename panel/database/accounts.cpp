@@ -60,8 +60,8 @@ std::string GetUserPassword(const std::string& server_id, const std::string& use
 }
 
 std::string PasswordInUse(const Driver& driver, const std::string& server_id, const std::string& user) {
-  const std::string stored = GetUserPassword(server_id, user), hash = driver->GetPasswordHash(user);
-  return hash.starts_with('*') && hash != driver->GetStringHash(stored) ? "" : stored;
+  const std::string stored = GetUserPassword(server_id, user);
+  return driver->HasPassword(user, stored) ? stored : "";
 }
 
 void SetUserPassword(const std::string& server_id, const std::string& user, const std::string& password) {

@@ -13,7 +13,7 @@ namespace tvopriv_action_database {
 
 /// Empty when none is stored.
 std::string GetUserPassword(const std::string& server_id, const std::string& user);
-/// Also empty when MariaDB has another one by now: phpMyAdmin lets everybody change his own.
+/// Also empty when the server has another one by now: everybody can change his own there, as in phpMyAdmin.
 std::string PasswordInUse(const Driver& driver, const std::string& server_id, const std::string& user);
 /// Doesn't make the account anybody's.
 void SetUserPassword(const std::string& server_id, const std::string& user, const std::string& password);

@@ -136,6 +136,8 @@ class Interface {
   virtual void SetLimits(const std::string& user, const DbLimits& limits) const = 0;
   /// Empty when there is none.
   virtual std::string GetPasswordHash(const std::string& user) const = 0;
+  /// Whether he still has this password, as far as his hash tells. He may have changed it himself.
+  virtual bool HasPassword(const std::string& user, const std::string& password) = 0;
   /// Empty when the server doesn't answer.
   virtual std::string GetServerVer() const = 0;
   virtual void GetPermissions(const std::string& db, const std::string& user, StringSet& privileges, bool& remote,

@@ -43,6 +43,7 @@ class MySQL : public Interface {
   void DisableUser(const std::string& db, const std::string& user) const override;
   void SetPassword(const std::string& user, const std::string& password, bool hashed) const override;
   std::string GetPasswordHash(const std::string& user) const override;
+  bool HasPassword(const std::string& user, const std::string& password) override;
   std::string GetStringHash(const std::string& text) override;
   bool UserExists(const std::string& name) const override;
   bool IsAdministrator(const std::string& user) const override;

@@ -334,6 +334,11 @@ std::string MySQL::GetPasswordHash(const std::string& user) const {
       ->Str();
 }
 
+bool MySQL::HasPassword(const std::string& user, const std::string& password) {
+  const std::string hash = GetPasswordHash(user);
+  return !hash.starts_with('*') || hash == GetStringHash(password);
+}
+
 std::string MySQL::GetStringHash(const std::string& text) {
   // This is PASSWORD(), which MySQL 8 has dropped, and which older ones refuse for a weak password.
   return server_.Query("SELECT CONCAT('*', UPPER(SHA1(UNHEX(SHA1(" + server_.Quote(text) + ")))))")->Str();

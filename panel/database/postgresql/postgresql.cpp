@@ -2,7 +2,12 @@
 #include <database/impostor.h>
 #include <database/postgresql/hba.h>
 #include <database/postgresql/postgresql.h>
+#include <libaxo/axohash.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/db/driver.h>
+
+#include <algorithm>
+#include <functional>
 
 using namespace tvopriv_dbms_postgresql;
 using tvopriv_dbms::Column;
@@ -38,6 +43,22 @@ void CheckPassword(const std::string& user, const std::string& password) {
     AXO_LOG(tvopriv_dbms::logger, WARNING,
             "The password of '%s' is an md5 hash: he can't log in where pg_hba.conf asks for scram-sha-256",
             user.c_str());
+}
+
+/// Whether it is the hash, as of RFC 5803, of that password.
+bool IsScramOf(const std::string& password, std::string hash) {
+  using axo_hash::Hmac, axo_hash::htSha256;
+  str::GetWord(hash, '$');
+  const auto rounds = str::Int64(str::GetWord(hash, ':'));
+  if (rounds > 100'000) return true;  // a customer may have chosen them, to keep us busy
+  const std::string salt = str::base64::Decode(str::GetWord(hash, '$'));
+  std::string last = Hmac(htSha256, password, salt + std::string("\0\0\0\1", 4)), salted = last;
+  for (auto round = rounds; round > 1; --round) {
+    last = Hmac(htSha256, password, last);
+    std::ranges::transform(salted, last, salted.begin(), std::bit_xor<char>());
+  }
+  const std::string key = axo_hash::Hash(htSha256).Update(Hmac(htSha256, salted, "Client Key"));
+  return str::GetWord(hash, ':') == str::base64::Encode(key);
 }
 
 }  // namespace
@@ -584,6 +605,13 @@ void PostgreSQL::GetPermissions(const std::string& db, const std::string& user, 
 
 std::string PostgreSQL::GetPasswordHash(const std::string& user) const {
   return connection_->Query("SELECT rolpassword FROM pg_authid WHERE rolname = ?", user)->Str();
+}
+
+bool PostgreSQL::HasPassword(const std::string& user, const std::string& password) {
+  const std::string hash = GetPasswordHash(user);
+  if (hash.starts_with("md5"))
+    return hash == "md5" + str::hex::Encode(axo_hash::Hash(axo_hash::htMd5).Update(password + user));
+  return !hash.starts_with("SCRAM-SHA-256$") || IsScramOf(password, hash);
 }
 
 std::string PostgreSQL::GetServerVer() const {

@@ -29,6 +29,7 @@ class PostgreSQL : public Interface {
   void GetPermissions(const std::string& db, const std::string& user, StringSet& privileges, bool& remote,
                       StringSet& hosts) const override;
   std::string GetPasswordHash(const std::string& user) const override;
+  bool HasPassword(const std::string& user, const std::string& password) override;
   std::string GetServerVer() const override;
   void GetCharsets(StringSet& names) const override;
   std::string GetCharset(const std::string& db) const override;

@@ -114,8 +114,20 @@ TEST_F(Owners, KeepWhomTheyHaveLetInAfterARestore) {
 TEST_F(Owners, RenameAnAccountThatKeepsItsPassword) {
   AddDatabase("aged", "ann");
   AsRoot("SET password_encryption = md5; ALTER USER aged PASSWORD 'aged-secret'");
+  EXPECT_THAT(Must("db.users.edit su=ann elid=aged plid=" + Key("aged")), HasSubstr("aged-secret"));
   Must(User("aged", "su=ann elid=aged username=anew"));
   EXPECT_EQ(InPanel(Server::Client("anew", "aged-secret", "aged", "localhost") + "'SELECT 7'").text, "7\n");
+}
+
+TEST_F(Owners, ComeBackWithAPasswordThatTheyHaveChangedThemselves) {
+  AddUser("zoe", "limit_db=1 limit_db_users=1");
+  AddDatabase("own", "zoe");
+  EXPECT_THAT(Must("db.users.edit su=zoe elid=own plid=" + Key("own")), HasSubstr("own-secret"));
+  ASSERT_EQ(As("own", "own", "ALTER USER own PASSWORD 'changed'").code, 0);
+  Must("backup2.metadata command=dump user=zoe filename=tmp/zoe.xml");
+  Must("db.delete elid=" + Key("own"));
+  Must("backup2.metadata command=restore report_owner=root user=zoe filename=tmp/zoe.xml");
+  EXPECT_EQ(InPanel(Server::Client("own", "changed", "own", "localhost") + "'SELECT 7'").text, "7\n");
 }
 
 TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
