@@ -152,6 +152,36 @@ void AwaitTables(const Server& reader, const std::string& db, const std::string&
   }
 }
 
+/// MySQL takes no values for columns that it computes itself, and MariaDB's dump program writes them, but for those
+/// that its account may not read.
+void HideComputed(const Server& server, const std::string& db, const std::string& reader) {
+  if (server.IsMariaDb() || !server.Since("", "5.7")) return;
+  const Guest look(server, {db}, Guest::Look);
+  StringMap stored;  // the other columns, by table
+  StringSet computing;
+  for (auto row = (*look).Query("SELECT TABLE_NAME, COLUMN_NAME, GENERATION_EXPRESSION = '' FROM"
+                                " information_schema.COLUMNS WHERE TABLE_SCHEMA = " +
+                                server.Quote(db));
+       !row->Eof(); row->Next()) {
+    std::string& columns = stored[row->AsString(0)];
+    if (row->AsInt(2))
+      str::inpl::Append(columns, Name(row->AsString(1)), ", ");
+    else
+      computing.insert(row->AsString(0));
+  }
+  if (computing.empty()) return;
+  for (const auto& account : server.Accounts(reader)) {
+    const std::string who = server.Who(reader, account.host), all = " ON " + Name(Pattern(db)) + ".* ";
+    server.Query("REVOKE ALL PRIVILEGES" + all + "FROM " + who);
+    server.Query("GRANT SHOW VIEW, EXECUTE, TRIGGER, EVENT" + all + "TO " + who);
+    // With CREATE also on what is just gone.
+    for (const auto& [table, columns] : stored)
+      server.Query("GRANT CREATE, SELECT" +
+                   (computing.contains(table) && !columns.empty() ? " (" + columns + ")" : "") + " ON " + Name(db) +
+                   "." + Name(table) + " TO " + who);
+  }
+}
+
 std::function<std::string(const std::string&)> CollationsOf(const Server& server) {
   // Newer ones are listed once for all character sets.
   const bool full_names = server.IsMariaDb() && server.Since("10.10.1", "");
@@ -220,6 +250,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   StringVector dump = Client("mysqldump", "dump_error", options.path, params_);
   dump.insert(dump.end(), {"--single-transaction", "--skip-add-locks", "--events", "--no-tablespaces", AnyRowFits});
   if (HasHistory(*guest, db)) dump.push_back("--loose-dump-history");
+  if (!server_.IsMariaDb()) dump.push_back("--complete-insert");  // some columns are hidden
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions"))) dump.push_back(option);
   for (const auto& [view, unused] : lost) {
     AXO_LOG(logger, WARNING, "The dump of '%s' lacks the view '%s', which names what is gone or not the owner's",
@@ -244,6 +275,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
     StringVector command = dump;
     command.insert(command.end(), tables.begin(), tables.end());
     StringSet changed;
+    HideComputed(server_, db, reader);
     tvopriv_dbms::WriteDump(Execute(command, 0), file,
                             [&](const std::string& errors) { return tries > 1 && AddChanged(errors, changed); });
     StringMap now = here();

@@ -29,9 +29,10 @@ TEST_F(Dumps, AreReadWithoutTheAdministratorsRights) {
 
 TEST_F(Dumps, HoldWhatASiteEmptiesDropsOrRenamesMeanwhile) {
   AddFilled("busy");
-  AsRoot("CREATE TABLE busy.a SELECT REPEAT('x', 100000) AS x FROM busy.seq_1_to_20; CREATE TABLE busy.gone (n INT);"
-         " CREATE TABLE busy.old SELECT 5 AS n; CREATE TABLE busy.price SELECT 6 AS n; CREATE TABLE busy.fresh (n INT);"
-         " DO SLEEP(1)");  // the server tells the second in which a table was made
+  AsRoot(
+      "CREATE TABLE busy.a SELECT REPEAT('x', 100000) AS x FROM busy.seq_1_to_20; CREATE TABLE busy.gone (n INT);"
+      " CREATE TABLE busy.old SELECT 5 AS n; CREATE TABLE busy.price SELECT 6 AS n; CREATE TABLE busy.fresh (n INT);"
+      " DO SLEEP(1)");  // the server tells the second in which a table was made
   // It can't write more of the first table until the site has changed the others.
   InPanel(
       "printf '%s\\n' '#!/bin/bash' 'set -o pipefail' 'mysqldump \"$@\" | { head -c 200000;'"

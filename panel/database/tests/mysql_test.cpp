@@ -28,7 +28,9 @@ TEST_F(MySql, KeepsADatabaseWholeUntilItIsDeleted) {
   EXPECT_EQ(As("blog",
                "USE blog; CREATE TABLE t (a INT); CREATE FUNCTION f() RETURNS INT DETERMINISTIC RETURN 3;"
                "CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW SET NEW.a = 2 * NEW.a; INSERT INTO t VALUES (4);"
-               "CREATE VIEW v AS SELECT a FROM t; CREATE VIEW w AS SELECT f() + a FROM v"),
+               "CREATE VIEW v AS SELECT a FROM t; CREATE VIEW w AS SELECT f() + a FROM v;"
+               "CREATE TABLE computed (a INT, b INT AS (a + 1), c INT AS (a + 2) STORED, d INT);"
+               "INSERT INTO computed (a, d) VALUES (1, 9); CREATE VIEW x AS SELECT b, c, d FROM computed"),
             "");
   const auto is_whole = [](const std::string& user, const std::string& db) {
     return As(user, "USE " + db +
@@ -37,9 +39,10 @@ TEST_F(MySql, KeepsADatabaseWholeUntilItIsDeleted) {
   };
   EXPECT_TRUE(is_whole("blog", "blog"));
   Must("db.dump server=Far name=blog backuptmpdir=/var/www/ann/data");
-  EXPECT_EQ(As("blog", "DROP TABLE blog.t"), "");
+  EXPECT_EQ(As("blog", "DROP TABLE blog.t, blog.computed"), "");
   Must("db.restore su=ann type=db server=Far name=blog path=/var/www/ann/data/blog.sql");
   EXPECT_TRUE(is_whole("blog", "blog"));
+  EXPECT_EQ(As("blog", "SELECT * FROM blog.x"), "2\t3\t9\n");
   Must("db.edit sok=ok su=ann name=news 'elid=blog->Far'");
   Must("db.users.edit sok=ok su=ann 'plid=news->Far' elid=blog username=writer password=writer-secret");
   Must("user.suspend elid=ann");
