@@ -26,7 +26,8 @@ StringVector Client(const std::string& tool, const std::string& failure, const s
 }
 
 /// Makes psql refuse all commands of its own, such as "\!" and "\connect", behind a key that the dump can't know. The
-/// dump's own pair of such lines would be refused too, so it is left out.
+/// dump's own pair of such lines would be refused too, so it is left out. So is the line by which nothing is found
+/// without its schema: indexes, checks and views call functions that were written without one, and would fail.
 class RestrictFilter : public tvopriv_dbms::DumpFilter {
  public:
   std::size_t Pass(std::string_view text, std::size_t limit, std::string& out) override {
@@ -35,7 +36,7 @@ class RestrictFilter : public tvopriv_dbms::DumpFilter {
     while (at < limit) {
       const auto end = text.find('\n', at);
       const auto line = text.substr(at, end == std::string_view::npos ? limit - at : end + 1 - at);
-      if (!at_line_start_ || !IsOwnPair(line)) out += line;
+      if (!at_line_start_ || !IsUnwanted(line)) out += line;
       at_line_start_ = line.ends_with('\n');
       at += line.size();
     }
@@ -43,14 +44,17 @@ class RestrictFilter : public tvopriv_dbms::DumpFilter {
   }
 
  private:
-  bool IsOwnPair(std::string_view line) {
+  bool IsUnwanted(std::string_view line) {
     if (!in_heading_ && !line.starts_with("\\unrestrict ")) return false;
     const std::string words = str::Trim(std::string(line));
-    if (!in_heading_) return words == closing_;
-    if (words.empty() || words.starts_with("--")) return false;
+    if (!closing_.empty() && words == closing_) return true;
+    if (!in_heading_ || words.empty() || words.starts_with("--") || words.starts_with("SET ")) return false;
+    if (closing_.empty() && words.starts_with("\\restrict ")) {
+      closing_ = "\\un" + words.substr(1);
+      return true;
+    }
     in_heading_ = false;
-    if (words.starts_with("\\restrict ")) closing_ = "\\un" + words.substr(1);
-    return !closing_.empty();
+    return words == "SELECT pg_catalog.set_config('search_path', '', false);";
   }
 
   std::string first_line_ = "\\restrict " + str::hex::Encode(str::Random(16)) + "\n";

@@ -52,6 +52,18 @@ TEST_F(Dumps, MayBeginByDroppingWhatANewDatabaseLacks) {
   EXPECT_EQ(Number("cleaned"), "7\n");
 }
 
+TEST_F(Dumps, HoldFunctionsThatNameTablesWithoutTheirSchema) {
+  AddFilled("plain");
+  ASSERT_EQ(As("plain", "plain",
+               "CREATE FUNCTION f() RETURNS BIGINT LANGUAGE sql STABLE AS 'SELECT COUNT(*) FROM t';"
+               "CREATE MATERIALIZED VIEW m AS SELECT f()")
+                .code,
+            0);
+  Must("db.dump name=plain server=PostgreSQL backuptmpdir=" + home);
+  Must("db.restore type=db su=ann server=PostgreSQL name=plain path=" + home + "/plain.sql");
+  EXPECT_EQ(As("plain", "plain", "SELECT * FROM m").text, "1\n");
+}
+
 TEST_F(Dumps, HoldATableThatItsSiteJustFillsAnew) {
   AddFilled("filled");
   Leave(Server::Client("filled", "filled-secret", "filled", "localhost") +
