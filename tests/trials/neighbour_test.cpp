@@ -382,8 +382,8 @@ TEST_F(Neighbour, NoFunctionGivesHerWhatIsHis) {
 TEST_F(Neighbour, FromADaemonsPortNobodyElseAnswers) {
   EXPECT_EQ(Sh(R"sh(
     for port in $(ss -Hltn | sed -E 's/.*:([0-9]+) .*:.*/\1/' | sort -nu | awk '$1 > 1500 && $1 < 32768'); do
-      runuser -u eve -- timeout 4 python3 -c "import socket; socket.create_server(('127.0.0.9', $port)).accept()" 2>&1 &
-      sleep 1
+      runuser -u eve -- timeout 12 python3 -c "import socket; socket.create_server(('127.0.0.9', $port)).accept()" 2>&1 &
+      for try in {1..99}; do ! ss -Hltn | grep -qF "127.0.0.9:$port " && sleep 0.1 || break; done
       timeout 2 bash -c "</dev/tcp/127.0.0.9/$port"
       [ $? = 124 ] || echo "Not silent: $port"
     done)sh"),
