@@ -3,6 +3,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/caller.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/objbusy.h>
 #include <tvodb/limit.h>
@@ -74,6 +75,8 @@ bool MayHaveMore(const std::string& owner) {
 /// False when the owner may have no zones, or a restore has brought back all that he had: this one is somebody else's,
 /// who may come later, or on another server. A restore opens him the page of zones, and he may have none all the same.
 bool CreateZone(const std::string& owner, const std::string& zone, const std::string& ips, Session& ses) {
+  // "*.panel.example" would bring the mail for "panel.example", and by that a certificate.
+  if (tvo_api::IsPanelsName(zone) && !tvo_api::MayGiveServersName(ses)) return false;
   if (ses.Checked("has_zones") || (tvo_api::HasAllRights(ses.auth) && !MayHaveMore(owner))) return false;
   const StringMap fields = {{"name", zone}, {"ip", ips}, {"type", "master"}, {"sok", "ok"}};
   if (!CallAsOwner(ses, owner, "domain.edit", fields).GetNode("/doc/ok")) return false;

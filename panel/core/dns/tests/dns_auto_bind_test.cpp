@@ -430,6 +430,21 @@ TEST_F(Automatic, ARestoreTakesNothingBackThatWasHandedOver) {
   Must("user.edit sok=ok elid=lou fullname=Lou limit_domains=0");
 }
 
+TEST_F(Automatic, OnlySuperAdministratorsBringTheZoneOfThePanelsName) {
+  InPanel("hostname panel.roof.test");
+  Must("admin.edit sok=ok name=low passwd=low-secret1");
+  const std::string site = Site("owner=ann name=below.example 'aliases=*.panel.roof.test' ipaddrs=192.0.2.1");
+  Must(site + " authinfo=low:low-secret1");
+  EXPECT_TRUE(Answers("below.example A", "192.0.2.1"));
+  EXPECT_THAT(Must("domain"), Not(HasSubstr("panel.roof.test")));
+  Must("webdomain.delete elid=below.example");
+  Must(site);
+  EXPECT_THAT(Must("domain"), HasSubstr("panel.roof.test"));
+  Must("webdomain.delete elid=below.example");
+  Must("domain.delete elid=panel.roof.test");
+  InPanel("hostname server.example");
+}
+
 // Some records there can bring a certificate for that name. Those of mail bring none.
 TEST_F(Automatic, MailIsSignedWhereTheDomainHoldsThePanelsName) {
   InPanel("hostname panel.house.example");
