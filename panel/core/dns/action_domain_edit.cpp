@@ -44,14 +44,15 @@ void CheckParents(const Session& ses, std::string name) {
     if (parent->FindByName(name)) CheckUserAccess(ses, parent);
 }
 
-/// Null for the administrators.
+/// Null for the administrators. What belonged to one of them alone would be missing in nightly backups and, when he is
+/// deleted, lose its row, but not its file.
 tvo_limit::UserCursor NewOwner(const Session& ses, bool slave) {
   if (!IsAdmin(ses)) return tvo_db::GetCache()->Get<tvo_db::User>(ses.auth.ext("id"));
   const std::string name = ses.Param("owner");
   if (ses.Checked("owner_admins") || (slave && name.empty())) return nullptr;
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
   if (!user->Name.Lookup(name)) throw axo_err::Missed("user", name);
-  return user;
+  return user->Level < axo_access::Admin ? user : nullptr;
 }
 
 void CheckName(const Session& ses, const std::string& name, const tvo_limit::UserCursor& owner) {

@@ -226,7 +226,8 @@ class LoadDNSZone : public tvo_api::Action {
     if (type != "master" && type != "slave") throw axo_err::Value("type", type);
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
     if (!owner.empty() && !user->Name.Lookup(owner)) throw axo_err::Missed("owner", owner);
-    if (!tvo_api::StrangersDomain(ses, name, owner.empty() ? nullptr : user).empty())
+    const bool of_admins = owner.empty() || user->Level >= axo_access::Admin;
+    if (!tvo_api::StrangersDomain(ses, name, of_admins ? nullptr : user).empty())
       throw axo_err::Access("domain", Readable(name));
     tvo_api::RequireAllSeen(ses);  // what the panel doesn't know yet is root's
     CheckPanelsZone(ses, name);
@@ -241,7 +242,7 @@ class LoadDNSZone : public tvo_api::Action {
       domain->Name = name;
     }
     domain->Type = type;
-    StoreOwner(domain, owner.empty() ? "" : user->Id.AsString());
+    StoreOwner(domain, of_admins ? "" : user->Id.AsString());
     ses.Ok();
   }
 };

@@ -184,6 +184,8 @@ TEST_F(WholeZones, ThatThePanelHasForgottenAreTakenInAgain) {
   EXPECT_EQ(Refusal("load_dns_zone name=none.example type=master"), "missed name");
   Must("load_dns_zone name=Old.Example type=master owner=bob");
   EXPECT_THAT(Must("domain su=bob"), HasSubstr("old.example"));
-  Must("load_dns_zone name=old.example type=master");
-  EXPECT_THAT(Must("domain"), AllOf(HasSubstr("old.example"), Not(HasSubstr("bob"))));
+  for (const std::string admin : {"", " owner=root"}) {
+    Must("load_dns_zone name=old.example type=master" + admin);
+    EXPECT_THAT(Must("domain"), HasSubstr("owner*admins")) << admin;
+  }
 }

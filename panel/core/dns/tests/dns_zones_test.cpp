@@ -271,7 +271,7 @@ TEST_F(Zones, NamesAndLimitsAreKeptAndZonesGoWithTheirOwner) {
   EXPECT_TRUE(Answers("one.test A", "192.0.2.1"));
   Must("domain.edit sok=ok name=chief.test owner=root ip=192.0.2.1");
   Must("user.delete elid='one, root'");  // administrators have a list of their own
-  EXPECT_THAT(Must("domain"), HasSubstr("chief.test"));
+  EXPECT_THAT(Must("domain"), ContainsRegex("chief.test +owner.admins"));
   EXPECT_TRUE(Unknown("one.test"));
 }
 
