@@ -278,7 +278,8 @@ void PleskConv::Run() {
     ReadSites();
     ConvertDns(domain.node);
     ConvertDB(FindAll(domain.node, "databases/database"));
-    for (const char* list : {"scheduler", "ftp.user"}) List(list);  // they are restored before the sites
+    // These are restored before the sites.
+    for (const char* list : {"scheduler", "ftp.user", "sslcert", "sslcert.csr"}) List(list);
     for (const XmlNode& site : Sites()) {
       if (site != domain.node) {
         ConvertDns(site);

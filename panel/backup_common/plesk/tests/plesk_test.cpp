@@ -118,6 +118,10 @@ TEST_F(PleskTest, WhatADumpLacks) {
       {"sed -i 's|<domain name=.main|<domain name=\"müller|' " + info,
        "ls out/data/email; grep -o 'ssl_cert\">m[^<]*' out/.system/*.xml",
        "xn--mller-kva.test\nssl_cert\">müller.test Lets Encrypt\n"},
+      // The first site has no certificate, and those of the next ones have to be there before them.
+      {"sed -i 's|<domains>|&<domain name=\"first.test\"/>|' " + info,
+       "grep -oE '<list name=\"(sslcert|webdomain|emaildomain)\"' out/.system/*.xml",
+       "<list name=\"sslcert\"\n<list name=\"webdomain\"\n<list name=\"emaildomain\"\n"},
       {"sed -i 's|<phosting www-root=.http|<phosting ssl-redirect=\"true\" www-root=\"http|' " + info,
        "grep -o 'redirect_http\">[^<]*' out/.system/*.xml", "redirect_http\">on\nredirect_http\">off\n"},
       {"sed -i 's|<phosting www-root=.shop.*/>|<shosting>http://far.test/</shosting>|' " + info,
