@@ -31,11 +31,15 @@ bool HasEnded(const std::string& certificate) {
   }
 }
 
-bool Covers(const std::string& certificate, const std::string& host) {
+/// Whether it is valid for all of these domains.
+bool Covers(const std::string& certificate, const std::vector<XmlNode>& domains) {
   try {
     StringMap extensions = axo_crypto::x509::Decode(certificate).GetExtensions();
-    const std::string names = extensions["subjectAltName"] + ",", above = host.substr(host.find('.') + 1);
-    return names.find("DNS:" + host + ",") != names.npos || names.find("DNS:*." + above + ",") != names.npos;
+    const std::string names = extensions["subjectAltName"] + ",";
+    return std::ranges::all_of(domains, [&names](const XmlNode& domain) {
+      const std::string host = Ascii(domain.GetProp("name")), above = host.substr(host.find('.') + 1);
+      return names.find("DNS:" + host + ",") != names.npos || names.find("DNS:*." + above + ",") != names.npos;
+    });
   } catch (const axo_err::Error&) {
     return false;
   }
@@ -135,9 +139,8 @@ std::vector<XmlNode> PleskConv::Certificates(const XmlNode& site) const {
   // Each site looks at them all, and a stranger can have thousands of both.
   constexpr long most = 10;
   if (std::ssize(certificates) > most) certificates.erase(certificates.begin(), certificates.end() - most);
-  std::erase_if(certificates, [&](const XmlNode& certificate) {
-    return !Covers(TextOf(certificate, "certificate-data"), Ascii(site.GetProp("name")));
-  });
+  std::erase_if(certificates,
+                [&](const XmlNode& certificate) { return !Covers(TextOf(certificate, "certificate-data"), {site}); });
   return certificates;
 }
 
@@ -219,6 +222,10 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
   ConvertClosedFolders(site, elem);
   if (const std::string files = hosted ? UserFiles() : ""; !files.empty())
     CloseFolders(elem, {OldHome(), files}, RootOf(site), docroots_);
+  // Each name is sent to HTTPS as it stands: the visitors of an alias that the certificate lacks would meet a warning.
+  if (text.empty() || Covers(text, Aliases(site))) return;
+  for (XmlNode param = elem.FirstChild(); param; param = param.Next())
+    if (param.GetProp("name") == "redirect_http") param.SetContent("off");
 }
 
 /// Plesk keeps them in the web server's settings: no file of the customer's tells of them.

@@ -31,6 +31,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       "s/address>203.0.113.10/address>10.0.0.10/;"    // behind a router
       "s/command=\"curl /command=\"/;"                // Plesk itself fetched that page
       "s|<domains>|&<domain name=\"first.test\"/>|;"  // which has no certificate
+      "s/<phosting /&ssl-redirect=\"true\" /;"        // its certificate isn't valid for other.test
       "s|<databases>|&<database name=\"lost\" type=\"mysql\"/>|;"
       "s|</migration-dump>|<client name=\"jdoe@zoo.test\"><domain name=\"zoo.test\"/></client>&|;"
       "s/<dnsrec type=\"A\" src=\"/&ipv4.main.test.\" dst=\"203.0.113.10\"\\/>&/;"

@@ -122,7 +122,10 @@ TEST_F(PleskTest, WhatADumpLacks) {
       {"sed -i 's|<domains>|&<domain name=\"first.test\"/>|' " + info,
        "grep -oE '<list name=\"(sslcert|webdomain|emaildomain)\"' out/.system/*.xml",
        "<list name=\"sslcert\"\n<list name=\"webdomain\"\n<list name=\"emaildomain\"\n"},
-      {"sed -i 's|<phosting www-root=.http|<phosting ssl-redirect=\"true\" www-root=\"http|' " + info,
+      // Only where the certificate is valid for the aliases: the second site has one that it isn't for.
+      {"sed -i 's|<phosting www-root|<phosting ssl-redirect=\"true\" www-root|;s|\"other.test|\"also.main.test|;"
+       "s|<site name=[^>]*>|&<preferences><domain-alias name=\"far.test\"/></preferences>|' " +
+           info,
        "grep -o 'redirect_http\">[^<]*' out/.system/*.xml", "redirect_http\">on\nredirect_http\">off\n"},
       {"sed -i 's|<phosting www-root=.shop.*/>|<shosting>http://far.test/</shosting>|' " + info,
        "grep -o 'name=\"url\">[^<]*' out/.system/*.xml", "name=\"url\">http://far.test/\n"},
