@@ -151,14 +151,15 @@ void Lock(const User& user) {
   if (Run(Closing(user->Name, Suspended)).code) throw axo_err::Error("user", "suspend");
 }
 
-// The password as the row has it. A suspended account gets it locked.
+// As the row has it. Who has none can't log in, but his sites and jobs run: nothing fits "*".
+std::string HashOf(const User& user) {
+  return user->SafePasswd.AsString().empty() ? "*" : user->SafePasswd.AsString();
+}
+
+// A suspended account gets it locked.
 bool SetPassword(const User& user) {
-  const std::string hash = user->SafePasswd;
+  const std::string hash = HashOf(user);
   CheckHash(hash);
-  if (hash.empty()) {
-    Lock(user);
-    return true;
-  }
   const auto outcome = Run({"chpasswd", "-e"}, user->Name + ":" + hash + "\n");
   if (outcome.code) {
     AXO_LOG(logger, WARNING, "chpasswd returned: %s", outcome.output.c_str());
@@ -502,13 +503,12 @@ void LinuxInterface::Set(const User& user) const {
   if (!password && !state) return;
   CheckAccount(user);
   // A new account has it all already.
-  const std::string stored = ReadShadow(user->Name).hash, wanted = (user->Active ? "" : "!") + user->SafePasswd;
+  const std::string stored = ReadShadow(user->Name).hash, wanted = (user->Active ? "" : "!") + HashOf(user);
   if (stored == wanted) return;
   Keep::Account(user);
   if (password && !SetPassword(user)) throw axo_err::Error("user", "set_pass");
-  const bool shut = password && user->SafePasswd.AsString().empty();  // until there is one, whatever his state
   if (state && !user->Active) Suspend(user);
-  if (state && user->Active && !shut) Resume(user);
+  if (state && user->Active) Resume(user);
 }
 
 void LinuxInterface::Suspend(const User& user) const {
@@ -654,17 +654,22 @@ void LinuxInterface::EndChanges(const StringSet& noted) {
     if (entry->sp_expire == Leaving || entry->sp_expire == Suspended) closed[entry->sp_namp] = entry->sp_expire;
   endspent();
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  tvo_api::Fix opening("open_accounts_without_password", true);
   for (const auto& [name, why] : closed) {
     if (noted.contains(name)) continue;
     const bool known = user->Name.Lookup(name);
     if (!known && why == Leaving) PostProblem("user_left", name, "");
     if (!known || !sys_user::HasAccount(user)) continue;
     if (why == Leaving) Run(user->Active ? Opening(name, "") : Closing(name, Suspended));
-    // Without a password an account is closed, whatever the user's state.
-    if (why == Suspended && user->Active && !user->SafePasswd.AsString().empty()) {
-      user->Active = false;
-      user->Post();
+    if (why != Suspended || !user->Active) continue;
+    // Earlier versions closed whoever was made without a password, and left him closed when he got one. A suspension
+    // would have locked it.
+    if (const std::string hash = ReadShadow(name).hash; opening && (hash == "!" || !hash.starts_with("!"))) {
+      if (Run(Opening(name, "")).code) opening.Fail();
+      continue;
     }
+    user->Active = false;
+    user->Post();
   }
 }
 

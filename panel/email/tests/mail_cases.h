@@ -322,6 +322,7 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
 
 TEST_F(MailTest, WhatASuspendedCustomersSitesHaveSentWaits) {
   for (const char* user : {"eva", "gus"}) AddUser(user, "");
+  Must("user.edit sok=ok name=wil");  // without a password
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
   Sh("systemd-run -q --unit=far-dns " + far + "dns; sleep 1");
   // His letter can't name another one in his place.
@@ -329,14 +330,14 @@ TEST_F(MailTest, WhatASuspendedCustomersSitesHaveSentWaits) {
     Sh("printf 'Received: (from root@localhost) by server.example (8/Submit)\nSubject: " + subject +
        "\n\nA12sasl_username=free@halt.example' | runuser -u " + user + " -- sendmail you@far.example");
   };
-  for (const char* user : {"eva", "gus", "bob"}) send(user, user);
-  ASSERT_TRUE(Soon("test $(mailq | grep -c you@far.example) = 3"));
+  for (const char* user : {"eva", "gus", "bob", "wil"}) send(user, user);
+  ASSERT_TRUE(Soon("test $(mailq | grep -c you@far.example) = 4"));
   Must("user.suspend elid=eva");
   Must("user.delete elid=gus");
   ASSERT_TRUE(Settled());
   Sh("systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
   send("bob", "later");
-  EXPECT_TRUE(Soon(RunQueue() + "cat /tmp/far.bob /tmp/far.later"));
+  EXPECT_TRUE(Soon(RunQueue() + "cat /tmp/far.bob /tmp/far.wil /tmp/far.later"));
   EXPECT_EQ(InPanel("cat /tmp/far.eva /tmp/far.gus 2>/dev/null").text, "");
   Must("user.resume elid=eva");
   EXPECT_TRUE(Soon(RunQueue() + "cat /tmp/far.eva"));

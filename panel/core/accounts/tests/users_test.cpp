@@ -465,6 +465,44 @@ TEST_F(UserTest, GetsAStateAndAPasswordInOneEdit) {
   EXPECT_EQ(InPanel("getent shadow ned | cut -d: -f8").text, "\n") << "the server would still keep him out";
 }
 
+TEST_F(UserTest, WorksWithoutAPassword) {
+  const auto state = [](const std::string& name) {
+    const std::string row = "sqlite3 etc/panvera.db \"SELECT active FROM users WHERE name='" + name + "'\"";
+    return InPanel("getent shadow " + name + " | cut -d: -f2,8; " + row).text;
+  };
+  const std::string open = "*:\non\n", closed = "!*:1\noff\n";
+  for (const char* name : {"uma", "ugo", "ulf", "ute"})
+    Must(std::string("user.edit sok=ok limit_shell=on name=") + name);
+  EXPECT_EQ(state("uma"), open);
+  EXPECT_EQ(InPanel("su uma -s /bin/sh -c 'id -un'").text, "uma\n") << "nor would cron run his jobs";
+  for (const char* guess : {"", "*", "!"}) EXPECT_FALSE(CanLogIn("uma", guess)) << guess;
+  const struct {
+    std::string change, state;
+  } steps[] = {{"user.suspend elid=uma", closed},
+               {"user.resume elid=uma", open},
+               {"user.edit sok=ok elid=uma active=off", closed},
+               {"user.edit sok=ok elid=uma active=on", open},
+               {"user.edit sok=ok elid=uma safepasswd=x active=off", "!x:1\noff\n"},
+               {"user.edit sok=ok elid=uma safepasswd= active=on", open}};
+  for (const auto& step : steps) {
+    Must(step.change);
+    EXPECT_EQ(state("uma"), step.state) << step.change;
+  }
+
+  // Earlier versions closed such accounts, and left them closed when they got a password.
+  Must("user.edit sok=ok elid=ute passwd=secret1");
+  InPanel("usermod -p '!' -e 1 ugo; usermod -e 1 ute; sed -i /open_accounts/d var/fixlist_panvera");
+  InPanel("usermod -L -e 1 ulf");  // a suspension that a loss of power has cut short
+  Restart();
+  EXPECT_EQ(state("ugo"), "!:\non\n");
+  EXPECT_THAT(state("ute"), testing::EndsWith(":\non\n"));
+  EXPECT_EQ(state("ulf"), closed);
+  Must("user.suspend elid=ugo");
+  EXPECT_EQ(state("ugo"), "!:1\noff\n");
+  Must("user.resume elid=ugo");
+  EXPECT_EQ(state("ugo"), "!:\non\n");
+}
+
 TEST_F(UserTest, LogsInToTheServer) {
   ASSERT_EQ(Call("user.edit sok=ok name=fay passwd=secret1 limit_shell=on").code, 0);
   ASSERT_EQ(Call("user.edit sok=ok name=gil passwd=secret1").code, 0);
