@@ -42,7 +42,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
       Sh("rm -f /etc/aliases /etc/aliases.db; postfix stop && postfix start");
     else
       Sh("sed -Ei '/^(admin.*|root):/d' /etc/aliases; useradd admin; "
-         "printf 'root: admin\nstaff: administrator@elsewhere.example\n' >>/etc/aliases");
+         "printf 'root: admin@localhost\nstaff: administrator@elsewhere.example\n' >>/etc/aliases");
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     if (next == "postfix") Sh("apt-get -y purge sendmail-base");  // somebody tidies up
     Must("email.movein");

@@ -239,7 +239,7 @@ owners_table() {
 # "root: admin" root's mail would go in circles. "root: admin@elsewhere.example" is another one.
 system_aliases() {
   put_once /dev/null /etc/aliases
-  known=$(sed "s/#.*//; s/@$(hostname -f || hostname)//g" /etc/aliases | tr ',:"\\[:blank:]' '\n')
+  known=$(sed "s/#.*//; s/@$(hostname -f || hostname)//g; s/@localhost//g" /etc/aliases | tr ',:"\\[:blank:]' '\n')
   missing=$(for name in admin administrator hostmaster postmaster webmaster; do
     echo "$known" | grep -qix "$name" || echo "$name: root"
   done)
