@@ -76,8 +76,7 @@ class DBRestorer : public BaseRestorer {
     if (server != "MySQL" && server != "PostgreSQL") {
       const std::string here = FindServer(server, type);
       // One that has to move may have done so before.
-      if (here == server ? RestoreObjectExist(query.Call("db"), name + "->" + server) : HasSameOfType(name, type))
-        return false;
+      if (here != server && HasSameOfType(name, type)) return false;
       server = here;
       DropParam(elem, "server");
       AddParam(elem, "server", server);

@@ -124,6 +124,13 @@ TEST_F(BackupListsTest, ADatabaseComesBackOnItsOwnServer) {
   Must("backup2.list.db.restore su=ann plid=2026-01-04/.system elid=db.mysql.shop");
   EXPECT_TRUE(Soon("mariadb -N shop -e 'SELECT n FROM t'", "7"));
   Sh("rm -r /var/www/ann/data/kept.tgz var/backup/panvera/ann/custom /srv/all/ann/custom");
+
+  // What the second server has lost, with its accounts, comes back there too.
+  Backup("2026-01-07", {"ann"});
+  Sh(second + "-e \"DROP DATABASE shop; DELETE FROM mysql.global_priv WHERE User = 'shop'; FLUSH PRIVILEGES\"");
+  Sh("sbin/restore2 --user ann --date 2026-01-07 --report-owner bob; rm var/backup2_restore_report.bob.xml");
+  EXPECT_EQ(Sh("mariadb --no-defaults -N -h 127.0.0.1 -P 3307 -u shop -pshop-secret shop -e 'SELECT n FROM t'"), "8");
+  Must("backup2.superlist.delete elid=2026-01-07");
 }
 
 TEST_F(BackupListsTest, RowsNameWhatIsInABackup) {
