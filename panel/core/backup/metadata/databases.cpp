@@ -145,6 +145,7 @@ class DBRestorer : public BaseRestorer {
     FillParams(user, query, none);
     query.params["name"] = database;
     query.params["username"] = name;
+    user.SetProp("made", "yes");  // his own turn finds him here
   }
 };
 

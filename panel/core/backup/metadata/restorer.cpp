@@ -77,14 +77,13 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
 
   Children children;
   const Xml saved = FillParams(elem, query, children);
-  if (exists) {
-    query.params["elid"] = elid;
-    // What a converter has made up takes the place of nothing that is in use.
+  if (exists) query.params["elid"] = elid;
+  // What a converter has made up takes the place of nothing that was in use.
+  if (exists && elem.GetProp("made") != "yes")
     for (const auto& param : saved.GetNodes("/doc/param[@generated='yes']")) {
       query.params.erase(param.GetProp("name"));
       param.Unlink();
     }
-  }
   query.params["sok"] = "ok";
   query.params["plid"] = plid;
   const std::string name = elem.GetProp("name");

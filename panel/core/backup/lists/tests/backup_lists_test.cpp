@@ -133,6 +133,18 @@ TEST_F(BackupListsTest, ADatabaseComesBackOnItsOwnServer) {
   Must("backup2.superlist.delete elid=2026-01-07");
 }
 
+/// Other panels' backups don't always tell it, and the site doesn't know the new one.
+TEST_F(BackupListsTest, ADatabaseUsersMadeUpPasswordIsReported) {
+  AddDatabase("moved", "ann");
+  Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
+  Must("db.delete su=ann elid=" + Key("moved"));
+  Sh("sed -i 's/name=\"password\"/& generated=\"yes\"/g' tmp/ann.xml");
+  Must("backup2.metadata command=restore type=db user=ann report_owner=bob filename=tmp/ann.xml name=" + Key("moved"));
+  EXPECT_THAT(Sh("cat var/backup2_restore_report.bob.xml; rm var/backup2_restore_report.bob.xml"),
+              HasSubstr("backup2_load_change_field"));
+  Must("db.delete su=ann elid=" + Key("moved"));
+}
+
 TEST_F(BackupListsTest, RowsNameWhatIsInABackup) {
   EXPECT_EQ(Rows("backup2.list.type su=ann elid=2026-01-04"), "id=.system name=.system \nid=data name=data \n");
   EXPECT_THAT(Rows("backup2.list.db su=ann plid=2026-01-04 elid=.system"),
