@@ -383,9 +383,7 @@ void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home,
   const StringVector settings = ReadLines(work_, home.place + root + "/.htaccess");
   for (const std::string& line : settings)
     if (Leads(line, site.GetProp("elid"))) site.SetProp("leads", "yes");
-  for (auto param = site.FirstChild(); param; param = param.Next())
-    if (param.GetProp("name") == "redirect_http" && LeadsToHttps(settings, site.GetProp("elid")))
-      param.SetContent("on");
+  if (LeadsToHttps(settings, site.GetProp("elid"))) FindParam(site, "redirect_http").SetContent("on");
   // What closes a folder closes those in it, also where another site's folder was.
   bool open = false;
   for (std::string above = root;; above = axo_file::SplitPath(above).first) {

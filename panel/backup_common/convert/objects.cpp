@@ -73,6 +73,12 @@ XmlNode AddParam(const XmlNode& elem, const std::string& name, const std::string
   return elem.AppendChild("param", CleanText(value)).SetProp("name", CleanText(name));
 }
 
+XmlNode FindParam(const XmlNode& elem, const std::string& name) {
+  for (auto param = elem.FirstChild(); param; param = param.Next())
+    if (param.Name() == "param" && param.GetProp("name") == name) return param;
+  return {};
+}
+
 XmlNode AddElem(const XmlNode& list, const std::string& name, const std::string& elid) {
   return list.AppendChild("elem").SetProp("name", name).SetProp("elid", CleanText(elid));
 }

@@ -12,6 +12,8 @@ namespace convert {
 std::string CleanText(const std::string& text);
 
 axo_xml::XmlNode AddParam(const axo_xml::XmlNode& elem, const std::string& name, const std::string& value);
+/// Null when the element has none of that name.
+axo_xml::XmlNode FindParam(const axo_xml::XmlNode& elem, const std::string& name);
 axo_xml::XmlNode AddElem(const axo_xml::XmlNode& list, const std::string& name, const std::string& elid);
 axo_xml::XmlNode AddList(const axo_xml::XmlNode& parent, const std::string& name);
 

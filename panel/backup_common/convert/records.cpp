@@ -53,9 +53,8 @@ bool IsMailPolicy(const Record& record, const std::string& zone, MailPolicies& p
 
 /// The address of the domain to which the records belong.
 std::string AddressOf(const XmlNode& list) {
-  for (auto param = list.Parent().FirstChild(); param; param = param.Next())
-    if (param.IsNode() && param.GetProp("name") == "ip") return str::CGetWord(param.Str());
-  return {};
+  const auto address = FindParam(list.Parent(), "ip");
+  return address ? str::CGetWord(address.Str()) : "";
 }
 
 }  // namespace

@@ -223,9 +223,7 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
   if (const std::string files = hosted ? UserFiles() : ""; !files.empty())
     CloseFolders(elem, {OldHome(), files}, RootOf(site), docroots_);
   // Each name is sent to HTTPS as it stands: the visitors of an alias that the certificate lacks would meet a warning.
-  if (text.empty() || Covers(text, Aliases(site))) return;
-  for (XmlNode param = elem.FirstChild(); param; param = param.Next())
-    if (param.GetProp("name") == "redirect_http") param.SetContent("off");
+  if (!text.empty() && !Covers(text, Aliases(site))) convert::FindParam(elem, "redirect_http").SetContent("off");
 }
 
 /// Plesk keeps them in the web server's settings: no file of the customer's tells of them.

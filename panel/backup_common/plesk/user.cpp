@@ -116,8 +116,7 @@ void PleskConv::ConvertUser() {
   }
   if (!name_cut_) return;
   user.SetProp("original", convert::CleanText(first.owner));
-  for (XmlNode param = user.FirstChild(); param; param = param.Next())
-    if (param.GetProp("name") == "name") param.SetProp("generated", "yes");
+  convert::FindParam(user, "name").SetProp("generated", "yes");
 }
 
 std::string PleskConv::ArchiveName() const {
