@@ -21,7 +21,7 @@ bool CanSendEmail() {
   return !axo_cf::GetParam("SMTPServer").empty();
 }
 
-void SendEmail(axo_email::Message& message) {
+void SendEmail(axo_email::Message& message, int patience) {
   if (!CanSendEmail()) {
     AXO_LOG(logger, WARNING, "%s", "Remote email server is not configured. Message not sent");
     return;
@@ -36,13 +36,13 @@ void SendEmail(axo_email::Message& message) {
   // A password never travels in the clear.
   const auto secure = user.empty() ? SmtpServer::Plain : port == TlsPort ? SmtpServer::Tls : SmtpServer::StartTls;
   SmtpServer server(axo_cf::GetParam("SMTPServer"), user, axo_cf::GetParam("SMTPPass"), port, secure);
-  if (const std::string failure = SendBy(server, message); !failure.empty())
+  if (const std::string failure = SendBy(server, message, patience); !failure.empty())
     throw axo_err::Error("send_email", "email_not_send", failure);
 }
 
-std::string SendBy(SmtpServer& server, axo_email::Message& message) {
+std::string SendBy(SmtpServer& server, axo_email::Message& message, int patience) {
   message.AddOptional("Date", axo_date::Format(time(nullptr), "%a, %d %b %Y %H:%M:%S %z"));
-  return server.Send(message);
+  return server.Send(message, patience);
 }
 
 }  // namespace tvo_api

@@ -80,7 +80,8 @@ class ActionUserParams : public tvo_api::FormAction {
       letter.AddTextMsg(str::Replace(Message(ses, "mail_text"), "__url__",
                                      tvo_api::GetNotifyAxoUrl(ses) + "?func=usrparam.confirm&key=" + key),
                         "text/plain");
-      tvo_api::SendEmail(letter);
+      constexpr int patience = 20;  // else a restore, which changes the mail server's settings, would lose all of these
+      tvo_api::SendEmail(letter, patience);
     }
     tvo_api::email_notify::SetEmail(user, email);
     tvo_api::email_notify::SetConfirmKey(user, key);

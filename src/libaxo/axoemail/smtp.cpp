@@ -3,7 +3,9 @@
 #include <libaxo/axorpc/curl.h>
 #include <libaxo/axostr.h>
 
+#include <chrono>
 #include <sstream>
+#include <thread>
 
 namespace axo_email {
 
@@ -38,7 +40,7 @@ int SmtpServer::Check() {
   return result;
 }
 
-std::string SmtpServer::Send(const Message& message) {
+std::string SmtpServer::Send(const Message& message, int patience) {
   const auto from = message.From(true);
   const auto& sender = message.impl_->sender;
   if (!sender && message.From(false).empty()) throw Fail("no_sender", "");
@@ -54,7 +56,11 @@ std::string SmtpServer::Send(const Message& message) {
   transfer.Set(CURLOPT_MAIL_FROM, address);
   transfer.Set(CURLOPT_MAIL_RCPT, recipients.get());
   transfer.ReadFrom(text);
-  const CURLcode result = transfer.Perform();
+  CURLcode result = transfer.Perform();
+  for (; result == CURLE_COULDNT_CONNECT && patience > 0; --patience) {
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    result = transfer.Perform();
+  }
   transfer.Set(CURLOPT_MAIL_RCPT, nullptr);
   transfer.Rethrow();
   return result == CURLE_OK ? "" : curl_easy_strerror(result);

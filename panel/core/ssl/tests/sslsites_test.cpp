@@ -109,9 +109,9 @@ TEST_F(CertsOnSites, EverySiteAnswersAChallenge) {
 }
 
 TEST_F(CertsOnSites, TheOwnerOfOneThatEndsIsToldOnce) {
-  Sh("printf 'SMTPServer 127.0.0.1\\nSMTPPort 2525\\n' >>etc/panvera.conf; "
-     "setsid python3 -uW ignore -m smtpd -n -c DebuggingServer 127.0.0.1:2525 >/tmp/mails 2>&1 &"
-     "timeout 30 sh -c 'until ss -Hltn | grep -q :2525; do sleep 0.1; done'");
+  Sh("(sleep 2; exec setsid python3 -uW ignore -m smtpd -n -c DebuggingServer 127.0.0.1:2525) >/tmp/mails 2>&1 & "
+     "printf 'SMTPServer 127.0.0.1\\nSMTPPort 2525\\n' >>etc/panvera.conf");
+  // The mail server may just be starting anew.
   Must("usrparam sok=ok su=bob lang=en email=bob@example.com");
   Sh("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"UPDATE core_usrparam SET confirm=''\"; : >/tmp/mails");
   Restart();
