@@ -32,10 +32,11 @@ class BackupSettingsTest : public testkit::PanelTest {
     if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
     return str::Trim(done.text);
   }
-  /// Then the list of backups is read from the storage, which would take away what a test lays there.
+  /// After a change the list of backups is read from the storage, which would take away what a test lays there.
+  static void AwaitLists() { EXPECT_TRUE(Soon("! grep -rlE '^status=(PRE|RUN)' var/run/backup2")); }
   static std::string Must(const std::string& request) {
     const std::string reply = PanelTest::Must(request);
-    EXPECT_TRUE(Soon("! grep -rlE '^status=(PRE|RUN)' var/run/backup2"));
+    AwaitLists();
     return reply;
   }
   static std::string Setting(const std::string& name) {
@@ -320,6 +321,7 @@ TEST_F(BackupSettingsTest, ThePageSentAsItOpensChangesNothing) {
   const auto send = [&] {
     browser.Press("form.sheet button.main");
     EXPECT_EQ(browser.Text(".notice.bad, .wrong") + browser.Errors(), "");
+    AwaitLists();
     browser.Open(PanelUrl + "?func=backup2.settings");
   };
   browser.Tick("[type=checkbox][name=enabled]");
