@@ -185,6 +185,22 @@ TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
   Must("backupdata.restore sok=ok behavior=skip_existant elid=user-amy-- version=" + last + " su=low");
   Until("! pgrep -f [b]ackuprun");
   EXPECT_THAT(Sh("getent passwd amy"), HasSubstr("/bin/date"));
+
+  // That nobody could change a backup doesn't tell whether the panel has got the name since.
+  Must("backup.dropsettings sok=ok");
+  Must("backup.storages.edit sok=ok type=local path=/srv/names name=disk");
+  Must("backup.plan.edit sok=ok id=disk name=Disk module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
+       Storage());
+  Must("webdomain.edit sok=ok owner=amy name=panel.example");
+  EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan disk backup"), HasSubstr("<ok/>"));
+  Must("webdomain.delete su=amy elid=panel.example");
+  Sh("echo ServerNameParam panel.example >>etc/panvera.conf");
+  for (const std::string who : {"low", "root"}) {
+    Must("backupdata.restore sok=ok behavior=skip_existant elid=user-amy-- version=" +
+         str::Trim(Sh("ls /srv/names | sed -n s/^backup_//p")) + " su=" + who);
+    Until("! pgrep -f [b]ackuprun");
+    EXPECT_EQ(Must("webdomain su=amy").find("panel.example") != std::string::npos, who == "root") << who;
+  }
 }
 
 // With the server's own files come tables of its services, and what its databases' files were while they were written.

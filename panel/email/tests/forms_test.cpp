@@ -72,6 +72,15 @@ TEST_F(MailTest, AUserReachesOnlyHisOwn) {
   Sh("echo ServerNameParam panel.hoster.example >>etc/panvera.conf");
   for (const char* name : {"panel.hoster.example", "hoster.example", "panel.hoster.example for_admin=on"})
     EXPECT_TRUE(Fails(std::string("emaildomain.edit sok=ok su=bob name=") + name, "People log in to this server"));
+  // They may have been his when a backup was made that nobody could change since.
+  Must("admin.edit sok=ok name=low passwd=low-secret1");
+  for (const char* name : {"panel.hoster.example", "hoster.example"})
+    for (const std::string starter : {"low", "root"}) {
+      Sh("echo '<doc><elem name=\"emaildomain.edit\"><param name=\"name\">" + std::string(name) +
+         "</param></elem></doc>' >tmp/then.xml");
+      Must("backup2.metadata command=restore ours=on sealed=on user=bob filename=tmp/then.xml report_owner=" + starter);
+      EXPECT_EQ(Call("emaildomain.delete elid=" + std::string(name)).code == 0, starter == "root") << name;
+    }
 
   Sh("head -c 3000 /dev/zero >~ann/email/anns.example/ann/.maildir/new/roots");
   // Dovecot may have written its indexes meanwhile, as the owner.

@@ -283,15 +283,16 @@ void ItemRestore::SetCaller(const RestoreData& part, StringMap& params) const {
   for (const std::string& name : backup2::NotFromBackups) params.erase(name);
   for (const char* name : {"elid", "file"}) params.erase(name);
   const bool sealed = IsSealed(archives_, listing_.data), is_account = accounts.contains(part.typeonly());
+  const bool by_super = run_["limited"].empty();
   params["partname"] = part.partname();
   if (is_account) params["name"] = part.name();
   params["owner"] = !is_account ? part.owner() : sealed ? "" : run_["limited"];
-  if (!run_["limited"].empty() && !sealed) params["for_admin"] = "on";  // not a super administrator
+  if (!by_super) params["for_admin"] = "on";
   if (!run_["initiator"].empty()) params["for_admin"] = "off";
   // Whoever has a site at the server's own name is sent a super administrator's log-in, before that one has read a
-  // warning. He can give it by hand; only after the loss of a server he gets all back at once.
-  const bool all_is_his = !run_["whole"].empty() && run_["limited"].empty();
-  if (!all_is_his && !sealed) params["given_names"] = "others";
+  // warning. He can give it by hand; only after the loss of a server he gets all back at once. For others it doesn't
+  // count that nobody has changed the backup: the server may have got a name since that was the customer's then.
+  if (!by_super || (run_["whole"].empty() && !sealed)) params["given_names"] = "others";
 }
 
 bool ItemRestore::RestorePart(const RestoreData& part) {

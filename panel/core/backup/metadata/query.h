@@ -29,7 +29,7 @@ class Query {
 
   std::string user;
   bool for_admin = false;     // an administrator answers for it: he has started this restore
-  bool by_super = false;      // a super administrator, or nobody could change the document
+  bool by_super = false;      // a super administrator
   bool ours = false;          // and the panel has written the document
   std::string gone;           // the domains in it that somebody else has by now
   bool has_zones = false;     // all DNS zones that he had are back, or stay away

@@ -224,7 +224,8 @@ void Restore(const backup2::BackupContext& context) {
   query.ours = context.ours;
   query.gone = GoneDomains(document, context.user);
   query.sealed = sealed;
-  query.by_super = query.servers_name = by_super || query.sealed;
+  // Whatever the document is worth: the panel may have got a name since that was the user's then.
+  query.by_super = query.servers_name = by_super;
   query.all_rights = query.for_admin && query.ours;  // else he could bring himself what he is denied
   query.has_zones = context.ours && context.type.empty() && !document.GetNode("/doc/unread[not(@elid)]");
   std::map<std::string, StringSet> given;
