@@ -107,7 +107,10 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
   if (known) CheckAddress(connection, who);
   if (known) CheckName(connection, who);
   const std::string func = connection.param("func");
-  if (who.level() < axo_access::Admin && SaysMuch(connection)) {
+  // A restore or an import acts for the customer, who may have written what it brings. Only with all rights it is the
+  // panel's own backup, in which he has what an administrator gave him.
+  const bool for_other = !connection.param("su").empty() && connection.param("all_rights") != "on";
+  if ((who.level() < axo_access::Admin || for_other) && SaysMuch(connection)) {
     if (!known) throw axo_err::Access("function", func);
     CheckLines(connection, func);
   }

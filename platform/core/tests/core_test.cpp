@@ -533,7 +533,8 @@ TEST_F(CoreProcess, AUsersLineHasNoMegabytes) {
                {bob, "func=note.mark&elid=" + rows, 1, false},
                {bob, "func=note.mark&elid=" + many, 1, true},
                {bob, "func=note&plid=", 300 << 10, true},
-               {ann, "func=note.edit&text=", 300 << 10, false}};
+               {ann, "func=note.edit&text=", 300 << 10, false},
+               {ann, "func=note.mark&su=bob&elid=" + many, 1, true}};  // as an import does
   for (const auto& c : cases) {
     const std::string answer = c.user.Send("out=xml&" + (c.query + std::string(c.size, '7')));
     EXPECT_EQ(answer.find("type=\"field_data_too_long\"") != answer.npos, c.refused) << c.query << c.size;
