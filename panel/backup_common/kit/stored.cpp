@@ -65,7 +65,7 @@ class Names {
 }  // namespace
 
 std::int64_t LargestDocument() {
-  return std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE) / 64;
+  return std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE) / 256;
 }
 
 bool ChosenPaths::Has(std::string_view path) const {
@@ -209,7 +209,7 @@ void StoredBackup::Check(const std::string& date) const {
 void StoredBackup::Pass(const Choice& wanted, const ResHandle* out, bool system) {
   // A small file can list any number of names. What the panel itself has saved comes back, however large it is.
   const bool is_ours = own_.date != "custom" && IsAdminData(local_dir_);
-  const std::int64_t memory = is_ours ? PTRDIFF_MAX : 16 * LargestDocument();
+  const std::int64_t memory = is_ours ? PTRDIFF_MAX : 64 * LargestDocument();
   Names from_base(axo_file::ConcatPath(temporary_.path, "base"), memory),
       from_own(axo_file::ConcatPath(temporary_.path, "own"), memory);
   Look(system, [&](const std::string& line) {

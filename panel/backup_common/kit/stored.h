@@ -14,7 +14,7 @@
 namespace backup2 {
 
 /// How large ".system/metadata.xml" may be in a backup that strangers had in their hands. The panel itself reads it,
-/// and one of small elements takes thirty times its size there.
+/// several at once, and one of small elements takes fifty times its size there.
 std::int64_t LargestDocument();
 
 /// Paths with all below them, in the form of a listing. An empty path is everything.
