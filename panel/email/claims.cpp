@@ -112,9 +112,16 @@ class Passed {
 } passed;
 
 // Administrators and their imports bring any domain: that of somebody who moves here looks like a bank's, or like one
-// whose mail stays with another provider, until he changes his DNS. So it has a week before "Problems" names it.
+// whose mail stays with another provider, until he changes his DNS. So it has a week before "Problems" names it. And
+// many a customer moves his mail to another provider later: then his site's letters to him go on to the mailboxes here,
+// which nobody reads any more. So each domain is looked at once a week.
 
-constexpr char Problem[] = "emaildomain.elsewhere", Period[] = "ImportedMailCheckPeriod", Imported[] = "imported";
+constexpr char Problem[] = "emaildomain.elsewhere", Period[] = "ImportedMailCheckPeriod";
+/// The property with the day on which the domain has come, or was last looked at.
+constexpr char Seen[] = "imported";
+/// Its value once "Problems" has named the domain. Whoever deletes that problem knows better: other servers may only
+/// filter its mail.
+constexpr char Told[] = "told";
 
 /// Nothing while no resolver answers: that says nothing of the domain.
 std::optional<bool> ComesHere(const std::string& name) {
@@ -125,34 +132,42 @@ std::optional<bool> ComesHere(const std::string& name) {
   }
 }
 
-/// Looks at the domains that have had their week, and at those that "Problems" names.
+void Note(const std::string& name, const std::string& seen) {
+  const auto domain = tvo_db::GetCache()->Get<tvo_db::EmailDomainTable>();
+  if (domain->Name.Lookup(name)) tvo_db::GetCache()->Get<tvo_db::EmailDomainProps>()->Set(domain->Id, Seen, seen);
+}
+
 struct CheckImported : tvo_api::Action {
   CheckImported() : Action("emaildomain.imported", axo_access::AccessSuper) {}
 
   void Execute(Session&) const override {
     StringSet names;
-    if (tvo_api::HasProblem(Problem, Imported))
-      names = str::Split<StringSet>(tvo_api::GetProblemParams(Problem, Imported)["names"], ", ");
-    std::erase_if(names, [](const auto& name) { return ComesHere(name).value_or(false); });
-    const std::string due = tvo_db::Sql(" name=? AND value<=?", Imported, (axo_date::Date() - 7).AsDate());
-    StringVector known;
+    if (tvo_api::HasProblem(Problem, Seen))
+      names = str::Split<StringSet>(tvo_api::GetProblemParams(Problem, Seen)["names"], ", ");
+    const std::string today = axo_date::Date();
+    StringMap looked_at;  // stored at the end: nobody is to wait for the database meanwhile
+    for (const auto& name : StringSet(names)) {
+      if (!ComesHere(name).value_or(false)) continue;
+      names.erase(name);
+      looked_at[name] = today;
+    }
     for (const auto& name :
-         Column("SELECT name FROM emaildomain WHERE id IN (SELECT domain FROM emaildomain_props WHERE" + due + ")")) {
+         Column("SELECT d.name FROM emaildomain d LEFT JOIN emaildomain_props p ON p.domain=d.id AND p.name=? "
+                "WHERE p.value IS NULL OR p.value<=? ORDER BY p.value LIMIT 100",
+                Seen, (axo_date::Date() - 7).AsDate())) {
       const auto here = ComesHere(name);
       if (!here) continue;  // next time
       if (!*here) names.insert(name);
-      known.push_back(name);
+      looked_at[name] = *here ? today : Told;
     }
     if (names.empty()) {
-      tvo_api::DeleteProblem(Problem, Imported);
+      tvo_api::DeleteProblem(Problem, Seen);
     } else {
-      tvo_api::RegisterProblem(Problem, Imported, tvo_api::ProblemWarning, 0)
+      tvo_api::RegisterProblem(Problem, Seen, tvo_api::ProblemWarning, 0)
           .add_param("names", str::Join(names, ", "))
           .Post();
     }
-    for (const auto& name : known)
-      tvo_db::GetCache()->Get<tvo_db::EmailDomainProps>()->DbDelete(
-          due + tvo_db::Sql(" AND domain=(SELECT id FROM emaildomain WHERE name=?)", name));
+    for (const auto& [name, seen] : looked_at) Note(name, seen);
   }
 };
 
@@ -197,9 +212,8 @@ void RefuseMailOfOthers(const Session& ses, const std::string& name) {
       .add_param("servers", str::Join(StringVector(servers.begin(), servers.end()), ", "));
 }
 
-void NoteImport(const Session& ses, const Domain& domain) {
-  if (tvo_api::AnswersForAdmin(ses))
-    tvo_db::GetCache()->Get<tvo_db::EmailDomainProps>()->Set(domain->Id, Imported, axo_date::Date());
+void NoteNew(const Domain& domain) {
+  tvo_db::GetCache()->Get<tvo_db::EmailDomainProps>()->Set(domain->Id, Seen, axo_date::Date());
 }
 
 }  // namespace tvopriv_email

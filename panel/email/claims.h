@@ -13,8 +13,7 @@ namespace tvopriv_email {
 /// is locked: it can take some seconds.
 void RefuseMailOfOthers(const tvo_api::Session& ses, const std::string& name);
 
-/// For a new domain that an administrator or his import has brought past that: when its mail still goes elsewhere a
-/// week later, "Problems" says so.
-void NoteImport(const tvo_api::Session& ses, const email::Domain& domain);
+/// For a new domain. When its mail goes elsewhere a week later, or in any week from then on, "Problems" says so.
+void NoteNew(const email::Domain& domain);
 
 }  // namespace tvopriv_email

@@ -284,7 +284,7 @@ void ActionDomains::New(Session& ses) const {
   SetAddress(ses, domain);
   SetCertificate(ses, domain);
   domain->Post();
-  NoteImport(ses, domain);
+  NoteNew(domain);
   tvo_limit::CheckLimit(owner, "emaildomains");
   if (domain->Secure) tvo_limit::CheckLimit(owner, "ssl");
   AddDomain(domain);

@@ -353,12 +353,24 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   Must("emaildomain.delete elid=copied.example");
   Must("emaildomain.imported");
   EXPECT_THAT(Must("problems"), testing::Not(HasSubstr("copied.example")));
-  // It also looks at one that an administrator has made by hand: its owner may have his mail elsewhere.
-  Must(Mail("owner=max name=copied.example ipsrc=192.0.2.1"));
-  EXPECT_EQ(Ask("SELECT COUNT(*) FROM emaildomain_props p JOIN emaildomain d ON d.id=p.domain WHERE p.name='imported' "
-                "AND d.name='copied.example'"),
-            "1");
-  Must("emaildomain.delete elid=copied.example");
+
+  // A customer may move his mail to another provider at any time. Who knows better hears of it only once.
+  InPanel("echo 'PublicResolvers 127.0.0.1' >>etc/panvera.conf");
+  Must("domain.edit sok=ok ip_existing=192.0.2.1 maildomain=on owner=ann name=leaves.example");
+  const auto a_week_later = [] {
+    Sql("UPDATE emaildomain_props SET value='2020-01-01' WHERE name='imported' AND value<>'told' AND "
+        "domain=(SELECT id FROM emaildomain WHERE name='leaves.example')");
+    Must("emaildomain.imported");
+    return Must("problems");
+  };
+  EXPECT_THAT(a_week_later(), Not(HasSubstr("to this server: leaves.example")));
+  Must(
+      "domain.record.delete plid=leaves.example 'elid=leaves.example. MX 10 mail.leaves.example., "
+      "leaves.example. MX 20 mail.leaves.example.'");
+  Must(Record("leaves.example", "name=leaves.example. rtype=mx priority=10 domain=mx.elsewhere.example."));
+  EXPECT_THAT(a_week_later(), HasSubstr("to this server: leaves.example"));
+  Must("problems.delete 'elid=emaildomain.elsewhere imported'");
+  EXPECT_THAT(a_week_later(), Not(HasSubstr("to this server: leaves.example")));
   InPanel("echo 'PublicResolvers 192.0.2.2' >>etc/panvera.conf; echo 'nameserver 192.0.2.2' >/etc/resolv.conf");
 }
 
