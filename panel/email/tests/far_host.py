@@ -2,7 +2,7 @@
 
   dns                  says on 127.0.0.1 where far.example takes its mail, and that nothing else exists
   smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer;
-                       /tmp/far.letters gets a line with the subject for each recipient
+                       /tmp/far.letters gets a line with the subject for each recipient; "refused" it doesn't take
   smtp old             the same, but fails when TLS begins
   verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name
 """
@@ -46,6 +46,9 @@ class Smtp(socketserver.StreamRequestHandler):
                 sender = b"X-Peer: %s\r\n" % self.client_address[0].encode()
                 message = sender + b"".join(iter(self.rfile.readline, b".\r\n"))
                 subject = re.search(rb"\nSubject: (\w*)", message)[1]
+                if subject == b"refused":
+                    self.wfile.write(b"550 spam\r\n")
+                    continue
                 with open(b"/tmp/far." + subject, "wb") as file:
                     file.write(message)
                 with open("/tmp/far.letters", "ab") as file:

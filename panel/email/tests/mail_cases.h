@@ -101,6 +101,7 @@ TEST_F(MailTest, TheResponderAnswersPeopleOnceADay) {
   }
   EXPECT_TRUE(Holds("one@holiday.example", "QmFjayBpbiBNYXkNCg=="));
   EXPECT_TRUE(Holds("one@holiday.example", "From: away@holiday.example"));
+  EXPECT_TRUE(Holds("one@holiday.example", "Return-Path: <away@holiday.example>")) << "whose SPF record allows it";
   EXPECT_EQ(Sh(Inbox("one@holiday.example") + " | grep -c Auto-Submitted"), "1\n");
   EXPECT_THAT(Sh(Inbox("two@holiday.example")), Not(HasSubstr("Auto-Submitted")));
 

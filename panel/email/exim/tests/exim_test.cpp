@@ -202,6 +202,26 @@ TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
   EXPECT_TRUE(Soon("test -e /tmp/went-on"));
 }
 
+// Spam would go back to whomever it names as its sender, and he would take his own letter for lost.
+TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
+  AddDomain("copy.example");
+  AddBox("sender@copy.example");
+  AddBox("keeps@copy.example", "forward=you@far.example");
+  AddBox("only@copy.example", "forward=you@far.example dontsave=on");
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
+  ASSERT_TRUE(Soon("ip netns exec outside ss -Hltn", ":25"));
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("keeps@copy.example")));
+  ASSERT_TRUE(Sent("keeps@copy.example", "refused", "--from sender@copy.example"));
+  EXPECT_TRUE(Holds("keeps@copy.example", "Subject: refused"));
+  EXPECT_TRUE(Delivered("! mailq | grep copy.example"));
+  EXPECT_EQ(Sh(Inbox("sender@copy.example")), "");
+  ASSERT_TRUE(Sent("only@copy.example", "refused", "--from sender@copy.example"));
+  EXPECT_TRUE(Holds("sender@copy.example", "generated from only@copy.example"));
+  Sh("systemctl stop far far-dns");
+}
+
 // A stranger chooses to whom they go.
 TEST_F(MailTest, AutomaticAnswersToASilentHostKeepNoQueueWaiting) {
   AddDomain("quiet.example");
