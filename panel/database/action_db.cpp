@@ -1,6 +1,6 @@
 #include "action_db.h"
 
-#include <libaxo/axofile.h>
+#include <database/driver_tools.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/stdconfig.h>
@@ -14,10 +14,7 @@ namespace tvopriv_action_database {
 namespace {
 
 using tvo_api::Session;
-
-bool HasProgram(const std::string& name) {
-  return !axo_cf::GetPath(name).empty() || !axo_file::GetFullPath(name).empty();
-}
+using tvopriv_dbms::ClientProgram;
 
 void WarnOfMissingTools(Session& ses) {
   const auto warn = [&](const char* banner, const char* programs) {
@@ -26,9 +23,9 @@ void WarnOfMissingTools(Session& ses) {
   const auto types = tvo_db::GetCache()->Query(
       "SELECT DISTINCT type FROM db_server WHERE EXISTS (SELECT 1 FROM db_assign WHERE db_server = db_server.id)");
   for (; !types->Eof(); types->Next()) {
-    if (types->Str() == "mysql" && !(HasProgram("mysqlcheck") && HasProgram("mysqldump")))
+    if (types->Str() == "mysql" && (ClientProgram("mysqlcheck").empty() || ClientProgram("mysqldump").empty()))
       warn("mysql_no_dump_util", "mysqlcheck, mysqldump");
-    if (types->Str() == "postgresql" && !HasProgram("pg_dump")) warn("pgsql_no_dump_util", "pg_dump");
+    if (types->Str() == "postgresql" && ClientProgram("pg_dump").empty()) warn("pgsql_no_dump_util", "pg_dump");
   }
 }
 

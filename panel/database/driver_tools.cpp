@@ -145,6 +145,17 @@ StringVector SplitArguments(const std::string& line) {
   return words;
 }
 
+StringVector ClientProgram(const std::string& tool) {
+  if (const StringVector command = SplitArguments(axo_cf::GetPath(tool)); !command.empty()) return command;
+  StringVector names = {tool};
+  // First: by the old names newer ones complain of these, and a dump that meets a change reads what they say.
+  if (const std::string mysql = "mysql"; tool.starts_with(mysql))
+    names.insert(names.begin(), str::Append("mariadb", tool.substr(mysql.size()), "-"));
+  for (const auto& name : names)
+    if (const std::string path = axo_file::GetFullPath(name); !path.empty()) return {path};
+  return {};
+}
+
 void CheckLogin(const std::string& name, const std::string& password) {
   if (name.empty()) throw axo_err::Value("username", "");
   if (password.empty()) throw axo_err::Value("password", "");

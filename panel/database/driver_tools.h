@@ -22,6 +22,10 @@ std::string GetValidCfPath(const std::string& name);
 /// A setting that holds several arguments, cut at the blanks outside quotes.
 StringVector SplitArguments(const std::string& line);
 
+/// The command of a client program: its path setting, or where it lies. MariaDB 11 has no "mysqldump" any more, only
+/// "mariadb-dump", and so with the others. Empty when it isn't installed.
+StringVector ClientProgram(const std::string& tool);
+
 /// Throws a bad value for an empty name or password: a server would take them for "anybody" and "none needed".
 void CheckLogin(const std::string& name, const std::string& password);
 

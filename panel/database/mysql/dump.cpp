@@ -29,9 +29,10 @@ std::string OptionLine(const std::string& name, const std::string& value) {
   return name + "=\"" + str::Replace(value, {{"\\", "\\\\"}, {"\"", "\\\""}, {"\n", "\\n"}, {"\r", "\\r"}}) + "\"\n";
 }
 
+/// Since 11.4 MariaDB's programs go to no server elsewhere, or in a container, that has no certificate.
 std::string LoginSection(const std::string& tool, const std::string& user, const std::string& password) {
   return "[" + tool + "]\n" + OptionLine("user", user) + OptionLine("password", password) +
-         OptionLine("default-character-set", Charset) + "\n";
+         OptionLine("default-character-set", Charset) + "loose-ssl-verify-server-cert=0\n\n";
 }
 
 bool IsRoutine(const Object& object) {
@@ -111,12 +112,8 @@ bool AddChanged(const std::string& errors, StringSet& tables) {
 /// The arguments with which a client program reaches the server. `failure` is thrown when it isn't installed.
 StringVector Client(const std::string& tool, const std::string& failure, const std::string& option_file,
                     const axo_db::ConnectionParams& server) {
-  StringVector command = tvopriv_dbms::SplitArguments(axo_cf::GetPath(tool));
-  if (command.empty()) command = {axo_file::GetFullPath(tool)};
-  if (command[0].empty()) {
-    AXO_DEBUG(logger, "'%s' not found", tool.c_str());
-    throw dbms::Fail(failure);
-  }
+  StringVector command = tvopriv_dbms::ClientProgram(tool);
+  if (command.empty()) throw ClientFailure(failure, tool + ": not found");
   const auto [host, port] = axo_db::SplitHost(server.host);
   command.insert(command.end(), {"--defaults-file=" + axo_file::RealPath(option_file), "--host=" + host});
   if (port) command.insert(command.end(), {"--port=" + str::Str(port), "--protocol=tcp"});

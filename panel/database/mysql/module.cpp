@@ -34,6 +34,11 @@ std::string DefaultOptionFile() {
   return !axo_file::Exists(mariadb) && axo_file::Exists(mysql) ? mysql : mariadb;
 }
 
+std::string DefaultProgram() {
+  const std::string mysqld = "/usr/sbin/mysqld", mariadbd = "/usr/sbin/mariadbd";
+  return !axo_file::Exists(mysqld) && axo_file::Exists(mariadbd) ? mariadbd : mysqld;
+}
+
 void FixMysqldIni() {
   if (!IsCentOS8()) return;
   const tvo_api::Fix fix("fix_TVO-1375_mysqld_ini_centos_8", true);
@@ -51,7 +56,7 @@ TVO_MODULE(dbms_mysql, "database") {
   axo_cf::AddParam("MySQLDumpOptions", GetDefaultMysqldumpOpts());
   const std::string options = axo_cf::GetParam("MySQLDumpOptions");
   apistat::Info(options.empty() ? "MySQLDumpOptions not used" : "MySQLDumpOptions used - '" + options + "'");
-  axo_cf::SetPathDefault("mysqld", "/usr/sbin/mysqld");
+  axo_cf::SetPathDefault("mysqld", DefaultProgram());
   axo_cf::SetPathDefault("mysqld.ini", DefaultOptionFile());
   // It reads all its files for this, and leaves the running server alone.
   axo_cf::SetPathDefault("mysql_test", axo_cf::GetPath("mysqld") + " --user=mysql --verbose --help >/dev/null");

@@ -16,6 +16,11 @@ namespace {
 
 constexpr char ServerSection[] = "mysqld";
 
+/// Enters the server's section, which has another name in the files of MariaDB 11.
+bool FindServer(misc_cf::Section& section) {
+  return section.Find(ServerSection) || section.Find("mariadbd");
+}
+
 /// The server takes "-" and "_" alike, and prints the first.
 std::string OptionName(const std::string& name) {
   return str::Replace(name, "_", "-");
@@ -107,7 +112,7 @@ class jSetSrvParam : public tvopriv_dbms::SettingJob {
 
     const ConfRef file = misc_cf::INIFile::Config(path, false);
     const auto section = file.Get<misc_cf::Section>();
-    if (!section->Find(ServerSection))
+    if (!FindServer(*section))
       throw axo_err::Missed("ini_section", ServerSection).add_param("inifile", path, axo_access::AccessAdmin);
     Change(file, [&] { return drop ? Drop(section->lines, name) : Set(section->lines, name, ToFile(value)); });
   }
@@ -154,7 +159,7 @@ void MySQL::GetCustomConfigParams(StringMap& options, const std::string& contain
   const std::string path = OptionFile(container);
   if (path.empty() || !axo_file::Exists(path)) return;
   const auto section = misc_cf::INIFile::Get<misc_cf::Section>(path, false);
-  if (!section->Find(ServerSection)) return;
+  if (!FindServer(*section)) return;
   auto& lines = section->lines;
   for (lines.First(); !lines.Eof(); lines.Next()) options[OptionName(lines.name.Str())] = FromFile(lines.value.Str());
 }

@@ -27,6 +27,16 @@ TEST_F(Dumps, AreReadWithoutTheAdministratorsRights) {
   EXPECT_THAT(InPanel("cat /tmp/spy.sql").text, AllOf(HasSubstr("FUNCTION `peek`"), HasSubstr("VIEW `v`")));
 }
 
+TEST_F(Dumps, AreMadeAndLoadedByMariaDb11WhichHasOtherNamesForItsPrograms) {
+  AddFilled("later");
+  InPanel("mkdir /tmp/names && mv /usr/bin/mysql{,dump,check} /tmp/names");
+  Must("db.dump name=later server=MySQL backuptmpdir=" + home);
+  AsRoot("DELETE FROM later.t");
+  Must("db.restore type=db su=ann server=MySQL name=later path=" + home + "/later.sql");
+  EXPECT_EQ(Number("later"), "7\n");
+  InPanel("mv /tmp/names/* /usr/bin");
+}
+
 TEST_F(Dumps, HoldWhatASiteEmptiesDropsOrRenamesMeanwhile) {
   AddFilled("busy");
   AsRoot(

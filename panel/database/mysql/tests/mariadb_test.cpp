@@ -65,6 +65,11 @@ TEST_F(MariaDb, SettingsChangeAndARefusedOneLeavesTheServerRunning) {
   Refused("unset expire-logs-days; fail");
   EXPECT_EQ(InPanel(show).text, before);
   EXPECT_THAT(Root("SELECT @@expire_logs_days"), testing::StartsWith("3"));
+
+  InPanel("sed -i 's/^.mysqld]/[mariadbd]/' /etc/mysql/mariadb.conf.d/50-server.cnf");  // as MariaDB 11 has it
+  Do("set expire-logs-days 4");
+  EXPECT_THAT(Root("SELECT @@expire_logs_days"), testing::StartsWith("4"));
+  EXPECT_THAT(Do("param bind-address"), HasSubstr("[*/"));
 }
 
 TEST_F(MariaDb, AUserDoesWhatWasGrantedFromWhereItWasAllowed) {
