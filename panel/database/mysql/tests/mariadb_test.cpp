@@ -72,6 +72,14 @@ TEST_F(MariaDb, SettingsChangeAndARefusedOneLeavesTheServerRunning) {
   EXPECT_THAT(Do("param bind-address"), HasSubstr("[*/"));
 }
 
+TEST_F(MariaDb, ListensWhereItsSettingsSayThoughDebianHasSystemdListen) {
+  Do("set bind-address 127.0.0.1");
+  InPanel("systemctl stop mariadb; systemctl enable --now mariadb.socket; systemctl start mariadb");
+  ASSERT_THAT(InPanel("ss -Htln sport = 3306").text, HasSubstr("*:3306"));
+  InPanel("etc/features/panvera-pkg-mysql.sh on");
+  EXPECT_THAT(InPanel("ss -Htln sport = 3306").text, HasSubstr(" 127.0.0.1:3306"));
+}
+
 TEST_F(MariaDb, AUserDoesWhatWasGrantedFromWhereItWasAllowed) {
   if (Root("SELECT @@bind_address") != "*\n") Do("set bind-address *");
   Do("create a_b; create axb; user ann pw; grant a_b ann select,create");

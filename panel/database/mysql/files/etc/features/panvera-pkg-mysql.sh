@@ -13,6 +13,12 @@ on)
   printf '[Service]\nLimitNOFILE=524288\n' | put - /etc/systemd/system/mariadb.service.d/panvera-files.conf
   ! has_systemd || put etc/features/mysql/temporary.cnf /etc/mysql/conf.d/00-panvera.cnf
   put_once etc/features/mysql/panvera.cnf $conf
+  # Debian has switched it on with an update: from the next boot on the server listens to all hosts, whatever its settings
+  # say, and starts again when it was stopped.
+  if has_systemd && systemctl -q is-enabled mariadb.socket 2>/dev/null; then
+    systemctl -q disable --now mariadb.socket
+    touch $conf
+  fi
   # A server that runs with that is left alone: this script also runs when phpMyAdmin comes or goes.
   if ! mariadb-admin -s ping >/dev/null 2>&1 || [ $conf -nt /run/mysqld/mysqld.pid ]; then
     service_restart mariadb
