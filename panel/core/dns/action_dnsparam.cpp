@@ -38,14 +38,15 @@ const struct {
   const char *field, *param;
   bool (*check)(std::string& word);
   bool is_list;
+  bool proves = false;  // by it an authority could take somebody for the owner of a new domain
 } settings[] = {{"subdom", "DefaultARecords", IsOwnHost, true},
                 {"email", "DomainContact", IsContact, false},
-                {"ns", "NameServers", OfHost<&test::SubDomain>, true},
-                {"mx", "MailServers", OfHost<&test::SrvRecordTarget>, true},
+                {"ns", "NameServers", OfHost<&test::SubDomain>, true, true},
+                {"mx", "MailServers", OfHost<&test::SrvRecordTarget>, true, true},
                 {"nsips", "NsIps", test::Or<&test::Ip, &test::Net>, true},
                 {"dnshostname", "DnsHostname", OfHost<&test::SubDomain>, false},
                 {"default_dmarc", "DefaultDMARC", test::AsciiPrintable, false},
-                {"default_spf", "DefaultSPF", test::AsciiPrintable, false}};
+                {"default_spf", "DefaultSPF", test::AsciiPrintable, false, true}};
 
 void FixAllZones(const Session& ses) {
   StringVector zones;
@@ -152,6 +153,8 @@ class DnsParam : public tvo_api::FormAction {
       std::string value = ses.Param(setting.field);
       if (setting.is_list) value = str::Join(str::Listed(value), " ");
       if (!ses.Has(setting.field) || value == axo_cf::GetParam(setting.param)) continue;
+      // A domain that holds the panel's name may be made later, by a super administrator.
+      if (setting.proves && ses.auth.level() < axo_access::Super) throw Fail("new_domains", "");
       for (const std::string& word : setting.is_list ? str::Words(value) : StringVector{value})
         if (std::string copy = word; !word.empty() && !setting.check(copy)) throw axo_err::Value(setting.field, word);
       // Mail domains have records of the old ones, which go with them.

@@ -106,7 +106,11 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
     for (const std::string& who : {std::string(" su=ann"), low}) EXPECT_TRUE(Refused(request + who, words));
   EXPECT_TRUE(Refused("user.delete elid=ann" + low, words));
   EXPECT_TRUE(Refused(Record("own.test", "rtype=dname name=own.test. domain=x.own.test. su=ann"), words));
-  EXPECT_TRUE(Refused("dnsparam sok=ok fixall=on ns=ns.evil." + low, words));
+  EXPECT_TRUE(Refused("dnsparam.fixall domains=own.test ns=ns.evil." + low, words));
+  // Nor do domains that are made later begin so.
+  for (const std::string setting : {"ns=ns.evil.", "mx=mx.evil.", "default_spf=any"})
+    EXPECT_TRUE(Refused("dnsparam sok=ok " + setting + low, "New domains get")) << setting;
+  Must("dnsparam sok=ok 'mx=mail mail' subdom='www ftp mail smtp pop'" + low);
   EXPECT_TRUE(Answers("panel.own.test A", "192.0.2.9"));
 
   // By such records he would get a certificate for it.
@@ -149,6 +153,10 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
         std::string("domain.edit sok=ok name=mail.own.test owner=ann ip=192.0.2.66"),  // its mail server
         std::string("load_dns_zone name=own.test type=master owner=ann")})
     EXPECT_TRUE(Refused(request + low, "can get a certificate"));
+  Must("dnsparam sok=ok usednssec=on");
+  for (const std::string keys : {"get elid", "set plid"})
+    EXPECT_TRUE(Refused("dnssec.backup." + keys + "=own.test" + low, "can get a certificate"));
+  Must("dnsparam sok=ok usednssec=off");
   // By a backup that he has changed neither. Without a mail server the letters go to the domain's own address.
   Shell(
       "printf '<doc><record><name>panel</name><type>A</type><ip>192.0.2.1</ip></record><record><name>@</name><type>A"
