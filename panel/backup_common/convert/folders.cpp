@@ -300,10 +300,15 @@ StringMap Converter::FindPasswords(const std::string& home, const StringSet& roo
 }
 
 void Converter::MovePaths(const std::string& home, const StringMap& folders) const {
-  for (StringVector waiting{home}; !waiting.empty();) try {
+  convert::MovePaths(work_.GetFolder(home), folders, true);
+}
+
+void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, bool foreign) {
+  for (StringVector waiting{""}; !waiting.empty();) try {
       const std::string path = waiting.back();
       waiting.pop_back();
-      const auto folder = work_.GetFolder(path);
+      const auto folder = path.empty() ? home : home.GetFolder(path);
+      if (!folder) continue;  // it has gone meanwhile
       // A stranger chooses how long the new paths are, and how often the old ones stand there.
       const auto replace = [&folder](const std::string& name, const std::string& text) {
         if (axo_file::IsFull(folder.name())) throw NoRoom();
@@ -312,7 +317,7 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
       StringVector links, settings;
       for (auto dir = folder.GetDir(); dir.Read();) {
         const auto entry = dir.Info();
-        if (entry.IsDir() && !IsTooDeep(path)) waiting.push_back(path + "/" + dir.name());
+        if (entry.IsDir() && !IsTooDeep(path)) waiting.push_back(axo_file::ConcatPath(path, dir.name()));
         if (entry.IsLink()) links.push_back(dir.name());
         if (entry.IsFile() && entry.Size() < 1 << 20 && IsProgramsSettings(dir.name())) settings.push_back(dir.name());
       }
@@ -321,8 +326,9 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
         std::string target = old;
         UpdateDocrootPath(folders, target);
         if (target == old) continue;
+        const auto owner = folder.Info(link).GetAttrs();
         folder.Remove(link, false);
-        folder.MkSymLink(link, target);
+        folder.MkSymLink(link, target, owner);
       }
       for (const std::string& name : settings) {
         const std::string old = ReadText(folder, name);
@@ -333,10 +339,12 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
       }
       // One missing file that these settings have PHP load for each page closes the whole site.
       for (const char* name : {".htaccess", ".user.ini"}) {
-        std::string text;
-        for (const std::string& line : ReadLines(folder, name)) text += FitSetting(line);
+        const std::string old = ReadText(folder, name);
+        std::string text = foreign ? "" : old;
+        if (foreign)
+          for (const std::string& line : ReadLines(folder, name)) text += FitSetting(line);
         if (!text.empty()) UpdateDocrootPath(folders, text);
-        if (text != ReadText(folder, name)) replace(name, text);
+        if (text != old) replace(name, text);
       }
     } catch (const axo_file::Fail& error) {
       AXO_LOG(logger, WARNING, "Not all paths are new: %s", error.what());

@@ -133,6 +133,13 @@ StringMap MovedBelow(const std::string& top, const StringMap& docroots) {
   return folders;
 }
 
+std::string FormerHome(const axo_xml::Xml& document) {
+  const XmlNode record = document.GetNode("/doc[not(external)]/elem[@name='user.edit']");
+  // Backups of before don't tell it.
+  const std::string home = record ? record.GetProp("home") : "";
+  return record && home.empty() ? axo_file::ConcatPath("/var/www", record.GetProp("elid"), "data") : home;
+}
+
 std::string NewPlace(const StringMap& folders, const std::string& path) {
   for (std::string above = path; above.size() > 1; above = axo_file::SplitPath(above).first)
     if (const auto moved = folders.find(above); moved != folders.end())

@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
 
@@ -23,6 +24,12 @@ void UpdateDocrootPath(const StringMap& docroots, std::string& text);
 StringMap MovedFolders(const std::string& from, const std::string& to, const StringMap& docroots);
 /// The same for commands, which begin in the home: "php public_html/cron.php". Only for what lies in that folder.
 StringMap MovedBelow(const std::string& top, const StringMap& docroots);
+
+/// Does so in all of a home: in links, and in the files that Apache, PHP and programs read as settings. Those of
+/// another panel get what this server's web servers need, too.
+void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, bool foreign);
+/// Where the files of a backup's user lay; empty for another panel's, whose converter has seen to all that names them.
+std::string FormerHome(const axo_xml::Xml& document);
 
 /// Where a path below the home is when those folders in it have moved.
 std::string NewPlace(const StringMap& folders, const std::string& path);

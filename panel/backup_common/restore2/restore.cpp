@@ -1,5 +1,6 @@
 #include "restore.h"
 
+#include <backup_common/convert/objects.h>
 #include <backup_common/kit/arrival.h>
 #include <backup_common/kit/encode.h>
 #include <backup_common/kit/journal.h>
@@ -10,7 +11,7 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
-#include <libaxo/axofile_safe.h>
+#include <libaxo/axofile_home.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -131,6 +132,11 @@ class Way {
       if (job_.user == "root") RestoreZones();
     });
     TellStaying();
+    if (const std::string home = job_.user == "root" ? "" : axo_user::GetHome(job_.name);
+        !former_home_.empty() && former_home_ != home)
+      Try("Paths", [&] {
+        convert::MovePaths(axo_file::safe::OpenHome(job_.name, home), {{former_home_, home}}, false);
+      });
     // He may come from a server with other programs.
     if (job_.user != "root" && (date_ == "custom" || !has_files_)) Try("Protected folders", [this] { CloseFolders(); });
     Databases(false);
@@ -510,10 +516,11 @@ class Way {
     }
   }
 
-  /// Reads the document's databases, if it can be read.
+  /// Reads the document's databases and where he lived, if it can be read.
   void FindKnown() try {
     if (!axo_file::Exists(InSystem(Metadata))) return;
     const axo_xml::XmlFile document(Document());
+    former_home_ = convert::FormerHome(document);
     for (const auto& elem : document.GetNodes("//list[@name='db']/elem")) known_[elem.GetProp("elid")];
     for (const auto& type : document.GetNodes("//list[@name='db']/elem/param[@name='type']"))
       known_[type.Parent().GetProp("elid")] = type.Str();
@@ -552,7 +559,8 @@ class Way {
   std::optional<uid_t> account_;
   StringMap damages_;   // by day
   StringSet standing_;  // databases, if there are any
-  StringMap known_;     // databases of the document, by their keys, with the types of their servers if it tells them
+  std::string former_home_;
+  StringMap known_;  // databases of the document, by their keys, with the types of their servers if it tells them
   StoredBackup backup_;
   bool keeps_ = false;  // what he has: he gets only what is missing
   bool accounts_stay_ = false, tables_stay_ = false;

@@ -19,7 +19,10 @@ class BackupImportTest : public testkit::PanelTest {
     Restart();
     for (const std::string name : {"ann", "bob"}) AddUser(name);
     InPanel("sbin/webgated 127.0.0.1 1500");
-    InPanel("echo hers >/var/www/ann/data/a.txt");
+    InPanel(
+        "echo hers >/var/www/ann/data/a.txt; cd /var/www/ann/data; mkdir www; ln -s $PWD/a.txt www; "
+        "echo \"auto_prepend_file = $PWD/www/wall.php\" >www/.user.ini; chown -hR ann: www");
+    Must("scheduler.edit sok=ok su=ann schedule_type=type_basic run_every=every_day command=/var/www/ann/data/www/job");
     Must("backup2.settings sok=ok enabled=on storage_type=stype_local path_local=/srv/all full_count=2 daily_count=2");
     Must("user.edit sok=ok elid=ann backup=on");
     InPanel("sbin/backup2");
@@ -60,6 +63,11 @@ TEST_F(BackupImportTest, ACustomerGetsABackupIntoHisOwnAccount) {
     EXPECT_THAT(Load("bob", fields), HasSubstr("<h1")) << fields;
     ExpectCame(fields);
   }
+  // What names her home there names his here.
+  EXPECT_TRUE(
+      Soon("cd /var/www/bob/data/www; cat .user.ini; readlink a.txt; stat -c %U a.txt; crontab -l -u bob | grep -c job",
+           "auto_prepend_file = /var/www/bob/data/www/wall.php\n/var/www/bob/data/a.txt\nbob\n1\n"));
+  EXPECT_THAT(InPanel("crontab -l -u bob").text, HasSubstr("/var/www/bob/data/www/job"));
   const struct {
     std::string fields, told;
   } refused[] = {

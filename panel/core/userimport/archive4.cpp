@@ -1,6 +1,7 @@
 // The road of an archive: objects first, then the files, mail and databases that need them.
 #include "archive4.h"
 
+#include <backup_common/convert/objects.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_room.h>
@@ -294,6 +295,7 @@ void ImportAxo4Arc::DoImport(Session& ses) {
     PushError(axo_err::Error("userimport", "extract_all", trouble));
     if (replace_) steps_.clear();  // half a dump may load, and would take a whole database's place
   }
+  if (old_home != account_->Home.AsString()) MovePaths(old_home);
   AddProgress(ses, "files_email");
   ExtractEmailBoxLocal(mail);
   AddProgress(ses, "db");
@@ -446,6 +448,14 @@ std::string ImportAxo4Arc::UnpackMailbox(const std::string& address, const std::
   const Folder maildir = userimport::ConvertLetters(user_, address, mail, parts_);
   maildir.Keep(true);
   return maildir.name();
+}
+
+void ImportAxo4Arc::MovePaths(const std::string& old_home) {
+  try {
+    convert::MovePaths(account_->GetHome(), {{old_home, account_->Home}}, false);
+  } catch (const std::exception&) {
+    PushError(axo_err::Error("userimport", "no_room"));
+  }
 }
 
 void ImportAxo4Arc::RepairDirAccess() {

@@ -53,6 +53,8 @@ class ImportAxo4Arc : public ImportAxo4Tools {
   std::string UnpackMailbox(const std::string& address, const std::string& member);
   void ExtractEmailBoxLocal(const StringMap& mail);
   void ExtractMailbox(const std::string& address, const std::string& mail);
+  /// What names his folders there names them here afterwards.
+  void MovePaths(const std::string& old_home);
   void RepairDirAccess();
 
   std::string path_;

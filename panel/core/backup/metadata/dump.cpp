@@ -6,6 +6,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/tvoapi.h>
 #include <tvocommonbase/notloaded.h>
+#include <tvodb/user.h>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -22,6 +23,7 @@ void SaveUser(const Xml& document, const std::string& user) {
   const XmlNode elem = GetEditAction(panel, "user")->SaveForm(user, "", document.GetRoot(), "user.edit", true);
   if (!GetElemParam(elem, "name")) throw axo_err::Missed("users", user);
   elem.SetProp("norestore", "yes");  // the restore makes the user before all else
+  elem.SetProp("home", tvo_db::UserByName(user)->Home);
   // Without one, nothing chosen: as a choice the form would refuse it.
   if (ParamText(elem, "preset").empty()) DropParam(elem, "preset");
 }

@@ -1,3 +1,4 @@
+#include <backup_common/convert/objects.h>
 #include <backup_common/kit/convert.h>
 #include <core/backup/given_names.h>
 #include <core/backup/lists/stored.h>
@@ -7,6 +8,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <scheduler/scheduler.h>
 #include <tvoapi/action.h>
@@ -195,6 +197,21 @@ StringSet GivenNames(const Xml& document, const std::string& list, const std::st
   return backup2::GivenNames(names, user);
 }
 
+/// His jobs name his home, which lies elsewhere where he has another name.
+void MoveJobs(const Xml& document, const std::string& home) {
+  const StringMap moved = {{convert::FormerHome(document), home}};
+  if (moved.contains("") || moved.contains(home)) return;
+  for (const auto& job : document.GetNodes("/doc/list[@name='scheduler']/elem")) {
+    std::string key = str::url::Decode(job.GetProp("elid"));
+    convert::UpdateDocrootPath(moved, key);
+    job.SetProp("elid", str::url::Encode(key));
+    const XmlNode command = GetElemParam(job, "command");
+    std::string line = command ? command.Str() : "";
+    convert::UpdateDocrootPath(moved, line);
+    if (command) command.SetContent(line);
+  }
+}
+
 }  // namespace
 
 void Restore(const backup2::BackupContext& context) {
@@ -218,6 +235,7 @@ void Restore(const backup2::BackupContext& context) {
     axo_job::Commit();  // he is there, whatever becomes of the rest: else he would pass for the next one with his name
   }
   if (const XmlNode record = document.GetNode(UserRecord)) record.SetProp("norestore", "yes");
+  MoveJobs(document, tvo_db::UserByName(context.user)->Home);
 
   Query query(context.user);
   query.for_admin = IsAdmin(context.report_owner);
