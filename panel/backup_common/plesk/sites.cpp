@@ -247,7 +247,7 @@ void PleskConv::ConvertFtpUser() {
   };
   // The subscription's own one saw all its folders. They lie among those of his other subscriptions here, so it gets
   // that of the main site.
-  if (const XmlNode own = Find(domain_->node, "phosting/preferences/sysuser"); own && own.GetProp("name") != user_name_)
+  if (const XmlNode own = Find(domain_->node, "phosting/preferences/sysuser"))
     add(own.GetProp("name"), own, RootOf(domain_->node));
   for (const XmlNode& node : FindAll(domain_->node, "phosting/ftpusers/ftpuser")) {
     const XmlNode system = Find(node, "sysuser");

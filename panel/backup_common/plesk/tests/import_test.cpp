@@ -28,6 +28,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
   std::string report = Upload(
       "root", "new",
       "cp ../certificate /root/old.pem; sed -i 's/\"jdoe\"/\"jdoe@main.test\"/;"
+      "s/main_sys/jdoe/;"                             // FTP knows him by the same name
       "s/address>203.0.113.10/address>10.0.0.10/;"    // behind a router
       "s/command=\"curl /command=\"/;"                // Plesk itself fetched that page
       "s|<domains>|&<domain name=\"first.test\"/>|;"  // which has no certificate
@@ -55,7 +56,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"curl" + here + "http://main.test/goods.php", "green tea"},
-      {"curl -sSl -m 20 -u main_sys:Sys-secret-17 ftp://192.0.2.1/", "index.php"},
+      {"curl -sSl -m 20 -u jdoe:Sys-secret-17 ftp://192.0.2.1/", "index.php"},
       {"curl -sSl -m 20 -u designer:Ftp-secret-17 ftp://192.0.2.1/", "index.php"},
       {"curl" + here + "-u info@main.test:Mail-secret-17 'imaps://main.test/INBOX;UID=1'", "Old mail"},
       {"curl" + here + "-u info@main.test:Mail-secret-17 'imaps://main.test/INBOX.Sent;UID=1'", "Sent long ago"},
