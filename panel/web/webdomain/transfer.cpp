@@ -1,3 +1,4 @@
+#include <backup_common/convert/objects.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axojob_safe.h>
@@ -116,6 +117,18 @@ void RefuseNewSites(const std::string& old_owner, const std::string& path) {
   if (!site.empty()) throw datapass::PassError("web_new_site").SetErrorMsgParam("site", str::puny::Decode(site));
 }
 
+/// Programs read in their settings where they lie, and PHP which files to load for each page.
+void MovePaths(const DatapassParams& params, const std::string& path) {
+  const UserCursor from = tvo_db::UserByName(params.old_owner), to = tvo_db::UserByName(params.new_owner);
+  const std::string now = axo_file::ConcatPath(to->Home, path);
+  try {
+    if (const auto folder = to->GetHomeSubdirAbs(now))
+      convert::MovePaths(folder, {{axo_file::ConcatPath(from->Home, path), now}}, false);
+  } catch (const std::exception& error) {  // the disk is full
+    AXO_LOG(logger, WARNING, "Settings in '%s' name the old folder: %s", now.c_str(), error.what());
+  }
+}
+
 /// The installation of an application locks this folder. A site that leaves meanwhile would get half of it. None begins
 /// as long as the folder that this returns is open.
 axo_file::safe::Folder KeepInstallersOut(const std::string& owner) {
@@ -142,6 +155,7 @@ PassResult PassWebDomainEvent::OnLeave(Session& ses, const DatapassParams& param
   RefuseNewSites(params.old_owner, path);  // its files aren't the new owner's
   const PassResult result = DefaultLongtaskBringLate(params, path);
   RefuseNewSites(params.old_owner, path);  // that can have taken long, and now the folder goes
+  if (result.GetState() == PassResultState::Done) MovePaths(params, path);
   return result;
 }
 

@@ -54,6 +54,7 @@ TEST_F(Transfer, ASiteIsServedAsItsNewOwners) {
   AddScript(site);
   ASSERT_TRUE(Answers(url + "/cgi-bin/who.cgi", "I am bob"));
   As("bob", "ln -s " + site + " " + Root("a-site-of-eves.example"));
+  Put(site, "config.php", "<?php const HERE = '" + Root(site) + "/';");
 
   ASSERT_EQ(Pass(site), "done") << Newest("error");
   EXPECT_TRUE(Answers(url + "/cgi-bin/who.cgi", "I am eve"));
@@ -72,6 +73,7 @@ TEST_F(Transfer, ASiteIsServedAsItsNewOwners) {
   EXPECT_EQ(Line("readlink " + Root("пример.example", "eve")), site);
   Sh("! test -L " + Root("a-site-of-eves.example", "eve"));
   EXPECT_EQ(Line("find " + Root("", "eve") + " ! -user eve ! -type l"), "");
+  EXPECT_THAT(Sh("cat " + Root(site, "eve") + "/config.php"), HasSubstr("'" + Root(site, "eve") + "/'"));
   EXPECT_EQ(Line("grep -rl /bob/ /etc/nginx /etc/apache2 | grep -v stays.example"), "");
   EXPECT_EQ(Line("stat -c %G /var/www/httpd-logs/" + site + ".*.log | sort -u"), "eve");
 }
