@@ -292,6 +292,13 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   ASSERT_TRUE(Sent("you@far.example", "halted", LoggedIn("ann@halt.example") + text));
   ASSERT_TRUE(Sent("you@far.example", "deleted", LoggedIn("joe@halt.example")));
   ASSERT_TRUE(Soon("test $(mailq | grep -c you@far.example) = 2"));
+  // Nor does another letter tell whose these are. In Postfix's files the length of such a line is a line end.
+  Sh(R"sh(python3 -c "import smtplib, sys
+for id in sys.argv[1:]:
+    line = f'hold {id} free@halt.example'
+    smtplib.SMTP('127.0.0.1').sendmail('x@halt.example', 'you@far.example',
+                                       f'Subject: liar\n\nA12sasl_username=x\n{line:<1290}')" \
+    $(mailq | grep -oE '^[0-9A-Z]{6,}'))sh");
   for (const char* change : {"suspend elid=ann", "suspend elid=free", "resume elid=free", "delete elid=joe"}) {
     Must("email." + std::string(change) + "@halt.example");
     ASSERT_TRUE(Settled());
