@@ -68,12 +68,13 @@ const StringMap OldPanel = {
     {"domain.edit carl.example", "<elid>carl.example</elid><ip>203.0.113.5</ip>"},
     {"domain.sublist carl.example",
      "<elem><key>1</key></elem><elem><key>2</key></elem><elem><key>3</key></elem><elem><key>4</key></elem>"
-     "<elem><key>5</key></elem>"},
+     "<elem><key>5</key></elem><elem><key>6</key></elem>"},
     {"domain.sublist.edit 1", "<sdtype>A</sdtype><name>@</name><addr>203.0.113.5</addr>"},
     {"domain.sublist.edit 2", "<sdtype>A</sdtype><name>far</name><addr>198.51.100.7</addr>"},
     {"domain.sublist.edit 3", "<sdtype>MX</sdtype><name>@</name><addr>mail.far.example.</addr><prio>5</prio>"},
     {"domain.sublist.edit 4", "<sdtype>TXT</sdtype><name>@</name><addr>v=spf1 ip4:203.0.113.5 -all</addr>"},
     {"domain.sublist.edit 5", "<sdtype>NS</sdtype><name>carl.example.</name><addr>ns1.own.example.</addr>"},
+    {"domain.sublist.edit 6", "<sdtype>A</sdtype><name>www</name><addr>198.51.100.9</addr>"},
     {"wwwdomain", "<elem><name>carl.example</name></elem>"},
     {"wwwdomain.edit carl.example",
      "<domain>carl.example</domain><alias>www.carl.example</alias><admin>a@carl.example</admin><php>phpfcgi</php>"
@@ -118,7 +119,9 @@ testkit::Service::Answer Answer(const StringMap& panel, const testkit::Service::
 
 std::string RequestTo(const testkit::Service& source, const std::string& more) {
   return "userimport.users sok=ok snext=ok url=" + source.Address() +
-         " servername=127.0.0.1 remote_user=root passwd=x ssh_port=22 auth_type=bypassword ipaddrs=192.0.2.1 " + more;
+         " servername=127.0.0.1 remote_user=root passwd=x ssh_port=22 auth_type=bypassword "
+         "ipaddrs=192.0.2.1,2001:db8::1 " +
+         more;
 }
 
 TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
@@ -150,7 +153,9 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
       {"sbin/axoctl -m panvera -o xml email.edit elid=box@carl.example", "<aliases>boss info<"},
       {"curl -sSk --connect-to ::192.0.2.1: -w '%{redirect_url}' https://carl.example/old", "//far.example/new"},
       {"dig @127.0.0.1 +short a carl.example", "192.0.2.1"},
+      {"dig @127.0.0.1 +short aaaa carl.example", "2001:db8::1"},
       {"dig @127.0.0.1 +short a far.carl.example", "198.51.100.7"},
+      {"dig @127.0.0.1 +short a www.carl.example", "198.51.100.9"},
       {"dig @127.0.0.1 +short mx carl.example", "5 mail.far.example."},
       {"dig @127.0.0.1 +short txt carl.example", "ip4:192.0.2.1"},
       {"dig @127.0.0.1 +short ns carl.example", "ns1.own.example."},
@@ -158,6 +163,7 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
       {"sbin/axoctl -m panvera -o xml sslcert su=carl", "<letsencrypt>on"},
   };
   for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
+  EXPECT_EQ(Sh("dig @127.0.0.1 +short aaaa www.carl.example"), "") << "half of that shop's visitors would come here";
   EXPECT_THAT(Must("webdomain.redirect elid=ann.example"), Not(HasSubstr("thief")));
 
   EXPECT_THAT(Result(import + "append"), Not(testing::ContainsRegex("made: [1-9]"))) << "nothing is doubled";

@@ -295,15 +295,17 @@ class Zone {
 
 /// The records of this panel that make way for one of the source.
 std::string Replaced(const std::string& type, const XmlNode& record) {
-  // An alias stands alone under its name.
-  const std::string types =
-      type == "cname" ? "(rtype='a' or rtype='aaaa' or rtype='cname')" : "rtype=" + EscapePropValue(type);
+  // An alias stands alone under its name. And where an address leads elsewhere, visitors and letters would come here by
+  // one of the other kind.
+  const std::string types = type == "a" || type == "aaaa" || type == "cname"
+                                ? "(rtype='a' or rtype='aaaa' or rtype='cname')"
+                                : "rtype=" + EscapePropValue(type);
   return types + " and name=" + EscapePropValue(record.Text("name"));
 }
 
 /// The one that is the same.
 std::string Same(const std::string& type, const XmlNode& record) {
-  const std::string target = record.Text(type == "a" ? "ip" : type == "txt" ? "value" : "domain");
+  const std::string target = record.Text(type == "a" || type == "aaaa" ? "ip" : type == "txt" ? "value" : "domain");
   const std::string key = record.Text("name") + " " + str::Upper(type) + " " + record.Text("priority") + " " + target;
   const std::string ttl = record.Text("ttl");
   return "rkey=" + EscapePropValue(key) + (ttl.empty() ? "" : " and ttl=" + EscapePropValue(ttl));

@@ -209,7 +209,7 @@ class ImportCommonTools : public AbstractImporter {
   StringSet kept_zones_;         // of the user, from before this import
   StringMap replaced_sites_;     // of the user, with the certificates that they have given up for it
   std::string source_file_;      // what is being read; it may lie in a site that is replaced
-  const StringSet exclude_records_ = {"a", "cname", "mx", "txt"};
+  const StringSet exclude_records_ = {"a", "aaaa", "cname", "mx", "txt"};
 };
 
 /// What a record is known by: its type, for texts their "v=" word, and its owner.
