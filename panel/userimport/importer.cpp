@@ -1,5 +1,6 @@
 #include "importer.h"
 
+#include <backup_common/convert/objects.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
@@ -141,6 +142,14 @@ void Import4::CopyRemoteFiles() {
     if (dir.HasPrefix("php-bin")) ours.push_back(dir.name());
   userimport::SyncUserFiles files(username_, from, Side::Local(Param("userhomedir")), Checked("overwrite"), ours);
   if (files.Result() != 0) Tell("files", {{"value", username_}}, files.Output());
+
+  const std::string old = Param("oldhomedir"), home = Param("userhomedir");
+  if (old.empty() || old == home) return;
+  try {
+    convert::MovePaths(axo_file::safe::OpenHome(username_, home), {{old, home}}, false);
+  } catch (const std::exception& error) {  // the disk is full
+    Tell("files", {{"value", username_}}, error.what());
+  }
 }
 
 void Import4::FixDirAccess() try {

@@ -186,6 +186,8 @@ TEST_F(MoveOld, FilesLettersAndDatabasesCome) {
   const auto made = there.Run(R"sh(set -e; useradd -m -d /home/cora/data cora; cd /home/cora/data
     useradd -g cora -d $PWD/email/cora.example/box virtuser_1; echo root:x | chpasswd
     mkdir -p /run/sshd www/cora.example email/cora.example/box/.maildir/{cur,new,tmp}; chmod 755 /home/cora .
+    echo '<?php echo "in";' >www/cora.example/a.php; echo '<?php echo "walled ";' >www/cora.example/wall.php
+    echo "auto_prepend_file = $PWD/www/cora.example/wall.php" >www/cora.example/.user.ini
     echo 'her page' >www/cora.example/start.html; echo 'Subject: kept' >email/cora.example/box/.maildir/cur/1.a.b:2,S
     chown -R cora: .; chown -R virtuser_1 email/*/box; chmod -R go= email/*/box
     /usr/sbin/sshd -o PermitRootLogin=yes)sh");
@@ -227,6 +229,7 @@ TEST_F(MoveOld, FilesLettersAndDatabasesCome) {
   Sh("mv sbin/noted sbin/userimport");
   const std::pair<const char*, const char*> seen[] = {
       {"curl -sSk --connect-to ::192.0.2.1: https://cora.example/", "her page"},
+      {"curl -sSk --connect-to ::192.0.2.1: https://cora.example/a.php", "walled in"},
       {"curl -sSk -m 30 -u box@cora.example:box-secret 'imaps://192.0.2.1/INBOX;MAILINDEX=1'", "Subject: kept"},
       {"mariadb --no-defaults -u corashop -ppassword corashop -Ne 'SELECT v FROM t'", "42"},
       {"crontab -l -u cora", "/var/www/cora/data/www/cora.example/job"},

@@ -323,6 +323,7 @@ void ImportRemote::Refuse(const char* reason) {
 
 bool ImportRemote::Import(Session& ses, const StringMap& local_users) {
   Account account;
+  old_home_.clear();
   const auto known = local_users.find(user_);
   account.is_new = known == local_users.end();
   keeps_settings_ = !account.is_new && !replace_;
@@ -459,6 +460,7 @@ std::string ImportRemote::NoteTask(const Session& ses, Account& account) {
                       {"password", str::base64::Encode(ses.Param("passwd"))},
                       {"root_auth", auth_id_},
                       {"remotehomedir", home_dir_},
+                      {"oldhomedir", old_home_},
                       {"masterkey", LoginOf(ses).key},
                       {"user_disabled", str::OnOff(account.source_disabled)},
                       {"stays_suspended", str::OnOff(!account.rests)}};
