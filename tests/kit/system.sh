@@ -132,6 +132,9 @@ boot() {
   mkdir -p "$root$2"
   mount --bind "$2" "$root$2"
   enter
+  # As on most servers. For each more, nginx and others lay out megabytes whenever they start or reload.
+  echo 0-1 >/run/cpus
+  mount --bind /run/cpus /sys/devices/system/cpu/online
   chmod o+x /root # web servers read the panel's files, also when the checkout lies there
   echo 0123456789abcdef0123456789abcdef >/etc/machine-id
   # These want hardware.
