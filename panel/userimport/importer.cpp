@@ -146,7 +146,7 @@ void Import4::CopyRemoteFiles() {
   const std::string old = Param("oldhomedir"), home = Param("userhomedir");
   if (old.empty() || old == home) return;
   try {
-    convert::MovePaths(axo_file::safe::OpenHome(username_, home), {{old, home}}, false);
+    convert::MovePaths(axo_file::safe::OpenHome(username_, home), {{old, home}}, username_);
   } catch (const std::exception& error) {  // the disk is full
     Tell("files", {{"value", username_}}, error.what());
   }

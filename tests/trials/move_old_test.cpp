@@ -68,13 +68,15 @@ const StringMap OldPanel = {
     {"domain.edit carl.example", "<elid>carl.example</elid><ip>203.0.113.5</ip>"},
     {"domain.sublist carl.example",
      "<elem><key>1</key></elem><elem><key>2</key></elem><elem><key>3</key></elem><elem><key>4</key></elem>"
-     "<elem><key>5</key></elem><elem><key>6</key></elem>"},
+     "<elem><key>5</key></elem><elem><key>6</key></elem><elem><key>7</key></elem><elem><key>8</key></elem>"},
     {"domain.sublist.edit 1", "<sdtype>A</sdtype><name>@</name><addr>203.0.113.5</addr>"},
     {"domain.sublist.edit 2", "<sdtype>A</sdtype><name>far</name><addr>198.51.100.7</addr>"},
     {"domain.sublist.edit 3", "<sdtype>MX</sdtype><name>@</name><addr>mail.far.example.</addr><prio>5</prio>"},
     {"domain.sublist.edit 4", "<sdtype>TXT</sdtype><name>@</name><addr>v=spf1 ip4:203.0.113.5 -all</addr>"},
     {"domain.sublist.edit 5", "<sdtype>NS</sdtype><name>carl.example.</name><addr>ns1.own.example.</addr>"},
     {"domain.sublist.edit 6", "<sdtype>A</sdtype><name>www</name><addr>198.51.100.9</addr>"},
+    {"domain.sublist.edit 7", "<sdtype>A</sdtype><name>mail</name><addr>203.0.113.5</addr>"},
+    {"domain.sublist.edit 8", "<sdtype>AAAA</sdtype><name>mail</name><addr>2001:db8:ffff::1</addr>"},
     {"wwwdomain", "<elem><name>carl.example</name></elem>"},
     {"wwwdomain.edit carl.example",
      "<domain>carl.example</domain><alias>www.carl.example</alias><admin>a@carl.example</admin><php>phpfcgi</php>"
@@ -156,6 +158,9 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
       {"dig @127.0.0.1 +short aaaa carl.example", "2001:db8::1"},
       {"dig @127.0.0.1 +short a far.carl.example", "198.51.100.7"},
       {"dig @127.0.0.1 +short a www.carl.example", "198.51.100.9"},
+      {"dig @127.0.0.1 +short a mail.carl.example",
+       "192.0.2.1"},  // an old address of the other kind takes nothing away
+      {"dig @127.0.0.1 +short aaaa mail.carl.example", "2001:db8:ffff::1"},
       {"dig @127.0.0.1 +short mx carl.example", "5 mail.far.example."},
       {"dig @127.0.0.1 +short txt carl.example", "ip4:192.0.2.1"},
       {"dig @127.0.0.1 +short ns carl.example", "ns1.own.example."},

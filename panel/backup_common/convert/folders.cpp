@@ -5,6 +5,7 @@
 #include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axouser.h>
 #include <web/webdomain/htaccess.h>
 
 #include <algorithm>
@@ -300,18 +301,25 @@ StringMap Converter::FindPasswords(const std::string& home, const StringSet& roo
 }
 
 void Converter::MovePaths(const std::string& home, const StringMap& folders) const {
-  convert::MovePaths(work_.GetFolder(home), folders, true);
+  convert::MovePaths(work_.GetFolder(home), folders, "");
 }
 
-void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, bool foreign) {
+void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, const std::string& user) {
+  const bool foreign = user.empty();
+  // Asking the old link would tell the owner of what its user has put there meanwhile, and he could get one of root's.
+  const axo_file::Attrs owner =
+      foreign ? axo_file::Attrs() : axo_file::Attrs(-1, axo_user::Uid(user), axo_user::Gid(user));
+  // A stranger chooses how long the new paths are, and how often the old ones stand there. No quota stops root.
+  std::size_t room = 16 << 20;
   for (StringVector waiting{""}; !waiting.empty();) try {
       const std::string path = waiting.back();
       waiting.pop_back();
       const auto folder = path.empty() ? home : home.GetFolder(path);
       if (!folder) continue;  // it has gone meanwhile
-      // A stranger chooses how long the new paths are, and how often the old ones stand there.
-      const auto replace = [&folder](const std::string& name, const std::string& text) {
-        if (axo_file::IsFull(folder.name())) throw NoRoom();
+      const auto replace = [&](const std::string& name, const std::string& old, const std::string& text) {
+        const std::size_t more = text.size() - std::min(text.size(), old.size());
+        if (more > room || axo_file::IsFull(folder.name())) throw NoRoom();
+        room -= more;
         folder.GetFile(name).Write(text);
       };
       StringVector links, settings;
@@ -326,16 +334,16 @@ void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, boo
         std::string target = old;
         UpdateDocrootPath(folders, target);
         if (target == old) continue;
-        const auto owner = folder.Info(link).GetAttrs();
+        const auto attrs = foreign ? folder.Info(link).GetAttrs() : owner;
         folder.Remove(link, false);
-        folder.MkSymLink(link, target, owner);
+        folder.MkSymLink(link, target, attrs);
       }
       for (const std::string& name : settings) {
         const std::string old = ReadText(folder, name);
         std::string text = old;
         UpdateDocrootPath(folders, text);
         // What PHP has serialized counts its letters, and would be lost.
-        if (text != old && old.find(";s:") == old.npos) replace(name, text);
+        if (text != old && old.find(";s:") == old.npos) replace(name, old, text);
       }
       // One missing file that these settings have PHP load for each page closes the whole site.
       for (const char* name : {".htaccess", ".user.ini"}) {
@@ -344,7 +352,7 @@ void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, boo
         if (foreign)
           for (const std::string& line : ReadLines(folder, name)) text += FitSetting(line);
         if (!text.empty()) UpdateDocrootPath(folders, text);
-        if (text != old) replace(name, text);
+        if (text != old) replace(name, old, text);
       }
     } catch (const axo_file::Fail& error) {
       AXO_LOG(logger, WARNING, "Not all paths are new: %s", error.what());

@@ -25,9 +25,9 @@ StringMap MovedFolders(const std::string& from, const std::string& to, const Str
 /// The same for commands, which begin in the home: "php public_html/cron.php". Only for what lies in that folder.
 StringMap MovedBelow(const std::string& top, const StringMap& docroots);
 
-/// Does so in all of a home: in links, and in the files that Apache, PHP and programs read as settings. Those of
-/// another panel get what this server's web servers need, too.
-void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, bool foreign);
+/// Does so in all of a user's home: in links, and in the files that Apache, PHP and programs read as settings. Without
+/// a user these are another panel's, in a closed folder, and get what this server's web servers need, too.
+void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, const std::string& user);
 /// Where the files of a backup's user lay; empty for another panel's, whose converter has seen to all that names them.
 std::string FormerHome(const axo_xml::Xml& document);
 

@@ -135,7 +135,7 @@ class Way {
     if (const std::string home = job_.user == "root" ? "" : axo_user::GetHome(job_.name);
         !former_home_.empty() && former_home_ != home)
       Try("Paths", [&] {
-        convert::MovePaths(axo_file::safe::OpenHome(job_.name, home), {{former_home_, home}}, false);
+        convert::MovePaths(axo_file::safe::OpenHome(job_.name, home), {{former_home_, home}}, job_.name);
       });
     // He may come from a server with other programs.
     if (job_.user != "root" && (date_ == "custom" || !has_files_)) Try("Protected folders", [this] { CloseFolders(); });

@@ -452,7 +452,7 @@ std::string ImportAxo4Arc::UnpackMailbox(const std::string& address, const std::
 
 void ImportAxo4Arc::MovePaths(const std::string& old_home) {
   try {
-    convert::MovePaths(account_->GetHome(), {{old_home, account_->Home}}, false);
+    convert::MovePaths(account_->GetHome(), {{old_home, account_->Home}}, user_);
   } catch (const std::exception&) {
     PushError(axo_err::Error("userimport", "no_room"));
   }

@@ -270,10 +270,15 @@ class Zone {
 
   std::string plid() const { return records_.GetRoot().Text("plid"); }
   bool Has(const std::string& which) const { return bool(records_.GetNode("/doc/elem[" + which + "]")); }
+  /// Nobody takes these from now on. False if there are none.
+  bool Keep(const std::string& which) const {
+    for (const auto& record : records_.GetNodes("/doc/elem[" + which + "]")) record.SetProp("stays", "yes");
+    return Has(which);
+  }
   /// The keys of those that have not been taken before.
   StringVector Take(const std::string& which) const {
     StringVector keys;
-    for (const auto& record : records_.GetNodes("/doc/elem[" + which + "]")) {
+    for (const auto& record : records_.GetNodes("/doc/elem[not(@stays) and (" + which + ")]")) {
       keys.push_back(record.Text("rkey"));
       record.Unlink();
     }
@@ -336,7 +341,7 @@ void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records,
     const bool ip4 = type == "a";
     const auto address = record.FindNode("ip");
     if (address && (ip4 || type == "aaaa") && source_addresses.contains(address.Str())) {
-      if (zone.Has(Replaced(type, record))) continue;
+      if (zone.Keep("rtype=" + EscapePropValue(type) + " and name=" + EscapePropValue(record.Text("name")))) continue;
       const std::string here = zone.Address(address.Str(), ip4 ? test::Ip4 : test::Ip6);
       if (here.empty()) continue;
       address.SetContent(here);

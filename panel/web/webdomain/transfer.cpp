@@ -123,7 +123,7 @@ void MovePaths(const DatapassParams& params, const std::string& path) {
   const std::string now = axo_file::ConcatPath(to->Home, path);
   try {
     if (const auto folder = to->GetHomeSubdirAbs(now))
-      convert::MovePaths(folder, {{axo_file::ConcatPath(from->Home, path), now}}, false);
+      convert::MovePaths(folder, {{axo_file::ConcatPath(from->Home, path), now}}, to->Name);
   } catch (const std::exception& error) {  // the disk is full
     AXO_LOG(logger, WARNING, "Settings in '%s' name the old folder: %s", now.c_str(), error.what());
   }

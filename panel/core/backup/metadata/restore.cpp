@@ -201,14 +201,16 @@ StringSet GivenNames(const Xml& document, const std::string& list, const std::st
 void MoveJobs(const Xml& document, const std::string& home) {
   const StringMap moved = {{convert::FormerHome(document), home}};
   if (moved.contains("") || moved.contains(home)) return;
+  // Cron takes no longer ones. A stranger's texts could grow beyond all memory.
+  constexpr std::size_t longest = 1000;
+  const auto move = [&moved](const std::string& text) {
+    std::string now = text;
+    if (text.size() <= longest) convert::UpdateDocrootPath(moved, now);
+    return now.size() <= longest ? now : text;
+  };
   for (const auto& job : document.GetNodes("/doc/list[@name='scheduler']/elem")) {
-    std::string key = str::url::Decode(job.GetProp("elid"));
-    convert::UpdateDocrootPath(moved, key);
-    job.SetProp("elid", str::url::Encode(key));
-    const XmlNode command = GetElemParam(job, "command");
-    std::string line = command ? command.Str() : "";
-    convert::UpdateDocrootPath(moved, line);
-    if (command) command.SetContent(line);
+    job.SetProp("elid", str::url::Encode(move(str::url::Decode(job.GetProp("elid")))));
+    if (const XmlNode command = GetElemParam(job, "command")) command.SetContent(move(command.Str()));
   }
 }
 
