@@ -131,8 +131,9 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
   StringMap asked, panel = OldPanel;
   Sh("openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=carl.example -keyout /tmp/key -out /tmp/crt");
   for (auto& [func, answer] : panel) str::inpl::Replace(answer, "$1$abcdefgh$HASH", hash);
+  str::inpl::Replace(panel["cert.edit carl.example"], "KEY",
+                     Sh("cat /tmp/key"));  // the word can stand in the other one
   str::inpl::Replace(panel["cert.edit carl.example"], "CERT", Sh("cat /tmp/crt"));
-  str::inpl::Replace(panel["cert.edit carl.example"], "KEY", Sh("cat /tmp/key"));
   const testkit::Service old([&](const auto& request) { return Answer(panel, request, asked); },
                              {.system = system().Pid()});
   const std::string import = RequestTo(old, "itype=panvera4_remote userlist=carl overwrite_mode=");
@@ -208,8 +209,8 @@ TEST_F(MoveOld, FilesLettersAndDatabasesCome) {
                               {"date +%F", "/home/cora/data/www/cora.example/job"}});
   // Its certificate is as old as that panel.
   Sh("openssl req -x509 -newkey rsa:1024 -nodes -subj /CN=cora.example -keyout /tmp/key -out /tmp/crt");
-  str::inpl::Replace(panel["cert.edit cora.example"], "CERT", Sh("cat /tmp/crt"));
   str::inpl::Replace(panel["cert.edit cora.example"], "KEY", Sh("cat /tmp/key"));
+  str::inpl::Replace(panel["cert.edit cora.example"], "CERT", Sh("cat /tmp/crt"));
   panel["wwwdomain.edit cora.example"] += "<docroot>/home/cora/data/www/cora.example</docroot>";
   panel.insert({{"dbconf", "<elem><name>base</name></elem>"},
                 {"dbconf.edit", "<contype>local</contype><type>mysql</type>"},

@@ -310,7 +310,7 @@ void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, con
   const axo_file::Attrs owner =
       foreign ? axo_file::Attrs() : axo_file::Attrs(-1, axo_user::Uid(user), axo_user::Gid(user));
   // A stranger chooses how long the new paths are, and how often the old ones stand there. No quota stops root.
-  std::size_t room = 16 << 20;
+  std::size_t room = foreign ? 16 << 20 : 1 << 20;
   for (StringVector waiting{""}; !waiting.empty();) try {
       const std::string path = waiting.back();
       waiting.pop_back();

@@ -341,7 +341,9 @@ void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records,
     const bool ip4 = type == "a";
     const auto address = record.FindNode("ip");
     if (address && (ip4 || type == "aaaa") && source_addresses.contains(address.Str())) {
-      if (zone.Keep("rtype=" + EscapePropValue(type) + " and name=" + EscapePropValue(record.Text("name")))) continue;
+      // Where a zone was here before, its names can lead elsewhere by now.
+      const std::string same = "rtype=" + EscapePropValue(type) + " and name=" + EscapePropValue(record.Text("name"));
+      if (kept_zones_.contains(domain) ? zone.Has(Replaced(type, record)) : zone.Keep(same)) continue;
       const std::string here = zone.Address(address.Str(), ip4 ? test::Ip4 : test::Ip6);
       if (here.empty()) continue;
       address.SetContent(here);
