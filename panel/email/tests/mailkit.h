@@ -85,8 +85,10 @@ class MailTest : public datapass::tests::Transfers<testkit::PanelTest> {
        " python3 -c \"import fcntl, signal, time; signal.signal(signal.SIGIO, signal.SIG_IGN); "
        "log = open('log', 'r+'); fcntl.fcntl(log, fcntl.F_SETLEASE, fcntl.F_WRLCK); time.sleep(60)\"");
     ASSERT_TRUE(Soon("grep LEASE /proc/locks"));
-    Sh("for letter in $(seq 10); do for box in $(seq 0 " + std::to_string(boxes - 1) + "); do echo | sendmail m$box@" +
-       domain + "; done; done");
+    // The system takes that file from its holder after 45 seconds: a program for each letter could take longer.
+    Sh("python3 -c \"import smtplib\nfor box in range(" + std::to_string(boxes) +
+       "):\n  with smtplib.SMTP('127.0.0.1') as server:\n    for letter in range(10): server.sendmail('', 'm%d@" +
+       domain + "' % box, '')\"");
   }
 
   /// Writes a sorting rule at which each delivery crashes: to read so many brackets takes more than the whole stack.
