@@ -19,6 +19,16 @@ ZoneId IdOf(const std::string& zone) {
   return {&CurrentServer(), view.empty() || !CurrentServer().HasViews() ? DefaultViewName : view, zone};
 }
 
+/// A wildcard counts for what isn't there, and only right above it.
+std::string NameThatCounts(const Records& records, const std::string& host) {
+  const auto is_there = [&](const std::string& name) {
+    return std::ranges::any_of(records, [&](const auto& entry) { return IsSubDomainOf(entry.second.name, name); });
+  };
+  std::string name = host;
+  while (!name.empty() && !is_there(name)) str::GetWord(name, '.');
+  return (name == host ? "" : "*.") + name + '.';
+}
+
 class Way {
  public:
   /// Where a host's name leads.
@@ -31,6 +41,13 @@ class Way {
       ends_.insert(error.what());
     }
     return ends_;
+  }
+
+  /// That host, and of which others it is an alias: whose is the one, an authority gives him the other too.
+  StringSet Names() const {
+    StringSet names = followed_;
+    std::erase_if(names, [](const std::string& name) { return name.starts_with(Servers); });
+    return names;
   }
 
  private:
@@ -73,16 +90,6 @@ class Way {
     }
   }
 
-  /// A wildcard counts for what isn't there, and only right above it.
-  static std::string NameThatCounts(const Records& records, const std::string& host) {
-    const auto is_there = [&](const std::string& name) {
-      return std::ranges::any_of(records, [&](const auto& entry) { return IsSubDomainOf(entry.second.name, name); });
-    };
-    std::string name = host;
-    while (!name.empty() && !is_there(name)) str::GetWord(name, '.');
-    return (name == host ? "" : "*.") + name + '.';
-  }
-
   StringSet ends_, followed_;
   std::vector<std::shared_ptr<WorkingCopy>> copies_;  // each zone is read once
 };
@@ -103,31 +110,44 @@ StringSet WaysTo(const StringSet& hosts) {
 std::function<StringSet()> login_hosts = [] { return StringSet(); };
 std::function<bool(const std::string&)> keeps_mail = [](const std::string&) { return false; };
 
-StringSet ProofsFor(const StringSet& hosts) {
-  StringSet proofs, mail_servers;
-  for (const std::string& host : hosts)
-    for (std::string zone = str::Lower(host); !zone.empty(); str::GetWord(zone, '.')) try {
-        const ZoneId id = IdOf(zone);
-        if (const auto statement = FindStatement(id); statement->Eof() || !statement->IsMaster()) continue;
-        const auto copy = Change::Open(id);
-        const bool with_mail = keeps_mail(zone);
-        for (const auto& [number, record] : copy->records) {
-          const bool is_way = with_mail && record.type == "MX" && IsSubDomainOf(host, record.name);
-          if (is_way) mail_servers.insert(record.addr);
-          if (is_way || IsProof(record.name, record.type, record.addr)) proofs.insert(record.Key());
-        }
-      } catch (const axo_err::Error& error) {
-        proofs.insert(error.what());
+/// Who gets the letters to a name: its mail servers, or itself where it has none.
+StringSet MailServers(const Records& records, const std::string& name) {
+  const std::string at = NameThatCounts(records, name);
+  StringSet servers;
+  for (const auto& [number, record] : records)
+    if (record.type == "MX" && record.name == at) servers.insert(record.addr);
+  return servers.empty() ? StringSet{name} : servers;
+}
+
+/// What an authority finds that looks for the owner of the host, or of a domain above it.
+void AddProofs(const std::string& host, Ways& ways) {
+  for (std::string zone = host; !zone.empty(); str::GetWord(zone, '.')) try {
+      const ZoneId id = IdOf(zone);
+      if (const auto statement = FindStatement(id); statement->Eof() || !statement->IsMaster()) continue;
+      const auto copy = Change::Open(id);
+      const bool with_mail = keeps_mail(zone);
+      for (const auto& [number, record] : copy->records) {
+        if (IsProof(record.name, record.type, record.addr)) ways.proofs.insert(record.Key());
+        if (with_mail && record.type == "SOA") ways.proofs.insert(record.addr);
       }
-  proofs.merge(WaysTo(mail_servers));
-  return proofs;
+      for (std::string name = host; with_mail && IsSubDomainOf(name, zone); str::GetWord(name, '.'))
+        ways.letters.merge(MailServers(copy->records, name));
+    } catch (const axo_err::Error& error) {
+      ways.proofs.insert(error.what());
+    }
 }
 
 }  // namespace
 
 Ways PresentWays() {
-  const std::string panel = axo_net::GetHostName() + ' ' + axo_cf::GetParam("ServerNameParam");
-  return {Way().To(axo_net::GetHostName()), WaysTo(login_hosts()), ProofsFor(str::Split<StringSet>(panel, " "))};
+  Ways ways = {.server = Way().To(axo_net::GetHostName()), .logins = WaysTo(login_hosts())};
+  for (const auto& panel : str::Words(axo_net::GetHostName() + ' ' + axo_cf::GetParam("ServerNameParam"))) {
+    Way way;
+    way.To(panel);
+    for (const auto& host : way.Names()) AddProofs(host, ways);
+  }
+  ways.letters.merge(WaysTo(ways.letters));
+  return ways;
 }
 
 std::string WrongWay(const std::string& main_address) {
@@ -141,7 +161,8 @@ std::string WrongWay(const std::string& main_address) {
       (std::ranges::none_of(now.server, IsAnswer) || std::ranges::any_of(now.server, leads_away)))
     return "own_name";
   if (now.logins != before->logins) return "login_host";
-  return std::ranges::includes(before->proofs, now.proofs) ? "" : "own_domain";
+  const bool is_same = now.letters == before->letters && std::ranges::includes(before->proofs, now.proofs);
+  return is_same ? "" : "own_domain";
 }
 
 bool IsOnWay(const std::string& name, const std::string& type) {

@@ -154,7 +154,8 @@ class DnsParam : public tvo_api::FormAction {
       if (setting.is_list) value = str::Join(str::Listed(value), " ");
       if (!ses.Has(setting.field) || value == axo_cf::GetParam(setting.param)) continue;
       // A domain that holds the panel's name may be made later, by a super administrator.
-      if (setting.proves && ses.auth.level() < axo_access::Super) throw Fail("new_domains").add_param("input", setting.field);
+      if (setting.proves && ses.auth.level() < axo_access::Super)
+        throw Fail("new_domains").add_param("input", setting.field);
       for (const std::string& word : setting.is_list ? str::Words(value) : StringVector{value})
         if (std::string copy = word; !word.empty() && !setting.check(copy)) throw axo_err::Value(setting.field, word);
       // Mail domains have records of the old ones, which go with them.

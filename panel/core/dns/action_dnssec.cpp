@@ -77,7 +77,7 @@ struct BackupAction : tvo_api::Action {
 
   /// At the caller's zone.
   static tvo_dns::View Open(const Session& ses, const std::string& name) {
-    CheckPanelsZone(ses, OwnDomain(ses, name));
+    if (OwnDomain(ses, name)->Owner.IsNull()) CheckPanelsZone(ses, name);
     tvo_api::RequireSeen(ses, "domain", name);
     auto view = OpenView();
     view.Assert(name);

@@ -156,7 +156,6 @@ void DomainManagement::Del(Session& ses, const std::string& name) const {
   std::string owner = "root";
   const bool found = FindAndCheck(ses, domain, name);
   if (found) {
-    CheckPanelsZone(ses, domain);
     owner = GetDomainOwner(domain);
     domain->Delete();
   } else if (ses.auth.level() < axo_access::Admin) {

@@ -225,7 +225,6 @@ void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
       throw;
     }
   } else {
-    CheckPanelsZone(ses, domain);
     view.Assert(domain->Name);
     RefuseWhileSigning(ses, view, domain->Name);
     domain->IsSlave() ? view.SetMasterIP(RequireMaster(ses)) : ChangeAddresses(ses, view, domain->Name);

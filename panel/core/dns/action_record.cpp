@@ -211,7 +211,6 @@ void WarnOfNowhere(Session& ses, tvo_dns::Zone& zone, const std::string& typed) 
 
 tvo_dns::Zone OpenForChange(const Session& ses, const Domain& domain) {
   if (domain->IsSlave()) throw Fail("edit_slave");
-  CheckPanelsZone(ses, domain);
   LockZones();
   auto view = OpenView();
   view.Assert(domain->Name);

@@ -56,10 +56,6 @@ void CheckPanelsZone(const tvo_api::Session& ses, const std::string& name) {
     throw Fail("own_domain", Readable(name));
 }
 
-void CheckPanelsZone(const tvo_api::Session& ses, const Domain& domain) {
-  if (domain->Owner.IsNull() && !domain->IsSlave()) CheckPanelsZone(ses, domain->Name.AsString());
-}
-
 void CheckDnssecAccess(const tvo_api::Session& ses, const std::string& name) {
   OwnDomain(ses, name);
 }

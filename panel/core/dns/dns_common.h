@@ -32,11 +32,9 @@ void CheckUserAccess(const tvo_api::Session& ses, const Domain& domain);
 /// The row of a zone that the caller may touch. Throws axo_err::Missed("domain"), and as CheckUserAccess.
 Domain OwnDomain(const tvo_api::Session& ses, const std::string& name);
 
-/// Throws Fail("own_domain") for a zone that holds a name of the panel, unless a super administrator asks: who leads
-/// its mail elsewhere gets the letter by which an authority asks whether he may have a certificate.
+/// For who takes a zone or its keys: throws Fail("own_domain") if it holds a name of the panel, unless a super
+/// administrator asks. What changes in a zone is looked at when the request ends.
 void CheckPanelsZone(const tvo_api::Session& ses, const std::string& name);
-/// The same for who changes a zone. Customers keep theirs, and copies are their masters' business.
-void CheckPanelsZone(const tvo_api::Session& ses, const Domain& domain);
 
 /// Throws as OwnDomain does.
 void CheckDnssecAccess(const tvo_api::Session& ses, const std::string& name);

@@ -143,12 +143,17 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   Must(Record("own.test", "rtype=cname name=panel domain=www.far.test."));
   EXPECT_TRUE(Refused(Record("far.test", "elid='www.far.test. A  192.0.2.1' ip=192.0.2.66 su=ann"), words));
   Must(Record("far.test", "elid='ftp.far.test. A  192.0.2.1' ip=192.0.2.66 su=ann"));
+  EXPECT_TRUE(Refused(Record("far.test", "rtype=txt name=www value=any su=ann"), "can get a certificate"));
   Must("domain.delete elid='own.test, far.test'");
 
   // An authority also writes to admin@ the domain. Where no customer has it, nobody else leads its mail elsewhere.
   Must("domain.edit sok=ok name=own.test owner_admins=on ip=192.0.2.1");
+  Must(Record("own.test", "rtype=a name=shop ip=192.0.2.66" + low));
+  Must("domain.record.delete plid=own.test elid='own.test. MX 20 mail.own.test.'" + low);  // the same server again
   for (const std::string& request :
        {Record("own.test", "rtype=mx name=@ priority=5 domain=mx.evil."), std::string("domain.delete elid=own.test"),
+        Record("own.test", "elid=SOA email=low@evil.test"),
+        std::string("domain.record.delete plid=own.test elid='own.test. MX 10 mail.own.test.'"),
         std::string("domain.edit sok=ok elid=own.test ip=192.0.2.66"),
         std::string("domain.edit sok=ok name=mail.own.test owner=ann ip=192.0.2.66"),  // its mail server
         std::string("load_dns_zone name=own.test type=master owner=ann")})
