@@ -265,6 +265,8 @@ TEST_F(MailTest, AServerThatComesAnewGetsAllDomainsAndBoxes) {
   Sh("for user in bob ida una; do echo | runuser -u $user -- sendmail -odq $user@queued.example; done");
   Must("user.suspend elid=ida");
   Must("user.delete elid=una");
+  Sh("echo 'delay_warning = 1s' >>/etc/exim4/local.conf; exim4 -qff; sed -i '$d' /etc/exim4/local.conf");
+  EXPECT_EQ(Sh("cat /var/log/exim4/paniclog 2>/dev/null | grep -E 'expand|no recipients'; true"), "");
   Software("-exim");
   EXPECT_EQ(Sh("cat var/mailqueue/*.envelope | grep queued.example"), "bob@queued.example\n")
       << "the others' may be spam";
