@@ -78,6 +78,8 @@ StringSet ServersElsewhere(const std::string& domain, bool moving) {
   StringVector own;
   tvo_api::GetIpAddrList(own);
   for (const auto& address : own) here.merge(StringSet{address, tvo_api::PublicAddress(address)});
+  // Behind a router whose own address nobody has entered, no name can be seen to lead here.
+  if (!moving && std::ranges::all_of(here, tvo_api::IsPrivate)) return {};
   const auto lead_here = [&here](const std::string& records) {
     return std::ranges::any_of(Addresses(records), [&here](const auto& address) { return here.contains(address); });
   };

@@ -1,4 +1,5 @@
 #include <libaxo/axofile.h>
+#include <libaxo/axonet.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
@@ -156,6 +157,12 @@ void GetIpAddrList(StringVector& list) {
   StringList addresses;
   GetIpAddrList(addresses);
   list.insert(list.end(), addresses.begin(), addresses.end());
+}
+
+bool IsPrivate(const std::string& ip) {
+  const char* const networks[] = {"10.0.0.0/8", "100.64.0.0/10", "172.16.0.0/12", "192.168.0.0/16", "fc00::/7"};
+  return std::ranges::any_of(
+      networks, [address = axo_net::Ip(ip)](const char* network) { return axo_net::IpRange(network).Has(address); });
 }
 
 std::string PublicAddress(const std::string& address) {

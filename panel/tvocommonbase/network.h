@@ -44,6 +44,8 @@ bool IsPublicSuffix(const std::string& name);
 void GetIpAddrList(StringList& list);
 void GetIpAddrList(StringVector& list);
 
+/// Whether no stranger can reach that address.
+bool IsPrivate(const std::string& ip);
 /// What names have in place of an address of this server: the public one that leads to it, as behind a router, or just
 /// that address where nobody has named one. Anything else is returned as it is.
 std::string PublicAddress(const std::string& address);

@@ -19,19 +19,13 @@ const std::string OfPresentSites =
     " FROM webdomain_ipaddr INNER JOIN webdomain ON webdomain_ipaddr.webdomain=webdomain.id"
     " WHERE webdomain.dropped_down='off'";
 
-bool IsPrivate(const std::string& ip) {
-  const char* const networks[] = {"10.0.0.0/8", "100.64.0.0/10", "172.16.0.0/12", "192.168.0.0/16", "fc00::/7"};
-  return std::ranges::any_of(
-      networks, [address = axo_net::Ip(ip)](const char* network) { return axo_net::IpRange(network).Has(address); });
-}
-
 // No visitor comes in by the addresses of containers and private networks. A server behind a router has only such ones,
 // and the router leads to its first.
 StringVector ForVisitors(const StringVector& server) {
   StringVector open;
   std::set<int> families;
   for (const auto& ip : server)
-    if (!IsPrivate(ip)) families.insert(axo_net::Ip(open.emplace_back(ip)).Family());
+    if (!tvo_api::IsPrivate(ip)) families.insert(axo_net::Ip(open.emplace_back(ip)).Family());
   for (const auto& ip : server)
     if (families.insert(axo_net::Ip(ip).Family()).second) open.push_back(ip);
   return open;
