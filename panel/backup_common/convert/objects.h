@@ -61,7 +61,7 @@ struct Site {
   bool only_https = false;  // visitors who come without it are sent on
   std::string ssl_port = "443";
   std::string home;  // below the user's home; "www/NAME" when empty
-  std::string start_pages = "index.html index.php index.htm";
+  std::string start_pages = "index.html index.php index.htm index.shtml";
   bool php = false, cgi = false;
 };
 axo_xml::XmlNode AddSite(const axo_xml::XmlNode& list, const Site& site);

@@ -137,6 +137,9 @@ void CpanelConv::ConvertEmail() {
                                        .quota = std::to_string(str::Int64(account.quota) / (1 << 20)),
                                        .keeps = account.keeps});
       if (!account.keeps) continue;
+      // It may send letters on that nobody else gets.
+      if (!convert::ReadText(home, "etc/" + domain + "/" + box + "/filter").empty())
+        Missing("addsorter", box + "@" + domain);
       if (str::IsQuickHash(account.hash))
         convert::AddParam(email, "passwd", "{CRYPT}" + account.hash);
       else

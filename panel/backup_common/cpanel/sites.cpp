@@ -127,8 +127,11 @@ void CpanelConv::ConvertWebDomain() {
                        .certificate = certificates_.contains(name) ? name : "",
                        .only_https = setting("ssl_redirect") == "1",
                        .home = site.folder,
-                       .start_pages = "index.php index.html index.htm",  // in their order there
-                       .php = true,                                      // as all sites there
+                       // As there: many an old site begins with one of the last.
+                       .start_pages =
+                           "index.php index.shtml index.html index.htm default.html default.htm home.html "
+                           "home.htm",
+                       .php = true,  // as all sites there
                        .cgi = setting("hascgi") == "1"};
     if (const std::string version = setting("phpversion"); convert::IsOldPhp(version))
       Missing("phpversions", site.name + ": " + version);

@@ -129,14 +129,15 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "mkdir va vad vf psql; printf '%s\\n' '*: acct' 'sales@main.test: far@far.test,info@main.test' "
        "'info@main.test: info@main.test, far@far.test' 'away@main.test: far@far.test,\"|/bin/answer away@main.test\"' "
        ">va/main.test;"
-       "echo '*: far@far.test' >va/shop.test; echo 'old.test: main.test' >vad/old.test; touch vf/main.test psql/pg.tar",
+       "echo '*: far@far.test' >va/shop.test; echo 'old.test: main.test' >vad/old.test; touch vf/main.test psql/pg.tar;"
+       "mkdir homedir/etc/main.test/info; echo 'deliver far@far.test' >homedir/etc/main.test/info/filter",
        "grep -oE '<unread[^/]*|\"(dontsave|forward|redirval)\">[^<]+' out/.system/metadata.xml",
        "<unread name=\"webdomain\" elid=\"shop.test\"\n<unread name=\"addsorter\" elid=\"away@main.test\"\n"
        "<unread name=\"dnssec\" elid=\"main.test\"\n<unread name=\"db\" elid=\"pg\"\n<unread name=\"db\" "
        "elid=\"other\"\n\"dontsave\">on\n\"forward\">far@far.test\n\"dontsave\">off\n"
        "\"forward\">far@far.test\n\"dontsave\">on\n\"forward\">far@far.test info@main.test\n"
        "\"redirval\">main.test\n\"redirval\">far@far.test\n<unread name=\"email\" elid=\"acct@main.test\"\n"
-       "<unread name=\"file\" elid=\"email\n"},
+       "<unread name=\"addsorter\" elid=\"info@main.test\"\n<unread name=\"file\" elid=\"email\n"},
       {"sed -i 's|/public_html$|&/shop.test/main|' userdata/main.test; mkdir homedir/public_html/shop.test/main",
        "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.test:\nindex.html\n"},
       {R"(printf "%s\n" "auto_prepend_file = '/home/acct/public_html/wall.php'" 'session.save_path = "/var/cpanel/s"' )"
@@ -144,12 +145,12 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "cat out/data/www/main.test/.user.ini", "auto_prepend_file = '/var/www/bob/data/www/main.test/wall.php'\n"},
       {R"(printf "%s\n" '<FilesMatch "[.]php$">' ' SetHandler application/x-lsphp81' '</FilesMatch>' )"
        R"('suPHP_ConfigPath /home/acct' 'SetHandler none' '<IfModule php8_module>' 'php_value memory_limit 1G' )"
-       "'</IfModule>' 'php_flag engine off' 'AddHandler application/x-httpd-ea-php56 .php .inc' "
+       "'</IfModule>' 'php_flag engine off' SSLRequireSSL 'AddHandler application/x-httpd-ea-php56 .php .inc' "
        ">homedir/public_html/.htaccess",
        "cat out/data/www/main.test/.htaccess",
        "<FilesMatch \"[.]php$\">\n</FilesMatch>\nSetHandler none\n<IfModule php_module>\n<IfModule php_module>\n"
        "php_value memory_limit 1G\n</IfModule>\n</IfModule>\nphp_flag engine off\n"
-       "AddHandler application/x-httpd-php .php .inc\n"
+       "<If \"%{HTTPS} != 'on'\">\nRequire all denied\n</If>\nAddHandler application/x-httpd-php .php .inc\n"
        "<IfModule actions_module>\nAction application/x-httpd-php /php-bin/php\n</IfModule>\n"},
       {"sed 's/^serveralias.*/serveralias: \"*.main.test\"/;s/main.test$/_wildcard_.&/' userdata/main.test "
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
