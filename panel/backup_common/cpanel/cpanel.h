@@ -62,6 +62,8 @@ class CpanelConv : public convert::Converter {
   StringMap ReadSettings(const std::string& name) const;
   /// The folder itself where links lead to a site's own one: many lead "public_html" to their program's.
   std::string BehindLinks(const std::string& home, const std::string& docroot) const;
+  /// Folders of the home `from` by all their names, with their places in the home `to`.
+  StringMap Moved(const std::string& from, const std::string& to) const;
   /// By the subdomains that have their sites.
   StringMap AddedDomains() const;
   std::string Text(const std::string& path) const;
@@ -78,6 +80,7 @@ class CpanelConv : public convert::Converter {
   std::string home_;               // the account's files, below the work folder; empty when the backup has none
   StringMap cp_;                   // the account's settings
   std::string cp_user_, old_home_, new_home_;
+  bool has_www_ = false;  // as another name of "public_html"
   std::map<std::string, CpanelSite> sites_;
   StringMap docroots_;  // where the files were of a site that moves: the folder that has them now
   DBUserData db_users_;

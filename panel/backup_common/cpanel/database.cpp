@@ -153,8 +153,8 @@ void CpanelConv::ConvertDB() {
 void CpanelConv::ConvertScheduler() {
   AXO_LOG(logger, INFO, "Convert cron");
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "scheduler");
-  StringMap folders = convert::MovedFolders(old_home_, new_home_, docroots_);
-  for (const char* home : {"~", "$HOME", "${HOME}"}) folders.merge(convert::MovedFolders(home, home, docroots_));
+  StringMap folders = Moved(old_home_, new_home_);
+  for (const char* home : {"~", "$HOME", "${HOME}"}) folders.merge(Moved(home, home));
   folders.merge(convert::MovedBelow("public_html", docroots_));
   std::string mailto;
   bool silent = false;

@@ -108,6 +108,7 @@ void CpanelConv::ReadHome() {
         backup_.Remove(name, false);
       }
   }
+  has_www_ = !home_.empty() && work_.GetFolder(home_).Info("www").IsLink();
   old_home_ = str::CGetWord(Text("homedir_paths"), '\n');
   new_home_ = HomeOf(User());
   AXO_LOG(logger, INFO, "Convert username: '%s'. Home dir: '%s'. Current home dir: '%s'", cp_user_.c_str(),
@@ -192,6 +193,17 @@ void CpanelConv::ReadSites() {
     if (!site.docroot.empty()) site.folder = convert::NewPlace(docroots_, site.docroot).substr(1);
 }
 
+StringMap CpanelConv::Moved(const std::string& from, const std::string& to) const {
+  StringMap folders = convert::MovedFolders(from, to, docroots_);
+  if (!has_www_ || from.empty()) return folders;
+  // Here the folders of all sites stand in "www".
+  const std::string root = "/public_html", pages = from + root;
+  folders.emplace(pages, to + root);  // when it stays
+  for (const auto& [old, now] : StringMap(folders))
+    if ((old + "/").starts_with(pages + "/")) folders.emplace(from + "/www" + old.substr(pages.size()), now);
+  return folders;
+}
+
 void CpanelConv::Finish() {
   AXO_LOG(logger, INFO, "Move user files");
   const std::string data = "data";
@@ -204,7 +216,7 @@ void CpanelConv::Finish() {
   // A link to the main site's folder, where the sites' folders have to stand.
   if (const auto home = work_.GetFolder(data); home.Info("www").IsLink()) home.Remove("www", false);
 
-  MovePaths(data, convert::MovedFolders(old_home_, new_home_, docroots_));
+  MovePaths(data, Moved(old_home_, new_home_));
   // A site can lie in the folder of another one.
   convert::Moves moves;
   for (const auto& [docroot, folder] : docroots_) moves.emplace_back(data + docroot, data + folder);

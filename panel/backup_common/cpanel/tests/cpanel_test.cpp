@@ -140,6 +140,11 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "<unread name=\"addsorter\" elid=\"info@main.test\"\n<unread name=\"file\" elid=\"email\n"},
       {"sed -i 's|/public_html$|&/shop.test/main|' userdata/main.test; mkdir homedir/public_html/shop.test/main",
        "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.test:\nindex.html\n"},
+      {"echo '@daily php ~/www/a.php; php /home/acct/www/shop.test/b.php' >cron/acct; "
+       "echo 'const TOP = \"/home/acct/www/in\";' >homedir/public_html/config.php",
+       "grep -o 'command\">[^<]*' out/.system/metadata.xml; cat out/data/www/main.test/config.php",
+       "command\">php ~/www/main.test/a.php; php /var/www/bob/data/www/shop.test/b.php\n"
+       "const TOP = \"/var/www/bob/data/www/main.test/in\";\n"},
       {R"(printf "%s\n" "auto_prepend_file = '/home/acct/public_html/wall.php'" 'session.save_path = "/var/cpanel/s"' )"
        ">homedir/public_html/.user.ini",
        "cat out/data/www/main.test/.user.ini", "auto_prepend_file = '/var/www/bob/data/www/main.test/wall.php'\n"},
