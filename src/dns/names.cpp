@@ -31,18 +31,15 @@ bool IsSubDomainOf(const std::string& name, const std::string& zone) {
 
 bool IsProof(const std::string& name, const std::string& type, const std::string& data) {
   if (type == "TXT") {  // but for what is usual about mail, and for what services ask a domain's owner to add
-    const std::string text = str::Lower(str::Trim(data));  // a mail domain's key begins with a blank
-    constexpr std::array Harmless = {"v=",
-                                     "google-site-verification=",
-                                     "facebook-domain-verification=",
-                                     "ms=ms",
-                                     "apple-domain=",
-                                     "zoho-verification=",
-                                     "brevo-code:"};
+    const std::string text = str::Lower(str::Trim(data));        // a mail domain's key begins with a blank
+    if (text.find('@') < text.find_first_of(" ;")) return true;  // authorities write to such an address
+    constexpr std::array Harmless = {
+        "v=",    "k=rsa",         "google-site-verification=", "facebook-domain-verification=",
+        "ms=ms", "apple-domain=", "zoho-verification=",        "brevo-code:"};
     return std::ranges::none_of(Harmless, [&](const char* start) { return text.starts_with(start); });
   }
   if (type == "CAA") return true;  // it can say whom they are to ask
-  return (type == "CNAME" || type == "NS") && (name.starts_with('_') || name.starts_with('*'));
+  return (type == "CNAME" || type == "DNAME" || type == "NS") && (name.starts_with('_') || name.starts_with('*'));
 }
 
 std::string GetDefaultTTL() {

@@ -116,6 +116,7 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   // By such records he would get a certificate for it.
   for (const std::string record :
        {"rtype=txt name=_acme-challenge.panel value=any", "rtype=txt name=@ value=any",
+        "rtype=txt name=_validation-contactemail value=v=x@evil.test",
         "rtype=cname name=_acme-challenge domain=x.far.example.", "rtype=ns name=_x.panel domain=ns.evil.",
         "rtype=cname name=*.more domain=x.far.example.",
         "rtype=caa name=@ caa_flags=0 caa_tag=contactemail value=a@b.test"})
