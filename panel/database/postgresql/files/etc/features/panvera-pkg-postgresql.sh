@@ -2,7 +2,8 @@
 set -eu
 . etc/features/common.sh
 
-version=$(pg_lsclusters -h | awk '$2 == "main" { print $1; exit }')
+# An older one that was upgraded stays behind, at a higher port.
+version=$(pg_lsclusters -h | sort -nk3 | awk '$2 == "main" { print $1; exit }')
 
 case $1 in
 on)
