@@ -348,7 +348,11 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
       "echo '3 V7 N4 G0123456789abcdef0123456789abcdef' >m/.maildir/dovecot-uidlist && "
       "tar -czf box.tgz -C m .maildir && rm -r m && "
       "echo 'CREATE TABLE t (v INT); INSERT INTO t VALUES (42);' >shop.sql");
+  // The panel itself looks for what names his old home, also in folders whose paths are 300 MB together.
+  Sh("cd ~bob && runuser -u bob -- perl -e '$n = \"n\" x 240; for (1..96) { mkdir $n; chdir $n } mkdir \"$_$n\" for "
+     "1..12000'");
   const std::string made = Unpack();
+  EXPECT_NE(Sh("awk '/VmHWM/ && $2 < 250000' /proc/$(cat var/panvera.pid)/status; rm -r ~bob/nnn*"), "");
   ExpectMade(made, {"Domains: made: 1,", "Sites: made: 1,", "Mailboxes: made: 1,", "Databases: made: 1,"});
   EXPECT_THAT(made, Not(testing::ContainsRegex("failed: [1-9]")));
   const std::pair<const char*, const char*> seen[] = {

@@ -306,59 +306,79 @@ void Converter::MovePaths(const std::string& home, const StringMap& folders) con
   convert::MovePaths(work_.GetFolder(home), folders, "");
 }
 
-void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, const std::string& user) {
-  const bool foreign = user.empty();
-  // Asking the old link would tell the owner of what its user has put there meanwhile, and he could get one of root's.
-  const axo_file::Attrs owner =
-      foreign ? axo_file::Attrs() : axo_file::Attrs(-1, axo_user::Uid(user), axo_user::Gid(user));
-  // A stranger chooses how long the new paths are, and how often the old ones stand there. No quota stops root.
-  std::size_t room = foreign ? 16 << 20 : 1 << 20;
-  for (StringVector waiting{""}; !waiting.empty();) try {
-      const std::string path = waiting.back();
-      waiting.pop_back();
-      const auto folder = path.empty() ? home : home.GetFolder(path);
-      if (!folder) continue;  // it has gone meanwhile
-      const auto replace = [&](const std::string& name, const std::string& old, const std::string& text) {
-        const std::size_t more = text.size() - std::min(text.size(), old.size());
-        if (more > room || axo_file::IsFull(folder.name())) throw NoRoom();
-        room -= more;
-        folder.GetFile(name).Write(text);
-      };
-      StringVector links, settings;
-      for (auto dir = folder.GetDir(); dir.Read();) {
-        const auto entry = dir.Info();
-        if (entry.IsDir() && !IsTooDeep(path)) waiting.push_back(axo_file::ConcatPath(path, dir.name()));
-        if (entry.IsLink()) links.push_back(dir.name());
-        if (entry.IsFile() && entry.Size() < 1 << 20 && IsProgramsSettings(dir.name())) settings.push_back(dir.name());
-      }
-      for (const std::string& link : links) {
-        const std::string old = folder.ReadLink(link);
-        std::string target = old;
-        UpdateDocrootPath(folders, target);
-        if (target == old) continue;
-        const auto attrs = foreign ? folder.Info(link).GetAttrs() : owner;
-        folder.Remove(link, false);
-        folder.MkSymLink(link, target, attrs);
-      }
-      for (const std::string& name : settings) {
-        const std::string old = ReadText(folder, name);
-        std::string text = old;
-        UpdateDocrootPath(folders, text);
-        // What PHP has serialized counts its letters, and would be lost.
-        if (text != old && old.find(";s:") == old.npos) replace(name, old, text);
-      }
-      // One missing file that these settings have PHP load for each page closes the whole site.
-      for (const char* name : {".htaccess", ".user.ini"}) {
-        const std::string old = ReadText(folder, name);
-        std::string text = foreign ? "" : old;
-        if (foreign)
-          for (const std::string& line : ReadLines(folder, name)) text += FitSetting(line);
-        if (!text.empty()) UpdateDocrootPath(folders, text);
-        if (text != old) replace(name, old, text);
-      }
-    } catch (const axo_file::Fail& error) {
-      AXO_LOG(logger, WARNING, "Not all paths are new: %s", error.what());
+namespace {
+
+class PathMover {
+ public:
+  PathMover(const StringMap& folders, const std::string& user)
+      : folders_(folders), foreign_(user.empty()), room_(foreign_ ? 16 << 20 : 1 << 20) {
+    if (!foreign_) owner_ = axo_file::Attrs(-1, axo_user::Uid(user), axo_user::Gid(user));
+  }
+
+  /// In that folder, or in the one of that name there, and all below. He can have millions of each kind, whose names
+  /// and paths together would take all memory.
+  void Move(const axo_file::safe::Folder& above, const std::string& name, int depth) try {
+    const auto folder = name.empty() ? above : above.GetFolder(name);
+    if (!folder) return;  // it has gone meanwhile
+    for (auto dir = folder.GetDir(); depth < 100 && dir.Read();)
+      if (dir.Info().IsDir()) Move(folder, dir.name(), depth + 1);
+    StringVector links, settings;
+    for (auto dir = folder.GetDir(); links.size() + settings.size() < 100'000 && dir.Read();) {
+      const auto entry = dir.Info();
+      if (entry.IsLink()) links.push_back(dir.name());
+      if (entry.IsFile() && entry.Size() < 1 << 20 && IsProgramsSettings(dir.name())) settings.push_back(dir.name());
     }
+    for (const std::string& link : links) {
+      const std::string old = folder.ReadLink(link);
+      std::string target = old;
+      UpdateDocrootPath(folders_, target);
+      if (target == old) continue;
+      const auto attrs = foreign_ ? folder.Info(link).GetAttrs() : owner_;
+      folder.Remove(link, false);
+      folder.MkSymLink(link, target, attrs);
+    }
+    for (const std::string& file : settings) {
+      const std::string old = ReadText(folder, file);
+      std::string text = old;
+      UpdateDocrootPath(folders_, text);
+      // What PHP has serialized counts its letters, and would be lost.
+      if (text != old && old.find(";s:") == old.npos) Replace(folder, file, old, text);
+    }
+    // One missing file that these settings have PHP load for each page closes the whole site.
+    for (const char* file : {".htaccess", ".user.ini"}) {
+      constexpr std::int64_t largest = 4'000'000;  // its new text can take ten times as much of the panel's memory
+      const std::string old = ReadText(folder, file, largest);
+      std::string text = foreign_ ? "" : old;
+      if (foreign_)
+        for (const std::string& line : ReadLines(folder, file)) text += FitSetting(line);
+      if (!text.empty()) UpdateDocrootPath(folders_, text);
+      if (text != old) Replace(folder, file, old, text);
+    }
+  } catch (const axo_file::Fail& error) {
+    AXO_LOG(logger, WARNING, "Not all paths are new: %s", error.what());
+  }
+
+ private:
+  void Replace(const axo_file::safe::Folder& folder, const std::string& name, const std::string& old,
+               const std::string& text) {
+    const std::size_t more = text.size() - std::min(text.size(), old.size());
+    if (more > room_ || axo_file::IsFull(folder.name())) throw NoRoom();
+    room_ -= more;
+    folder.GetFile(name).Write(text);
+  }
+
+  const StringMap& folders_;
+  const bool foreign_;
+  /// Asking the old link would tell the owner of what its user has put there meanwhile, and he could get one of root's.
+  axo_file::Attrs owner_;
+  /// A stranger chooses how long the new paths are, and how often the old ones stand there. No quota stops root.
+  std::size_t room_;
+};
+
+}  // namespace
+
+void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, const std::string& user) {
+  PathMover(folders, user).Move(home, "", 0);
 }
 
 void Converter::FindRules(const OldFiles& home, const std::string& root, const StringMap& roots, Closed& found) try {

@@ -9,6 +9,7 @@
 #include <storage/arrived.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <istream>
 
 namespace userimport {
@@ -42,6 +43,8 @@ bool IsLetterFile(const axo_file::safe::Dir& entry) {
 
 /// Leaves only what a mailbox with letters lacks. The path is that of its folder in the home.
 void DropKnown(const Folder& mail, const Folder& here, const std::string& path, backup2::Letters& letters) {
+  // Each level keeps files open that the whole panel needs, and he can put more there meanwhile.
+  if (std::ranges::count(path, '/') > 100) throw axo_file::Fail("read_folder", path);
   for (auto dir = mail.GetDir(); dir.Read();) {
     const std::string name = dir.name(), place = axo_file::ConcatPath(path, name);
     if (here.Info(name).IsMissed() ? letters.Has(place) : !dir.Info().IsDir())

@@ -1,3 +1,4 @@
+#include <backup_common/convert/objects.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axojob_safe.h>
@@ -10,7 +11,6 @@
 #include <web/webdomain/site_lists.h>
 
 #include <algorithm>
-#include <climits>
 #include <sstream>
 #include <utility>
 
@@ -224,8 +224,7 @@ void PutAtOnce(const Folder& folder, const std::string& name, const std::string&
 
 /// Whether something in there is open to others than the folder itself.
 bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const std::string& path, bool on_apache) {
-  // No web server finds what lies deeper, and each level keeps files open that the whole panel needs.
-  if (path.size() > PATH_MAX) return false;
+  if (convert::IsTooDeep(path)) return false;  // each level keeps files open that the whole panel needs
   bool denied = false, open = false;
   AXO_DEBUG(logger, "scan '%s'", folder.name().c_str());
   for (auto dir = folder.GetDir(); dir.Read();) {

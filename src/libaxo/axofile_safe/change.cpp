@@ -119,7 +119,10 @@ void Folder::MkSymLink(const std::string& name, const std::string& target, const
   const int result = closed ? linkat(closed.handle_, leaf.c_str(), handle_, leaf.c_str(), 0)
                             : symlinkat(target.c_str(), handle_, leaf.c_str());
   if (result != 0 && (errno != EEXIST || ReadLink(name) != target)) throw Fail("create", name);
-  if (!closed || result != 0) owners.Set(handle_, leaf);
+  if (!closed) owners.Set(handle_, leaf);
+  // By its name he could have something else given to him, such as that closed folder of another program's.
+  else if (result != 0 && renameat(closed.handle_, leaf.c_str(), handle_, leaf.c_str()) != 0)
+    throw Fail("create", name);
 }
 
 void Folder::Remove(const std::string& name, bool recursive) const {

@@ -36,8 +36,11 @@ struct Folder::Copier {
   const Attrs& attrs;
   const bool whole;
 
-  void Copy(const Folder& from, const std::string& name, const Folder& to, const std::string& newname) const {
+  void Copy(const Folder& from, const std::string& name, const Folder& to, const std::string& newname,
+            int depth = 0) const {
     axo_thread::SetStateC("file.copy");
+    constexpr int deepest = 300;  // each level holds descriptors that others need, too
+    if (depth > deepest) throw Fail("create", newname);
     struct stat status;
     if (fstatat(from.handle_, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
     const Attrs own(status.st_mode, status.st_uid, status.st_gid);
@@ -49,7 +52,8 @@ struct Folder::Copier {
     if (S_ISDIR(status.st_mode)) {
       const Folder target = to.MkFolder(newname, own);
       attrs.Set(target.handle_);
-      for (Dir dir = from.GetFolder(name).GetDir(); dir.Read();) Copy(dir.folder(), dir.name(), target, dir.name());
+      for (Dir dir = from.GetFolder(name).GetDir(); dir.Read();)
+        Copy(dir.folder(), dir.name(), target, dir.name(), depth + 1);
     } else if (S_ISLNK(status.st_mode)) {
       to.MkSymLink(newname, from.ReadLink(name), whole ? own : attrs);
     } else if (whole && !raw::MakeSpecial(to.handle_, newname, status)) {

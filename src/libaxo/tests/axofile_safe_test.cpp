@@ -141,13 +141,14 @@ TEST_F(SafeFolder, RemovesAndChangesOnlyItsOwn) {
   EXPECT_EQ(ReadFile("secret/key"), "key");
 }
 
-// A user must not be able to keep his account by nesting folders.
-TEST_F(SafeFolder, RemovesFoldersDeeperThanDescriptorsLast) {
+// A user must not be able to keep his account by nesting folders, nor to use up the descriptors of the whole panel.
+TEST_F(SafeFolder, RemovesFoldersDeeperThanDescriptorsLastAndCopiesNone) {
   Folder deep = home.MkFolder("deep");
   for (int level = 0; level < 500; ++level) {
     deep.MkFile("file");
     deep = deep.MkFolder("a folder with a long name");
   }
+  EXPECT_THROW(home.Copy("deep", home, "copy"), axo_file::Fail);
   rlimit before;
   getrlimit(RLIMIT_NOFILE, &before);
   const rlimit few{200, before.rlim_max};

@@ -4,9 +4,11 @@
 #include <kit/testkit.h>
 #include <sys/stat.h>
 
+#include <filesystem>
 #include <sstream>
 
 #include "../bin_params.h"
+#include "../letters.h"
 #include "../source.h"
 #include "../sync_user_files.h"
 
@@ -104,6 +106,14 @@ TEST(BinParams, ReadsWhatItWrote) {
   userimport::BinParams("", "userimport_params").Get(path, read);
   EXPECT_EQ(read, values);
   EXPECT_EQ(Caught([&] { params.Set({{"url", "x\nuser_disabled = on"}}); }), "value url");
+}
+
+// The panel itself brings them along, and its descriptors are for everybody.
+TEST(Letters, StayAwayWhenTheirFoldersLieTooDeep) {
+  testkit::Must("for top in came home/box/.maildir; do mkdir -p $top/$(yes d/ | head -n 150 | tr -d '\\n'); done");
+  const std::string here = std::filesystem::current_path();
+  EXPECT_EQ(Caught([&] { userimport::AddLetters("root", here + "/home", "box", axo_file::safe::Folder("came")); }),
+            "file read_folder");
 }
 
 struct SyncFiles : testkit::Secluded {
