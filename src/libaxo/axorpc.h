@@ -10,6 +10,8 @@ namespace axo_rpc {
 
 /// How many names a listing may have that somebody's server sends. One of a single letter takes a hundred bytes here.
 constexpr size_t MostNames = 100'000;
+/// And how many bytes all its names. A customer can have the panel read his own server's often at a time.
+constexpr size_t LongestListing = 8 << 20;
 
 /// What a request or connection failed of.
 class Fail : public axo_err::Error {

@@ -14,8 +14,6 @@ namespace axo_rpc {
 
 namespace {
 
-constexpr size_t MaxListing = 64 << 20;  // bytes: a server may send names for ever
-
 std::string Folder(const std::string& url) {
   return url.ends_with("/") ? url : url + "/";
 }
@@ -250,7 +248,7 @@ void Ftp::List(const std::string& path, StringList& list) {
       if ((data = line_end) == end) break;
       list.push_back(axo_file::Name(std::exchange(line, {})));
     }
-    return (size += count) <= MaxListing && list.size() <= MostNames;
+    return (size += count) <= LongestListing && list.size() <= MostNames;
   });
   const CURLcode result = transfer.Perform();
   transfer.Rethrow();

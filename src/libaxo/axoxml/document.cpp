@@ -44,6 +44,8 @@ constexpr std::size_t MaxExpansion = 10'000'000;
 // libxml2 compares each attribute of an element with all others. A few megabytes from somebody's server can hold half a
 // million, which would take it a quarter of an hour.
 constexpr int MostAttributes = 1000;
+// It does so for each element, also with those that a document has declared for all elements of a name.
+constexpr int MostDefaults = 100'000;
 
 // libxml2 copies a tree with a call for each level. With some ten thousand of them that ends the whole program.
 constexpr int MostLevels = 1000;
@@ -166,7 +168,9 @@ class Parser {
   static void OnElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* uri, int spaces,
                         const xmlChar** space, int attributes, int defaulted, const xmlChar** attribute) {
     const auto parser = static_cast<xmlParserCtxtPtr>(context);
-    if (parser->nodeNr < MostLevels)
+    auto& self = *static_cast<Parser*>(parser->_private);
+    self.defaults_ += defaulted;
+    if (parser->nodeNr < MostLevels && self.defaults_ <= MostDefaults)
       return xmlSAX2StartElementNs(context, name, prefix, uri, spaces, space, attributes, defaulted, attribute);
     xmlStopParser(parser);
     parser->wellFormed = 0;
@@ -186,6 +190,7 @@ class Parser {
 
   std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser_;
   int declared_ = 0;
+  int defaults_ = 0;
   int line_ = 0;
   char fault_[200] = "";
 };

@@ -93,11 +93,13 @@ TEST(Xml, RefusesBombs) {
     const std::string former = "&#37;p" + std::to_string(i - 1) + ";";
     parameters += "<!ENTITY % p" + std::to_string(i) + " '" + former + former + "'>";
   }
-  std::string many, attributes, defaults, quotes, deep;
+  std::string many, attributes, defaults, some, elements, quotes, deep;
   for (int i = 0; i < 20'000; ++i) {
     many += "&x;";
     attributes += " b" + std::to_string(i) + "='>'";
     defaults += "<!ATTLIST b b" + std::to_string(i) + " CDATA ''>";
+    if (i < 900) some = defaults;
+    elements += "<b/>";
     quotes += "b='' ";
     deep = "<b>" + deep + "</b>";
   }
@@ -108,6 +110,7 @@ TEST(Xml, RefusesBombs) {
       document("<!ENTITY x '" + std::string(1000, 'x') + "'>", many),
       document("", "<!-- <b c=' --><b" + attributes + "/>"),
       document(defaults, "<b/>"),
+      document(some, elements),
       document("", deep),
   };
   for (const auto& bomb : bombs) {

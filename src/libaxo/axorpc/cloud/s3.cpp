@@ -24,8 +24,11 @@ constexpr size_t PartSize = 5 << 20;   // bytes: the service takes none that is 
 constexpr size_t Lanes = 3;            // parts on their way at a time
 constexpr size_t MaxDeletions = 1000;  // keys in a request
 constexpr size_t MaxAnswer = 8 << 20;  // bytes: a page of a listing is smaller, and a service may be anybody's
-constexpr int MaxPages = 100;          // of a listing
-constexpr size_t LongestKey = 1024;    // bytes: no honest service has longer ones
+// As a document, elements and attributes of a few bytes take fifty times as much memory, and a customer has the panel
+// ask his own service often at a time. Ten thousand buckets are 80,000 of these.
+constexpr long MostMarks = 100'000;
+constexpr int MaxPages = 100;        // of a listing
+constexpr size_t LongestKey = 1024;  // bytes: no honest service has longer ones
 
 struct Answer {
   int status;
@@ -245,6 +248,8 @@ Answer S3::Client::Once(const std::string& method, const std::string& target, co
   }
   std::ostringstream text;
   query.Send(method, target, payload, text);
+  if (std::ranges::count_if(text.view(), [](char c) { return c == '<' || c == '='; }) > MostMarks)
+    throw Fail("query", "the answer has too many parts");
   return {query.Status(), text.str()};
 }
 
@@ -391,6 +396,7 @@ void S3::List(const std::string& path, std::vector<std::string>& names) {
   auto prefix = Relative(axo_file::GoodPath(path));
   if (!prefix.empty()) prefix += "/";
   std::string token;
+  size_t size = 0;
   for (int page = 0; page < MaxPages && names.size() <= MostNames; ++page) {
     const auto answer = client_->Must(
         "GetList",
@@ -401,8 +407,11 @@ void S3::List(const std::string& path, std::vector<std::string>& names) {
     for (const auto& node :
          document.GetNodes("//*[local-name()='Key' or (local-name()='Prefix' and local-name(..)='CommonPrefixes')]")) {
       const auto key = node.Str();
-      if (key.size() > LongestKey) throw axo_err::Error("amazon", "list", path);
-      if (key != prefix) names.push_back(axo_file::Name(axo_file::GoodPath(key)));  // the folder itself is no entry
+      if (key == prefix) continue;  // the folder itself is no entry
+      const auto name = axo_file::Name(axo_file::GoodPath(key));
+      if (key.size() > LongestKey || (size += name.size()) > LongestListing)
+        throw axo_err::Error("amazon", "list", path);
+      names.push_back(name);
     }
     if (Element(document, "IsTruncated") != "true") return;
     token = Element(document, "NextContinuationToken");

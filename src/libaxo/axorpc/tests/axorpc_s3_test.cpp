@@ -123,9 +123,11 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
       ++listed;
       std::string keys;
       for (int i = 0; i < (pages == "endless" ? 10'000 : 700); ++i)
-        keys += "<Contents><Key>dir/" + std::to_string(listed * 1000 + i) + "</Key></Contents>";
+        keys += "<Contents><Key>dir/" + std::to_string(listed * 1000 + i) +
+                std::string(pages == "wide" ? 1000 : 0, 'x') + "</Key></Contents>";
       if (pages == "long") keys = "<Contents><Key>dir/" + std::string(7 << 20, 'x') + "</Key></Contents>";
-      const bool more = pages == "endless" || pages == "long" || (pages == "two" && listed == 1) || pages == "lost";
+      const bool more = pages == "endless" || pages == "wide" || pages == "long" || (pages == "two" && listed == 1) ||
+                        pages == "lost";
       return {"<ListBucketResult>" + keys + "<IsTruncated>" + (more ? "true" : "false") + "</IsTruncated>" +
               (more && pages != "lost" ? "<NextContinuationToken>a+b/c=</NextContinuationToken>" : "") +
               "</ListBucketResult>"};
@@ -141,11 +143,13 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
   });
   S3 storage(S3::GetToken("key", "secret", "b", "urlpath", service.Address()));
   Names names;
-  for (const char* kind : {"endless", "lost", "long"}) {
+  for (const char* kind : {"endless", "wide", "lost", "long"}) {
     pages = kind, names.clear();
     EXPECT_EQ(Caught([&] { storage.List("dir", names); }), "amazon list") << kind;
     EXPECT_LE(names.size(), 111'000U) << "they would fill the memory";
-    for (const std::string& name : names) ASSERT_LE(name.size(), 1024U);
+    size_t size = 0;
+    for (const std::string& name : names) size += name.size();
+    EXPECT_LE(size, 8U << 20) << kind;
   }
   pages = "two", listed = 0, names.clear();
   storage.List("dir", names);
@@ -169,14 +173,18 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
   EXPECT_EQ(asked, "") << "the region is known";
 }
 
-TEST(S3Client, ReadsNoAnswerWithoutEnd) {
-  const Service service([](const Service::Request&) -> Service::Answer {
-    return {"<R><Bucket><Name>one</Name></Bucket>" + std::string(9 << 20, ' ') + "</R>"};
-  });
-  Names buckets;
-  EXPECT_NE(
-      Caught([&] { S3(S3::GetToken("key", "secret", "", "urlpath", service.Address())).GetBucketsList(buckets); }), "");
-  EXPECT_THAT(buckets, ElementsAre());
+TEST(S3Client, ReadsNoAnswerThatFillsTheMemory) {
+  std::string elements;
+  for (int i = 0; i < 200'000; ++i) elements += "<a/>";
+  for (const std::string& more : {std::string(9 << 20, ' '), elements}) {
+    const Service service([&](const Service::Request&) -> Service::Answer {
+      return {"<R><Bucket><Name>one</Name></Bucket>" + more + "</R>"};
+    });
+    Names buckets;
+    S3 storage(S3::GetToken("key", "secret", "", "urlpath", service.Address()));
+    EXPECT_NE(Caught([&] { storage.GetBucketsList(buckets); }), "nothing");
+    EXPECT_THAT(buckets, ElementsAre());
+  }
 }
 
 }  // namespace
