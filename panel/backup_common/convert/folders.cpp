@@ -42,6 +42,7 @@ std::string FitSetting(const std::string& line) {
   if (text.starts_with("sethandler") && text.find("php") != text.npos) return {};
   // Where nginx takes the visitors' HTTPS, Apache would refuse them all.
   if (text == "sslrequiressl") return "<If \"%{HTTPS} != 'on'\">\nRequire all denied\n</If>\n";
+  if (text == "require ssl") return "Require expr \"%{HTTPS} == 'on'\"\n";
   // Apache's module knows no version in that name, and where PHP runs as CGI or FastCGI it has another one: these pages
   // would show their scripts to everybody.
   static const std::regex with_version(R"(application/x-[\w-]{0,20}php\w{0,20})", std::regex::icase);

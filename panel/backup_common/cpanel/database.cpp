@@ -156,6 +156,8 @@ void CpanelConv::ConvertScheduler() {
   StringMap folders = Moved(old_home_, new_home_);
   for (const char* home : {"~", "$HOME", "${HOME}"}) folders.merge(Moved(home, home));
   folders.merge(convert::MovedBelow("public_html", docroots_));
+  for (const auto& [old, now] : Moved("~", "~"))
+    if ((old + "/").starts_with("~/www/")) folders.emplace(" " + old.substr(2), " " + now.substr(2));
   std::string mailto;
   bool silent = false;
   for (std::string line : convert::ReadLines(backup_, "cron/" + cp_user_)) {

@@ -140,22 +140,25 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "<unread name=\"addsorter\" elid=\"info@main.test\"\n<unread name=\"file\" elid=\"email\n"},
       {"sed -i 's|/public_html$|&/shop.test/main|' userdata/main.test; mkdir homedir/public_html/shop.test/main",
        "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.test:\nindex.html\n"},
-      {"echo '@daily php ~/www/a.php; php /home/acct/www/shop.test/b.php' >cron/acct; "
+      {"echo '@daily php ~/www/a.php; php /home/acct/www/shop.test/b.php; cd www && ls www.txt' >cron/acct; "
        "echo 'const TOP = \"/home/acct/www/in\";' >homedir/public_html/config.php",
        "grep -o 'command\">[^<]*' out/.system/metadata.xml; cat out/data/www/main.test/config.php",
-       "command\">php ~/www/main.test/a.php; php /var/www/bob/data/www/shop.test/b.php\n"
+       "command\">php ~/www/main.test/a.php; php /var/www/bob/data/www/shop.test/b.php; "
+       "cd www/main.test &amp;&amp; ls www.txt\n"
        "const TOP = \"/var/www/bob/data/www/main.test/in\";\n"},
       {R"(printf "%s\n" "auto_prepend_file = '/home/acct/public_html/wall.php'" 'session.save_path = "/var/cpanel/s"' )"
        ">homedir/public_html/.user.ini",
        "cat out/data/www/main.test/.user.ini", "auto_prepend_file = '/var/www/bob/data/www/main.test/wall.php'\n"},
       {R"(printf "%s\n" '<FilesMatch "[.]php$">' ' SetHandler application/x-lsphp81' '</FilesMatch>' )"
        R"('suPHP_ConfigPath /home/acct' 'SetHandler none' '<IfModule php8_module>' 'php_value memory_limit 1G' )"
-       "'</IfModule>' 'php_flag engine off' SSLRequireSSL 'AddHandler application/x-httpd-ea-php56 .php .inc' "
+       "'</IfModule>' 'php_flag engine off' SSLRequireSSL 'Require ssl' 'AddHandler application/x-httpd-ea-php56 .php "
+       ".inc' "
        ">homedir/public_html/.htaccess",
        "cat out/data/www/main.test/.htaccess",
        "<FilesMatch \"[.]php$\">\n</FilesMatch>\nSetHandler none\n<IfModule php_module>\n<IfModule php_module>\n"
        "php_value memory_limit 1G\n</IfModule>\n</IfModule>\nphp_flag engine off\n"
-       "<If \"%{HTTPS} != 'on'\">\nRequire all denied\n</If>\nAddHandler application/x-httpd-php .php .inc\n"
+       "<If \"%{HTTPS} != 'on'\">\nRequire all denied\n</If>\nRequire expr \"%{HTTPS} == 'on'\"\nAddHandler "
+       "application/x-httpd-php .php .inc\n"
        "<IfModule actions_module>\nAction application/x-httpd-php /php-bin/php\n</IfModule>\n"},
       {"sed 's/^serveralias.*/serveralias: \"*.main.test\"/;s/main.test$/_wildcard_.&/' userdata/main.test "
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
