@@ -48,7 +48,7 @@ void Import5Mintu::LetsencryptImport() {
     if (!backup) continue;
     StringMap params = {{"sok", "ok"}, {"su", username_}, {"user_name", username_}};
     for (const char* field : {"cert_name", "domain_name", "csr_req", "acme_key", "modulus", "verified", "time_started",
-                              "check_type", "can_renew", "aliases"})
+                              "check_type", "can_renew", "aliases", "kind"})
       params[field] = backup.Text(field);
     try {
       Here("func=letsencrypt.backup.set", params);
