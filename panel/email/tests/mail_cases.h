@@ -294,10 +294,10 @@ TEST_F(MailTest, WhatASuspendedMailboxHasSentWaits) {
   ASSERT_TRUE(Soon("test $(mailq | grep -c you@far.example) = 2"));
   // Nor does another letter tell whose these are. In Postfix's files the length of such a line is a line end.
   Sh(R"sh(python3 -c "import smtplib, sys
-for id in sys.argv[1:]:
+for id in sys.argv[1:] or ['none']:
     line = f'hold {id} free@halt.example'
-    smtplib.SMTP('127.0.0.1').sendmail('x@halt.example', 'you@far.example',
-                                       f'Subject: liar\n\nA12sasl_username=x\n{line:<1290}')" \
+    text = f'A12sasl_username=x\n{line:<1290}\nA12sasl_username=ann@halt.example'
+    smtplib.SMTP('127.0.0.1').sendmail('x@halt.example', 'you@far.example', f'Subject: liar\n\n{text}')" \
     $(mailq | grep -oE '^[0-9A-Z]{6,}'))sh");
   for (const char* change : {"suspend elid=ann", "suspend elid=free", "resume elid=free", "delete elid=joe"}) {
     Must("email." + std::string(change) + "@halt.example");
@@ -307,7 +307,7 @@ for id in sys.argv[1:]:
   const std::string run = RunQueue();
   ASSERT_TRUE(Sent("you@far.example", "odd", LoggedIn("a+b_c=d@halt.example") + " --h-Bcc unseen@halt.example"));
   ASSERT_TRUE(Sent("you@far.example", "number", LoggedIn("550@halt.example")));
-  EXPECT_TRUE(Soon(run + "cat /tmp/far.odd /tmp/far.number"));
+  EXPECT_TRUE(Soon(run + "cat /tmp/far.odd /tmp/far.number /tmp/far.liar"));
   EXPECT_THAT(Sh("cat /tmp/far.odd"), Not(HasSubstr("unseen")));
   // Another letter for the same host leaves, and by then this one would have left too.
   const auto waits = [&](const std::string& other) {
