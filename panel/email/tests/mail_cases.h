@@ -372,8 +372,14 @@ TEST_F(MailTest, ASitesPageInOneLineArrivesWhole) {
   AddDomain("page.example");
   AddBox("ann@page.example");
   ASSERT_TRUE(Soon(LogsIn("ann@page.example")));
-  Sh("printf 'Subject: page\n\n%09000d\n' 7 | runuser -u bob -- sendmail -f bob@page.example ann@page.example");
-  EXPECT_TRUE(Delivered(Inbox("ann@page.example") + " | tr -d '\r' | grep -xE '0{8999}7' | wc -l", "1"));
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
+  ASSERT_TRUE(Soon("ip netns exec outside ss -Hltn", ":25"));
+  Sh("printf 'Subject: page\n\n%09000d\n' 7 | runuser -u bob -- sendmail -f bob@page.example ann@page.example "
+     "you@far.example");
+  for (const std::string& letter : {Inbox("ann@page.example"), std::string("cat /tmp/far.page")})
+    EXPECT_TRUE(Delivered(letter + " | tr -d '\r' | grep -xE '0{8999}7' | wc -l", "1")) << letter;
+  Sh("systemctl stop far far-dns");
 }
 
 // Such a program would run without the user's right to programs, with Postfix in his neighbours' homes, and while he is
