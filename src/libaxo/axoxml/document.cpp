@@ -37,15 +37,14 @@ bool IsBlank(const xmlChar* text) {
 // --- Reading ---
 //
 // Documents of any size are welcome, so libxml2's own limits are off (XML_PARSE_HUGE). They also guarded against small
-// documents that stand for huge ones, by entities made of entities; such definitions are refused here instead.
+// documents that stand for huge ones, which are refused here instead: an entity may only be a few letters, as for a
+// blank that doesn't break, and no document declares attributes for elements that don't have them.
 
-constexpr std::size_t MaxExpansion = 10'000'000;
+constexpr std::size_t LongestEntity = 16;
 
 // libxml2 compares each attribute of an element with all others. A few megabytes from somebody's server can hold half a
 // million, which would take it a quarter of an hour.
 constexpr int MostAttributes = 1000;
-// It does so for each element, also with those that a document has declared for all elements of a name.
-constexpr int MostDefaults = 100'000;
 
 // libxml2 copies a tree with a call for each level. With some ten thousand of them that ends the whole program.
 constexpr int MostLevels = 1000;
@@ -86,48 +85,42 @@ class Attributes {
   int count_ = 0;
 };
 
-// Whether an entity's text names another one, by `sign` and ";". The five that XML has itself are harmless.
-bool NamesEntity(const char* text, char sign) {
-  while ((text = std::strchr(text, sign))) {
-    ++text;
-    const std::string_view name(text, std::strcspn(text, "; \t\r\n<&%'\""));
-    if (text[name.size()] != ';' || name.empty() || name[0] == '#') continue;
-    if (name != "lt" && name != "gt" && name != "amp" && name != "quot" && name != "apos") return true;
-  }
-  return false;
+// In others, such as UTF-7 or those of mainframes, "<" has another byte, and what is looked for above wouldn't be seen.
+bool HasUsualSigns(const std::string& encoding) {
+  constexpr std::string_view usual[] = {"utf-8",     "utf8",  "utf-16",      "us-ascii", "ascii",
+                                        "iso-8859-", "latin", "windows-125", "koi8-"};
+  return std::ranges::any_of(usual,
+                             [name = str::Lower(encoding)](std::string_view start) { return name.starts_with(start); });
+}
+
+void Stop(void* context) {
+  const auto parser = static_cast<xmlParserCtxtPtr>(context);
+  xmlStopParser(parser);
+  parser->wellFormed = 0;
+}
+
+void OnStart(void* context) {
+  xmlSAX2StartDocument(context);
+  const xmlChar* encoding = static_cast<xmlParserCtxtPtr>(context)->input->encoding;
+  if (encoding && !HasUsualSigns(Chars(encoding))) Stop(context);
 }
 
 void OnEntity(void* context, const xmlChar* name, int type, const xmlChar* publicId, const xmlChar* systemId,
               xmlChar* content) {
-  const auto parser = static_cast<xmlParserCtxtPtr>(context);
-  if (content && NamesEntity(Chars(content), type == XML_INTERNAL_PARAMETER_ENTITY ? '%' : '&')) {
-    xmlStopParser(parser);
-    parser->wellFormed = 0;
-  } else {
-    xmlSAX2EntityDecl(context, name, type, publicId, systemId, content);
-  }
+  const std::string_view text = content ? Chars(content) : "";
+  if (text.size() > LongestEntity || text.find_first_of("<&%") != text.npos) return Stop(context);
+  xmlSAX2EntityDecl(context, name, type, publicId, systemId, content);
 }
 
-// How much text the references in a list of nodes stand for.
-std::size_t Expansion(const xmlNode* node) {
-  std::size_t sum = 0;
-  for (; node; node = node->next) {
-    if (node->type != XML_ENTITY_REF_NODE) continue;
-    const auto entity = reinterpret_cast<const xmlEntity*>(node->children);
-    if (entity && entity->type == XML_ENTITY_DECL) sum += entity->length;
-  }
-  return sum;
+void OnAttribute(void* context, const xmlChar*, const xmlChar*, int, int, const xmlChar*, xmlEnumerationPtr choices) {
+  xmlFreeEnumeration(choices);
+  Stop(context);
 }
 
-bool IsBomb(xmlDocPtr doc) {
-  if (!doc->intSubset || !doc->intSubset->entities) return false;
-  std::size_t sum = 0;
-  for (xmlNodePtr node = xmlDocGetRootElement(doc), top = node; node; node = NextInTree(node, top)) {
-    if (node->type != XML_ELEMENT_NODE) continue;
-    sum += Expansion(node->children);
-    for (const xmlAttr* attr = node->properties; attr; attr = attr->next) sum += Expansion(attr->children);
-  }
-  return sum > MaxExpansion;
+void OnElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* uri, int spaces,
+               const xmlChar** space, int attributes, int defaulted, const xmlChar** attribute) {
+  if (static_cast<xmlParserCtxtPtr>(context)->nodeNr >= MostLevels) return Stop(context);
+  xmlSAX2StartElementNs(context, name, prefix, uri, spaces, space, attributes, defaulted, attribute);
 }
 
 // A parser that refuses such documents, and remembers the place of the first fault.
@@ -136,6 +129,7 @@ class Parser {
   explicit Parser(xmlParserCtxtPtr parser) : parser_(parser, xmlFreeParserCtxt) {
     if (!parser) throw Fail("parser");
     parser->_private = this;
+    parser->sax->startDocument = OnStart;
     parser->sax->entityDecl = OnEntity;
     parser->sax->attributeDecl = OnAttribute;
     parser->sax->startElementNs = OnElement;
@@ -148,34 +142,12 @@ class Parser {
   /// The document if it is sound. The log tells what was wrong, and where.
   DocPtr Check(xmlDocPtr made) const {
     DocPtr doc(made, xmlFreeDoc);
-    if (doc && !Failed() && !IsBomb(made)) return doc;
+    if (doc && !Failed()) return doc;
     AXO_LOG(logger, WARNING, "Bad XML, line %d: %s", line_, *fault_ ? fault_ : "it stands for too much");
     return {nullptr, xmlFreeDoc};
   }
 
  private:
-  // Those with a value count for each element of that name.
-  static void OnAttribute(void* context, const xmlChar* element, const xmlChar* name, int type, int use,
-                          const xmlChar* value, xmlEnumerationPtr choices) {
-    const auto parser = static_cast<xmlParserCtxtPtr>(context);
-    if (++static_cast<Parser*>(parser->_private)->declared_ <= MostAttributes)
-      return xmlSAX2AttributeDecl(context, element, name, type, use, value, choices);
-    xmlFreeEnumeration(choices);
-    xmlStopParser(parser);
-    parser->wellFormed = 0;
-  }
-
-  static void OnElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* uri, int spaces,
-                        const xmlChar** space, int attributes, int defaulted, const xmlChar** attribute) {
-    const auto parser = static_cast<xmlParserCtxtPtr>(context);
-    auto& self = *static_cast<Parser*>(parser->_private);
-    self.defaults_ += defaulted;
-    if (parser->nodeNr < MostLevels && self.defaults_ <= MostDefaults)
-      return xmlSAX2StartElementNs(context, name, prefix, uri, spaces, space, attributes, defaulted, attribute);
-    xmlStopParser(parser);
-    parser->wellFormed = 0;
-  }
-
   static void OnError(void* context, const char*, ...) {
     const auto parser = static_cast<xmlParserCtxtPtr>(context);
     auto& self = *static_cast<Parser*>(parser->_private);
@@ -189,8 +161,6 @@ class Parser {
   }
 
   std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser_;
-  int declared_ = 0;
-  int defaults_ = 0;
   int line_ = 0;
   char fault_[200] = "";
 };

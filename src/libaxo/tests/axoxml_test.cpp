@@ -93,13 +93,10 @@ TEST(Xml, RefusesBombs) {
     const std::string former = "&#37;p" + std::to_string(i - 1) + ";";
     parameters += "<!ENTITY % p" + std::to_string(i) + " '" + former + former + "'>";
   }
-  std::string many, attributes, defaults, some, elements, quotes, deep;
+  std::string many, attributes, quotes, deep;
   for (int i = 0; i < 20'000; ++i) {
     many += "&x;";
     attributes += " b" + std::to_string(i) + "='>'";
-    defaults += "<!ATTLIST b b" + std::to_string(i) + " CDATA ''>";
-    if (i < 900) some = defaults;
-    elements += "<b/>";
     quotes += "b='' ";
     deep = "<b>" + deep + "</b>";
   }
@@ -109,8 +106,9 @@ TEST(Xml, RefusesBombs) {
       document(parameters + "%p19;", ""),
       document("<!ENTITY x '" + std::string(1000, 'x') + "'>", many),
       document("", "<!-- <b c=' --><b" + attributes + "/>"),
-      document(defaults, "<b/>"),
-      document(some, elements),
+      document("<!ENTITY x \"&#60;b c=''/>\">", "&x;"),
+      document("<!ATTLIST b c CDATA ''>", "<b/>"),
+      "<?xml version='1.0' encoding='UTF-7'?><a/>",
       document("", deep),
   };
   for (const auto& bomb : bombs) {
@@ -119,7 +117,7 @@ TEST(Xml, RefusesBombs) {
     EXPECT_EQ(Caught([&] { Xml xml(stream); }), "xml parse") << bomb.substr(0, 80);
   }
   EXPECT_EQ(Caught([&] { XmlString xml(document("", "<b>" + quotes + "</b><![CDATA[" + quotes + "]]>")); }), "nothing");
-  EXPECT_EQ(XmlString(document("<!ENTITY x 'a &lt; &#38;#38; 5&#37;'>", "&x;")).GetRoot().Str(), "a < & 5%");
+  EXPECT_EQ(XmlString(document("<!ENTITY nbsp '&#160;'>", "a&nbsp;b")).GetRoot().Str(), "a\u00A0b");
   EXPECT_EQ(XmlString(document("<!ENTITY x SYSTEM 'file:///etc/passwd'>", "&x;")).GetRoot().Str(), "");
 }
 

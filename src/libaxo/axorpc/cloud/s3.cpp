@@ -248,7 +248,7 @@ Answer S3::Client::Once(const std::string& method, const std::string& target, co
   }
   std::ostringstream text;
   query.Send(method, target, payload, text);
-  if (std::ranges::count_if(text.view(), [](char c) { return c == '<' || c == '='; }) > MostMarks)
+  if (std::ranges::count_if(text.view(), [](char c) { return c == '<' || c == '=' || c == '&'; }) > MostMarks)
     throw Fail("query", "the answer has too many parts");
   return {query.Status(), text.str()};
 }
@@ -264,6 +264,7 @@ Answer S3::Client::Send(const std::string& method, const std::string& target, co
 }
 
 void S3::Client::SetRegion(const std::string& name) {
+  if (name.size() > LongestKey) throw axo_err::Error("amazon", "region");
   region = name.empty() ? FirstRegion : name == "EU" ? "eu-west-1" : name;
   const std::lock_guard lock(Known().lock);
   Known().by_address[address].region = region;
@@ -356,7 +357,7 @@ std::string S3::GetBucketsList(std::vector<std::string>& names) {
   const auto answer = client_->Send("GET", client_->service_url);
   if (answer.status != 200) return Element(answer.text, "Code") + ":" + Element(answer.text, "Message");
   for (const auto& node : axo_xml::XmlString(answer.text).GetNodes("//*[local-name()='Bucket']/*[local-name()='Name']"))
-    names.push_back(node.Str());
+    if (names.emplace_back(node.Str()).size() > LongestKey) throw axo_err::Error("amazon", "list");
   return "";
 }
 
@@ -383,8 +384,8 @@ void S3::SetRedirect() {
   }
   const auto answer = client_->Send("GET", client_->url + "?max-keys=0");
   const auto endpoint = answer.status == 307 ? Element(answer.text, "Endpoint") : "";
+  if (answer.status == 307 && (endpoint.empty() || endpoint.size() > LongestKey)) return;
   if (!endpoint.empty()) ReplaceHostInUrl(client_->url, endpoint);
-  if (answer.status == 307 && endpoint.empty()) return;
   const std::lock_guard lock(Known().lock);
   Known().by_address[client_->address].url = client_->url;
 }
