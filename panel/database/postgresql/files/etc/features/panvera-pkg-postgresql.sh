@@ -2,8 +2,9 @@
 set -eu
 . etc/features/common.sh
 
-# An older one that was upgraded stays behind, at a higher port.
-version=$(pg_lsclusters -h | sort -nk3 | awk '$2 == "main" { print $1; exit }')
+# An upgrade leaves two, and that without the data has a higher port. The settings of a version that was removed stay, too.
+version=$(pg_lsclusters -h | sort -k3,3n -k1,1Vr | awk '$2 == "main" &&
+  !system("test -e /usr/lib/postgresql/" $1 "/bin/postgres") { print $1; exit }')
 
 case $1 in
 on)
