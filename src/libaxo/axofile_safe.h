@@ -109,7 +109,8 @@ class File {
   void Release();
 
   void Set(const Attrs& attrs) const;
-  std::string Read() const;  // refuses more than 256 MiB
+  /// Refuses more than that: a file of holes costs its owner nothing, and would take all our memory.
+  std::string Read(std::size_t largest = 256 << 20) const;
   /// Replaces the content in place. After a failure the file may hold a part of it.
   void Write(const std::string& data) const;
   void Append(const std::string& data) const;

@@ -321,8 +321,15 @@ class PathMover {
   void Move(const axo_file::safe::Folder& above, const std::string& name, int depth) try {
     const auto folder = name.empty() ? above : above.GetFolder(name);
     if (!folder) return;  // it has gone meanwhile
+    MoveFiles(folder);    // before what lies below, which may use up the room
     for (auto dir = folder.GetDir(); depth < 100 && dir.Read();)
       if (dir.Info().IsDir()) Move(folder, dir.name(), depth + 1);
+  } catch (const axo_file::Fail& error) {
+    AXO_LOG(logger, WARNING, "Not all paths are new: %s", error.what());
+  }
+
+ private:
+  void MoveFiles(const axo_file::safe::Folder& folder) try {
     StringVector links, settings;
     for (auto dir = folder.GetDir(); links.size() + settings.size() < 100'000 && dir.Read();) {
       const auto entry = dir.Info();
@@ -339,7 +346,7 @@ class PathMover {
       folder.MkSymLink(link, target, attrs);
     }
     for (const std::string& file : settings) {
-      const std::string old = ReadText(folder, file);
+      const std::string old = ReadText(folder, file, 1 << 20);
       std::string text = old;
       UpdateDocrootPath(folders_, text);
       // What PHP has serialized counts its letters, and would be lost.
@@ -359,7 +366,6 @@ class PathMover {
     AXO_LOG(logger, WARNING, "Not all paths are new: %s", error.what());
   }
 
- private:
   void Replace(const axo_file::safe::Folder& folder, const std::string& name, const std::string& old,
                const std::string& text) {
     const std::size_t more = text.size() - std::min(text.size(), old.size());

@@ -107,8 +107,7 @@ std::string ReadText(const axo_file::safe::Folder& folder, const std::string& pa
     AXO_LOG(logger, WARNING, "Left out: %s", error.what());
   }
   if (!file) return {};
-  if (file.Info().Size() > largest) throw axo_file::Fail("read", path);
-  return file.Read();
+  return file.Read(largest);
 }
 
 StringVector ReadLines(const axo_file::safe::Folder& folder, const std::string& path) {

@@ -42,8 +42,7 @@ void File::Set(const Attrs& attrs) const {
   if (handle_) attrs.Set(handle_);
 }
 
-std::string File::Read() const {
-  constexpr size_t largest = 256 << 20;  // a file of holes costs its owner nothing, and would take all our memory
+std::string File::Read(std::size_t largest) const {
   std::string content;
   if (handle_ && (lseek(handle_, 0, SEEK_SET) != 0 || !raw::ReadAll(handle_, content, largest)))
     throw Fail("read", RealName());
