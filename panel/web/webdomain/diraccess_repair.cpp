@@ -35,8 +35,7 @@ struct Htaccess {
 std::string ReadFile(const Folder& folder, const std::string& name) {
   const auto file = folder ? folder.GetFile(name) : axo_file::safe::File();
   if (!file) throw axo_err::Missed("file", name);
-  if (file.Info().Size() > LargestFile) throw axo_err::Value("size", name);
-  return file.Read();
+  return file.Read(LargestFile);
 }
 
 /// The log-in goes from the text that is kept, but for "require valid-user". What a section says stays there: it may

@@ -37,10 +37,7 @@ bool IsBlank(const xmlChar* text) {
 // --- Reading ---
 //
 // Documents of any size are welcome, so libxml2's own limits are off (XML_PARSE_HUGE). They also guarded against small
-// documents that stand for huge ones, which are refused here instead: an entity may only be a few letters, as for a
-// blank that doesn't break, and no document declares attributes for elements that don't have them.
-
-constexpr std::size_t LongestEntity = 16;
+// documents that stand for huge ones, by what they declare at their beginning. None of ours declares anything.
 
 // libxml2 compares each attribute of an element with all others. A few megabytes from somebody's server can hold half a
 // million, which would take it a quarter of an hour.
@@ -101,25 +98,19 @@ void Stop(void* context) {
 
 void OnStart(void* context) {
   xmlSAX2StartDocument(context);
-  const xmlChar* encoding = static_cast<xmlParserCtxtPtr>(context)->input->encoding;
-  if (encoding && !HasUsualSigns(Chars(encoding))) Stop(context);
+  const auto buffer = static_cast<xmlParserCtxtPtr>(context)->input->buf;
+  if (buffer && buffer->encoder && !HasUsualSigns(buffer->encoder->name)) Stop(context);
 }
 
-void OnEntity(void* context, const xmlChar* name, int type, const xmlChar* publicId, const xmlChar* systemId,
-              xmlChar* content) {
-  const std::string_view text = content ? Chars(content) : "";
-  if (text.size() > LongestEntity || text.find_first_of("<&%") != text.npos) return Stop(context);
-  xmlSAX2EntityDecl(context, name, type, publicId, systemId, content);
-}
-
-void OnAttribute(void* context, const xmlChar*, const xmlChar*, int, int, const xmlChar*, xmlEnumerationPtr choices) {
-  xmlFreeEnumeration(choices);
-  Stop(context);
+void OnDoctype(void* context, const xmlChar* name, const xmlChar* publicId, const xmlChar* systemId) {
+  if (*static_cast<xmlParserCtxtPtr>(context)->input->cur == '[') return Stop(context);
+  xmlSAX2InternalSubset(context, name, publicId, systemId);
 }
 
 void OnElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* uri, int spaces,
                const xmlChar** space, int attributes, int defaulted, const xmlChar** attribute) {
-  if (static_cast<xmlParserCtxtPtr>(context)->nodeNr >= MostLevels) return Stop(context);
+  const auto parser = static_cast<xmlParserCtxtPtr>(context);
+  if (parser->nodeNr >= MostLevels || parser->nsNr > 2 * MostAttributes) return Stop(context);
   xmlSAX2StartElementNs(context, name, prefix, uri, spaces, space, attributes, defaulted, attribute);
 }
 
@@ -130,8 +121,7 @@ class Parser {
     if (!parser) throw Fail("parser");
     parser->_private = this;
     parser->sax->startDocument = OnStart;
-    parser->sax->entityDecl = OnEntity;
-    parser->sax->attributeDecl = OnAttribute;
+    parser->sax->internalSubset = OnDoctype;
     parser->sax->startElementNs = OnElement;
     parser->sax->error = OnError;
   }

@@ -83,42 +83,30 @@ TEST(Xml, RefusesDamagedDocuments) {
   EXPECT_EQ(Caught([&] { xml.Save("/dev/full"); }), "xml write");
 }
 
-// A few hundred bytes must not grow to gigabytes, and no document may fetch another file.
+// A few hundred bytes must not grow to gigabytes, take minutes or fetch another file.
 TEST(Xml, RefusesBombs) {
-  const auto document = [](const std::string& head, const std::string& body) {
-    return "<!DOCTYPE a [" + head + "]><a>" + body + "</a>";
-  };
-  std::string parameters = "<!ENTITY % p0 'x'>";
-  for (int i = 1; i < 20; ++i) {
-    const std::string former = "&#37;p" + std::to_string(i - 1) + ";";
-    parameters += "<!ENTITY % p" + std::to_string(i) + " '" + former + former + "'>";
-  }
-  std::string many, attributes, quotes, deep;
+  std::string attributes, quotes, deep, ends;
   for (int i = 0; i < 20'000; ++i) {
-    many += "&x;";
     attributes += " b" + std::to_string(i) + "='>'";
     quotes += "b='' ";
-    deep = "<b>" + deep + "</b>";
+    deep += "<b>";
+    ends += "</b>";
   }
   const std::string bombs[] = {
-      document("<!ENTITY x 'x'><!ENTITY y '&x;&x;'>", "&y;"),
-      document("<!ENTITY x 'x'><!ENTITY y '&#38;x;'>", "&y;"),
-      document(parameters + "%p19;", ""),
-      document("<!ENTITY x '" + std::string(1000, 'x') + "'>", many),
-      document("", "<!-- <b c=' --><b" + attributes + "/>"),
-      document("<!ENTITY x \"&#60;b c=''/>\">", "&x;"),
-      document("<!ATTLIST b c CDATA ''>", "<b/>"),
+      "<!DOCTYPE a [<!ENTITY x 'x'>]><a>&x;</a>",
+      "<a><!-- <b c=' --><b" + attributes + "/></a>",
       "<?xml version='1.0' encoding='UTF-7'?><a/>",
-      document("", deep),
+      deep + ends,
   };
   for (const auto& bomb : bombs) {
     EXPECT_EQ(Caught([&] { XmlString xml(bomb); }), "xml parse") << bomb.substr(0, 80);
     std::istringstream stream(bomb);
     EXPECT_EQ(Caught([&] { Xml xml(stream); }), "xml parse") << bomb.substr(0, 80);
   }
-  EXPECT_EQ(Caught([&] { XmlString xml(document("", "<b>" + quotes + "</b><![CDATA[" + quotes + "]]>")); }), "nothing");
-  EXPECT_EQ(XmlString(document("<!ENTITY nbsp '&#160;'>", "a&nbsp;b")).GetRoot().Str(), "a\u00A0b");
-  EXPECT_EQ(XmlString(document("<!ENTITY x SYSTEM 'file:///etc/passwd'>", "&x;")).GetRoot().Str(), "");
+  const std::string harmless = "<!DOCTYPE a SYSTEM 'none.dtd'><a><b>" + quotes + "</b><![CDATA[" + quotes + "]]></a>";
+  EXPECT_EQ(Caught([&] { XmlString xml(harmless); }), "nothing");
+  std::istringstream stream(harmless);
+  EXPECT_EQ(Caught([&] { Xml xml(stream); }), "nothing");
 }
 
 TEST(XmlNode, WalksTheTree) {
