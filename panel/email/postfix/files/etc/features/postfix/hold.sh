@@ -19,7 +19,7 @@ find incoming active deferred hold -type f |
     my ($place) = $head =~ /^C. *\d+ +(\d+)/s or next;
     seek $letter, $place, 0;
     read $letter, my $text, 1000;
-    $head = substr $head, 0, $place;
+    $head = substr $head, 0, $place if $place; # it has none while the letter arrives
     my ($login, $domain) = $text =~ /^N..?Received: by [^()]*\([^()]*, from userid ((\d+))\)/s;
     ($login, $domain) = $head =~ /A..?sasl_username=([^\@\s]+\@([a-z0-9.-]+))/s or next if !$login;
     print m{^(\w+)}, " ", m{(\w+)$}, " $login $domain\n"' |
