@@ -15,6 +15,9 @@ TEST_F(FtpServer, AnAccountWorksAsItsOwnerAndStaysInItsFolder) {
   ASSERT_EQ(sent.code, 0) << sent.text;
   EXPECT_EQ(InPanel("cd ~bob/www/a\\ b#c=d && stat -c '%U %a' . debian_version").text, "bob 755\nbob 644\n");
   EXPECT_EQ(InPanel("runuser -u ann -- grep -rls 'b#c=d' /var/log").text, "") << "a neighbour reads of it";
+  InPanel("truncate -s 2 ~bob/www/a\\ b#c=d/debian_version");
+  EXPECT_EQ(Curl("site:secret1", "-C 2 -T /etc/debian_version").code, 0);
+  EXPECT_EQ(InPanel("cmp /etc/debian_version ~bob/www/a\\ b#c=d/debian_version").text, "");
   const auto encrypted = Curl("site:secret1", "--ssl-reqd -k -l");
   EXPECT_THAT(encrypted.text, testing::HasSubstr("debian_version"));
   EXPECT_THAT(Curl("site:secret1", "-l -Q '*CWD ..'").text, testing::HasSubstr("debian_version"));
