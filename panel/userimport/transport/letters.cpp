@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <istream>
 
 namespace userimport {
@@ -41,16 +42,23 @@ bool IsLetterFile(const axo_file::safe::Dir& entry) {
          str::Trim(start).starts_with("From ");
 }
 
-/// Leaves only what a mailbox with letters lacks. The path is that of its folder in the home.
-void DropKnown(const Folder& mail, const Folder& here, const std::string& path, backup2::Letters& letters) {
+/// Brings what a mailbox lacks. The path is that of its folder in the home. Nothing is ever copied: a letter with
+/// thousands of names would fill the disk, and no quota stops root.
+void MoveMissing(const Folder& mail, const Folder& here, const std::string& path, backup2::Letters& letters) {
   // Each level keeps files open that the whole panel needs, and he can put more there meanwhile.
   if (std::ranges::count(path, '/') > 100) throw axo_file::Fail("read_folder", path);
   for (auto dir = mail.GetDir(); dir.Read();) {
     const std::string name = dir.name(), place = axo_file::ConcatPath(path, name);
-    if (here.Info(name).IsMissed() ? letters.Has(place) : !dir.Info().IsDir())
-      dir->Remove(name, true);
-    else if (const Folder inner = here.GetFolder(name); inner && dir.Info().IsDir())
-      DropKnown(mail.GetFolder(name), inner, place, letters);
+    const auto entry = dir.Info();
+    if (here.Info(name).IsMissed()) {
+      if (!letters.Has(place) && renameat(mail.fd(), name.c_str(), here.fd(), name.c_str()) != 0)
+        throw axo_file::Fail("move", place);
+    } else if (entry.IsDir()) {
+      // In its place he can put a link by now that leads round in circles.
+      const Folder more = mail.GetFolder(name), inner = here.GetFolder(name);
+      if (!inner || !more || !more.Info().IsSame(entry)) throw axo_file::Fail("move", place);
+      MoveMissing(more, inner, place, letters);
+    }
   }
 }
 
@@ -84,15 +92,11 @@ void AddLetters(const std::string& user, const std::string& home, const std::str
   const Folder place = axo_file::safe::OpenHome(user, home), box = axo_file::safe::GetFolder(place, path);
   if (!box) throw axo_err::Error("userimport", "extract_mailbox_path", path);
   Folder maildir = box.GetFolder(Maildir);
-  if (maildir) {
-    backup2::Letters known(home);
-    DropKnown(letters, maildir, axo_file::ConcatPath(path, Maildir), known);
-  } else {
-    maildir = box.MkFolder(Maildir, axo_file::Attrs(0700, axo_user::Uid(user), axo_user::Gid(user)));
-  }
+  if (!maildir) maildir = box.MkFolder(Maildir, axo_file::Attrs(0700, axo_user::Uid(user), axo_user::Gid(user)));
   // More letters may have come to the old server since, and mail programs know their numbers.
   backup2::SkipNumbers(user, letters.name(), backup2::LetterLists(user, letters.name()));
-  for (auto dir = letters.GetDir(); dir.Read();) dir->Move(dir.name(), maildir, dir.name());
+  backup2::Letters known(home);
+  MoveMissing(letters, maildir, axo_file::ConcatPath(path, Maildir), known);
 }
 
 }  // namespace userimport

@@ -116,6 +116,20 @@ TEST(Letters, StayAwayWhenTheirFoldersLieTooDeep) {
             "file read_folder");
 }
 
+// A copy would make a whole file of each of its names, and no quota stops root.
+TEST(Letters, MoveBesideThoseThatAreThere) {
+  testkit::Must(
+      "mkdir -p come/cur come/new come/.Sent/cur come/.Old/cur full/box/.maildir/cur full/box/.maildir/new "
+      "full/box/.maildir/tmp full/box/.maildir/.Sent/cur && echo letter >come/cur/1.a && ln come/cur/1.a come/cur/2.a "
+      "&& ln come/cur/1.a come/.Old/cur/3.a && touch come/new/4.a come/.Sent/cur/5.a come/.Sent/cur/6.a && "
+      "cd full/box/.maildir && touch cur/0.x:2,S cur/4.a:2,S && echo here >.Sent/cur/5.a");
+  const std::string here = std::filesystem::current_path();
+  userimport::AddLetters("root", here + "/full", "box", axo_file::safe::Folder("come"));
+  EXPECT_EQ(Shell("cd full/box/.maildir && find . -type f -printf '%P %n %s\n' | sort").text,
+            ".Old/cur/3.a 3 7\n.Sent/cur/5.a 1 5\n.Sent/cur/6.a 1 0\ncur/0.x:2,S 1 0\ncur/1.a 3 7\ncur/2.a 3 7\n"
+            "cur/4.a:2,S 1 0\n");
+}
+
 struct SyncFiles : testkit::Secluded {
   static void SetUpTestSuite() {
     if (!Enter()) return;
