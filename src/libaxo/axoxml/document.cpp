@@ -82,9 +82,9 @@ class Attributes {
   int count_ = 0;
 };
 
-// In others, such as UTF-7 or those of mainframes, "<" has another byte, and what is looked for above wouldn't be seen.
+// In others, such as UTF-16 or those of mainframes, "<" has other bytes, and what is looked for above wouldn't be seen.
 bool HasUsualSigns(const std::string& encoding) {
-  constexpr std::string_view usual[] = {"utf-8",     "utf8",  "utf-16",      "us-ascii", "ascii",
+  constexpr std::string_view usual[] = {"utf-8",     "utf8",  "us-ascii",    "ascii",
                                         "iso-8859-", "latin", "windows-125", "koi8-"};
   return std::ranges::any_of(usual,
                              [name = str::Lower(encoding)](std::string_view start) { return name.starts_with(start); });
@@ -396,12 +396,12 @@ void Xml::LoadFromFile(const std::string& path) {
     AXO_LOG(logger, WARNING, "Empty XML file '%s'", path.c_str());
     return;
   }
-  Attributes attributes;
-  std::ifstream file(path, std::ios::binary);
-  for (char piece[65536]; file.read(piece, sizeof piece), file.gcount() > 0;)
-    if (!attributes.Take(piece, file.gcount())) throw Fail("parse_file", path);
+  // libxml2 would unpack a compressed one, however large that is.
+  const std::string text = axo_file::Read(path);
+  if (!Attributes().Take(text.data(), text.size())) throw Fail("parse_file", path);
   const Parser parser(xmlNewParserCtxt());
-  DocPtr doc = parser.Check(xmlCtxtReadFile(parser.get(), path.c_str(), nullptr, XML_PARSE_HUGE));
+  DocPtr doc = parser.Check(xmlCtxtReadMemory(parser.get(), text.data(), static_cast<int>(text.size()), path.c_str(),
+                                              nullptr, XML_PARSE_HUGE));
   if (!doc) throw Fail("parse_file", path);
   *this = Xml(new Data(doc.release()));
 }
