@@ -34,6 +34,12 @@ if is_on exim; then group=Debian-exim; else group=clamav; fi
 conf=/etc/clamav/clamd.conf
 keep_copy $conf
 sed -i "s/^LocalSocketGroup .*/LocalSocketGroup $group/; s/^LocalSocketMode .*/LocalSocketMode 660/" $conf
+# By this it would also refuse the real letters of banks and shops, whose links lead to a host that counts clicks. With
+# "yes" in the place of "true" it goes on doing so.
+if grep -q '^PhishingScanURLs true' $conf; then
+  sed -i 's/^PhishingScanURLs true/PhishingScanURLs false/' $conf
+  service clamav-daemon stop >&2
+fi
 printf '[Socket]\nSocketGroup=%s\nSocketMode=0660\n' $group | put - $socket_unit
 case $(stat -c %a:%G /run/clamav/clamd.ctl 2>/dev/null) in
   '' | "660:$group") ;;
