@@ -375,10 +375,12 @@ TEST_F(MailTest, ASitesPageInOneLineArrivesWhole) {
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
   Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
   ASSERT_TRUE(Soon("ip netns exec outside ss -Hltn", ":25"));
-  Sh("printf 'Subject: page\n\n%09000d\n' 7 | runuser -u bob -- sendmail -f bob@page.example ann@page.example "
-     "you@far.example");
+  // PHP ends its lines with CRLF, and the script its own with LF.
+  Sh("printf 'To: ann@page.example, you@far.example\r\nSubject: page\r\nReply-To: x@shop.example\nX-Shop: 1\r\n\r\n"
+     "%09000d\r\n' 7 | runuser -u bob -- sbin/sitemail bob@page.example . -t -i");
   for (const std::string& letter : {Inbox("ann@page.example"), std::string("cat /tmp/far.page")})
-    EXPECT_TRUE(Delivered(letter + " | tr -d '\r' | grep -xE '0{8999}7' | wc -l", "1")) << letter;
+    EXPECT_TRUE(Delivered(letter + " | tr -d '\r' | grep -cxE '0{8999}7|Reply-To: x@shop.example|X-Shop: 1'", "3"))
+        << letter;
   Sh("systemctl stop far far-dns");
 }
 

@@ -74,6 +74,7 @@ class PhpTest : public SiteTest {
     ASSERT_TRUE(Answers("http://" + eves + "/who.php", "Run by eve in " + sapi));
     ASSERT_TRUE(Answers("http://" + bobs + "/who.php", "Run by bob in " + sapi));
     EXPECT_EQ(Sh("stat -c %U " + Root(bobs) + "/written"), "bob\n");
+    EXPECT_TRUE(Has(bobs, "mail.mixed_lf_and_crlf", "1")) << "Exim would lose lines of their letters";
 
     // PHP doesn't cache a file that was written a moment ago.
     Put(bobs, "secret.php", "<?php echo 'The password';");

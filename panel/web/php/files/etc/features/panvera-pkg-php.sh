@@ -21,6 +21,8 @@ restart_apache() { ! is_on httpd httpd-itk || { apachectl -t >&2 && service_rest
 
 take_uploads "/etc/php/$version/cgi/php.ini"
 part_php lock cgi
+part_php mail cgi
+part_php mail cli
 # Only with ITK does the module run a site as its owner, and only without it does FastCGI.
 if is_on httpd-itk; then
   unload fcgid

@@ -31,6 +31,7 @@ pools_without 'php_admin_value\[opcache.file_cache\]' |
 part_php cache fpm
 part_php lock fpm
 part_php extensions fpm
+part_php mail fpm
 take_uploads "$root/php.ini"
 share_extensions fpm
 
