@@ -13,8 +13,9 @@ TEST_F(FilterTest, MailIsSignedForItsOwnDomainAndNoOther) {
   const std::string record = Sign("signed.example", "dkim_selector=2026.Sel_2");
   Must("emaildomain.edit sok=ok elid=signed.example defaction=ignore");  // keeps the key
 
-  const std::string name = " --h-From '=?UTF-8?Q?D=C3=B6e=2C_Ann?= <ann@signed.example>'";
-  ASSERT_TRUE(Sent("you@far.example", "own", LoggedIn("ann@signed.example") + name));
+  const std::string names = R"( --h-From '=?UTF-8?Q?D=C3=B6e=2C_Ann?= <ann@signed.example>')"
+                            R"( --h-To "J. O'Brien <you@far.example>")";
+  ASSERT_TRUE(Sent("you@far.example", "own", LoggedIn("ann@signed.example") + names));
   EXPECT_TRUE(Delivered(Far("verify own 2026.Sel_2._domainkey.signed.example " + record) + " || ! cat /tmp/far.own"));
   ASSERT_TRUE(Sent("you@far.example", "forged", LoggedIn("bob@neighbour.example") + " --h-From ann@signed.example"));
   ASSERT_TRUE(Delivered("cat /tmp/far.forged", "From: ann@signed.example"));

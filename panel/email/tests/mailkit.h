@@ -108,7 +108,7 @@ class MailTest : public datapass::tests::Transfers<testkit::PanelTest> {
 
   /// The options with which a box logs in to send, from a computer with no proper name.
   static std::string LoggedIn(const std::string& address, const std::string& password = Password) {
-    return "--helo MY_PC --port 587 --tls --auth PLAIN --auth-user " + address + " --auth-password " + password +
+    return "--helo Müller_PC --port 587 --tls --auth PLAIN --auth-user " + address + " --auth-password " + password +
            " --from " + address;
   }
 
