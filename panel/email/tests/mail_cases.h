@@ -133,15 +133,13 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   EXPECT_TRUE(Delivered(Subjects(box), "[plain urgent]"));
 
   // A hundred deliveries that wait for her would be all that Dovecot makes at once.
-  Sh("cd \"$(grep -m1 '^" + box +
-     ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm .dovecot.svbin && "
+  Sh("cd \"$(grep -m1 '^" + box + ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm .dovecot.svbin && "
      "runuser -u ann -- mkfifo .dovecot.svbin");
   ASSERT_TRUE(Sent(box, "later"));
   EXPECT_TRUE(Delivered(Subjects(box), "[later plain urgent]"));
 
   // Root's process would follow whatever she has compiled herself.
-  Sh("cd \"$(grep -m1 '^" + box +
-     ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm -f .dovecot.svbin && "
+  Sh("cd \"$(grep -m1 '^" + box + ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm -f .dovecot.svbin && "
      "mv .dovecot.sieve own && echo 'discard;' >.dovecot.sieve && sievec .dovecot.sieve .dovecot.svbin && "
      "mv own .dovecot.sieve && chown ann: .dovecot.svbin && touch -d 2020-01-01 .dovecot.sieve");
   ASSERT_TRUE(Sent(box, "last"));
@@ -257,8 +255,7 @@ TEST_F(MailTest, LettersWaitWhileTheDiskIsFull) {
 TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
   if (server.software == "sendmail") return;
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
-  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far +
-     "smtp; "
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp; "
      "head -c 800000 /dev/urandom | base64 >/tmp/most");
   AddDomain("away.example");
   AddBox("sender@away.example");
@@ -378,11 +375,10 @@ TEST_F(MailTest, ASitesPageInOneLineArrivesWhole) {
   AddBox("ann@page.example");
   ASSERT_TRUE(Soon(LogsIn("ann@page.example")));
   // PHP ends its lines with CRLF, and the script its own with LF, or the wrong way round.
-  Sh("printf 'To: ann@page.example\r\nSubject: page\r\nReply-To: x@shop.example\nX-Shop: "
-     "1\r\n\r\n%09000d\r\n\rText\r\n' 7 | "
-     "runuser -u bob -- sbin/sitemail bob@page.example . -t -i");
-  EXPECT_TRUE(Delivered(
-      Inbox("ann@page.example") + " | tr -d '\r' | grep -cxE '0{8999}7|Reply-To: x@shop.example|X-Shop: 1'", "3"));
+  Sh("printf 'To: ann@page.example\r\nSubject: page\r\nReply-To: x@shop.example\nX-Shop: 1\r\n\r\n%09000d\r\n\rText\r\n' 7"
+     " | runuser -u bob -- sbin/sitemail bob@page.example . -t -i");
+  const std::string lines = " | tr -d '\r' | grep -cxE '0{8999}7|Reply-To: x@shop.example|X-Shop: 1'";
+  EXPECT_TRUE(Delivered(Inbox("ann@page.example") + lines, "3"));
 }
 
 // Such a program would run without the user's right to programs, with Postfix in his neighbours' homes, and while he is
@@ -410,9 +406,9 @@ TEST_F(MailTest, NoUserLearnsWhereOthersMailIsForwarded) {
   Sh("timeout 20 sendmail -q");  // other cases look at the queue
 
   // Nor does a stranger, who could also have the reports sent to others.
-  const auto asked =
-      Sh("ip netns exec outside python3 -c 'import smtplib; server = smtplib.SMTP(\"198.51.100.1\"); server.ehlo();"
-         " server.mail(\"x@outside.example\"); print(server.rcpt(\"ann@led.example\", [\"NOTIFY=SUCCESS\"])[0])'");
+  const auto asked = Sh(
+      "ip netns exec outside python3 -c 'import smtplib; server = smtplib.SMTP(\"198.51.100.1\"); server.ehlo();"
+      " server.mail(\"x@outside.example\"); print(server.rcpt(\"ann@led.example\", [\"NOTIFY=SUCCESS\"])[0])'");
   EXPECT_THAT(asked, testing::StartsWith("50"));
 }
 
