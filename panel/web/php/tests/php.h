@@ -91,6 +91,11 @@ class PhpTest : public SiteTest {
     // Only with PHP-FPM are his compiled scripts kept there, for himself.
     EXPECT_EQ(ShareInMemory("The password"), sapi == "fpm-fcgi" ? "bob\n" : "");
 
+    // SOAP's descriptions of services lie in no folder that others write to. The module's sites name theirs.
+    Put(eves, "soap.php", "<?php echo 'In ', get_cfg_var('soap.wsdl_cache_dir');", "eve");
+    EXPECT_TRUE(
+        Answers("http://" + eves + "/soap.php", sapi == "apache2handler" ? "In /../bin-tmp" : "In /var/www/eve/"));
+
     // PHP's own program runs any file, so no such rule of an application may lead a visitor there.
     Put(eves, "blog/.htaccess", "RewriteEngine On\nRewriteRule (.*[.]php)$ /$1 [L]\n", "eve");
     Put(eves, "photo.jpg", "<?php echo 'Run by ', get_current_user();", "eve");
