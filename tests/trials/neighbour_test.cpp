@@ -210,7 +210,7 @@ END
     cat >www/eve.example/tries.php <<'END'
 <?php passthru('sh /var/www/eve/data/tries');
 @include '/var/www/bob/data/www/bob.example/index.php';
-if (@opcache_get_status() || @opcache_reset()) echo 'the cache is hers';
+if (preg_grep('/bob/', array_keys(@opcache_get_status()['scripts'] ?? []))) echo 'the cache has his';
 echo 'end';
 END)sh");
   EXPECT_EQ(As("eve", "sh tries"), "I am eve\ndone\n");

@@ -33,6 +33,18 @@ TEST_F(Pools, NobodyFindsTheLockByWhichANeighboursScriptsWait) {
   EXPECT_NE(InPanel("runuser -u eve -- ls /var/lib/php/sessions").code, 0);
 }
 
+TEST_F(Pools, AProgramReadsAtOnceWhatItHasSavedAsPhp) {
+  const std::string site = "http://bob.example/";
+  Put("bob.example", "config.php", "<?php return 'old';");
+  As("bob", "touch -d yesterday " + Root("bob.example") + "/config.php");  // a fresh file isn't cached
+  Put("bob.example", "show.php", "<?php echo 'It is ', include 'config.php';");
+  Put("bob.example", "save.php",
+      "<?php file_put_contents('config.php', '<?php return \"new\";'); opcache_invalidate(__DIR__ . '/config.php');");
+  ASSERT_TRUE(Answers(site + "show.php", "It is old"));
+  EXPECT_THAT(Sh(Curl(site + "show.php") + "; " + Curl(site + "save.php") + "; " + Curl(site + "show.php")),
+              HasSubstr("It is new"));
+}
+
 TEST_F(Pools, CompiledScriptsOfFormerSitesLeaveTheHome) {
   Put("bob.example", "old.php", "<?php echo 'Compiled';");
   As("bob", "touch -d yesterday " + Root("bob.example") + "/old.php");  // a fresh file isn't cached

@@ -49,9 +49,10 @@ case $1 in
     his=$(versions | while read -r _ program pools; do [ ! -e "$pools/$2.conf" ] || echo "$program $pools"; done | tail -n 1)
     [ -n "$his" ] || exit 1 # it is on its way from one version to another: systemd tries again in a second
     cd "${his#* }"
-    # An administrator may have added logs, which only root could open.
+    # An administrator may have added logs, which only root could open. And this cache has only his own scripts: programs
+    # that write their settings as PHP tell it so, or it would give them the old ones.
     { cat global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
-      grep -vE '^ *(slowlog|request_slowlog.*|access\.log) *=' "$2.conf"; } |
+      grep -vE '^ *(slowlog|request_slowlog.*|access\.log|php_admin_value.opcache\.restrict_api.) *=' "$2.conf"; } |
       install -m 640 -g "$(id -g "$2")" /dev/stdin "$run/$2.conf"
     echo "PROGRAM=${his% *}" >"$run/$2.php"
     exit
