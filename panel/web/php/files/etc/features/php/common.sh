@@ -12,8 +12,13 @@ share_extensions() {
 # take_uploads INI: at first PHP takes as much as nginx lets through. It answers a larger request without having read it,
 # and then waits a minute for its end; a few of these hold up all sites of a user. All modes begin alike, for a user has one
 # form for them.
-take_uploads() (
-  [ ! -e "var/replaced$1" ] || exit 0
+take_uploads() {
+  [ -e "var/replaced$1" ] || take_sizes "$1"
+  # PHP drops the fields and files beyond these numbers, and programs store that as if a user had deleted them.
+  grep -q '^max_input_vars *=' "$1" ||
+    sed -i 's/^\[PHP\]$/&\nmax_input_vars = 10000/; s/^max_file_uploads = 20$/max_file_uploads = 200/' "$1"
+}
+take_sizes() (
   keep_copy "$1"
   # A mode that comes later begins with what an administrator has set for the others.
   ! cmp -s "$1" "/usr/lib/php/$version/php.ini-production" || put "/etc/php/$version/cgi/php.ini" "$1"
