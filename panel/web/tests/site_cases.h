@@ -16,6 +16,8 @@ TEST_F(Sites, ANameAndAnOwnerMakeASiteThatAnswers) {
   const std::string name = "xn--e1afmkfd.example", page = "<h1>пример.example</h1>";
   ASSERT_TRUE(Answers("https://" + name + "/", page));
   EXPECT_THAT(Get("http://plain.example/"), HasSubstr("<h1>plain.example</h1>"));
+  Put("plain.example", "viewer.mjs", "export {};");
+  EXPECT_THAT(Get("http://plain.example/viewer.mjs"), HasSubstr("/javascript"));
   for (const char* address : {Ip4, Ip6})
     for (const std::string& url : {"http://" + name, "https://" + name, std::string("http://other.example")})
       EXPECT_THAT(Get(url, "", address), HasSubstr(page)) << url << " at " << address;

@@ -15,6 +15,9 @@ for lines in old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-in
 # nginx refuses this setting a second time.
 grep -qs '^[[:space:]]*client_max_body_size' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/uploads.conf /etc/nginx/conf.d/uploads.conf
+# Debian's list lacks them, and browsers run no module of another type.
+grep -qsw mjs /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
+  echo 'types { application/javascript mjs; }' | put - /etc/nginx/conf.d/mjs.conf
 for kind in fastcgi proxy; do
   grep -qsE "^[[:space:]]*${kind}_(buffer|busy|read)" /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
     sed "s/@KIND@/$kind/" $from/answers.conf | put - /etc/nginx/conf.d/$kind-answers.conf
