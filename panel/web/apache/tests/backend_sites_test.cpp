@@ -57,6 +57,11 @@ TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {
       "https://%{HTTP_HOST}%{REQUEST_URI} [R=301,L]\n");
   EXPECT_TRUE(Answers("https://safe.example/", "<h1>safe.example"));
   EXPECT_THAT(Get("http://safe.example/"), testing::HasSubstr("Location: https://safe.example/"));
+  // Some shops want HTTPS only for the checkout, and lead visitors back.
+  Edit("safe.example", "hsts=off");
+  Put("safe.example", "plain/.htaccess",
+      "RewriteEngine On\nRewriteCond %{HTTPS} on\nRewriteRule ^ http://%{HTTP_HOST}%{REQUEST_URI} [R,L]\n");
+  EXPECT_THAT(Get("https://safe.example/plain/"), testing::HasSubstr("Location: http://safe.example/plain/"));
 }
 
 TEST_F(Sites, TheWebDavDiskRenamesFiles) {
