@@ -13,6 +13,7 @@
 #include <cstring>
 #include <ctime>
 #include <regex>
+#include <sstream>
 #include <tuple>
 
 namespace convert {
@@ -357,8 +358,8 @@ class PathMover {
       constexpr std::int64_t largest = 4'000'000;  // its new text can take ten times as much of the panel's memory
       const std::string old = ReadText(folder, file, largest);
       std::string text = foreign_ ? "" : old;
-      if (foreign_)
-        for (const std::string& line : ReadLines(folder, file)) text += FitSetting(line);
+      std::istringstream lines(foreign_ ? old : "");
+      for (std::string line; std::getline(lines, line);) text += FitSetting(line);
       if (!text.empty()) UpdateDocrootPath(folders_, text);
       if (text != old) Replace(folder, file, old, text);
     }

@@ -15,7 +15,8 @@ keep_copy /etc/vsftpd.conf
 sed -i 's/^pam_service_name=vsftpd$/#&/' /etc/vsftpd.conf # Debian's service, for the users of the system
 grep -q panvera-ftp /etc/vsftpd.conf || # Debian's certificate, which it doesn't use
   sed -Ei 's/^(ssl_enable=NO|rsa_(cert|private_key)_file=.*snakeoil.*)$/#&/' /etc/vsftpd.conf
-# Programs that upload only what is newer ask for a file's time, which is UTC: with Debian's line they pass over corrected files.
+# Programs that upload only what is newer ask for a file's time, which is UTC: with Debian's line they pass over corrected
+# files.
 sed -i 's/^use_localtime=YES$/#&/' /etc/vsftpd.conf
 add_settings etc/features/ftp/vsftpd.conf /etc/vsftpd.conf
 # It has no setting for this. With TLS 1.3 it breaks off some programs' uploads in the middle.
