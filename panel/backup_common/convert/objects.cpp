@@ -203,6 +203,7 @@ XmlNode AddSite(const XmlNode& list, const Site& site) {
                    {"expire_period", "0"},
                    {"expire_times", "expire_times_s"},
                    {"gzip_level", "1"},
+                   {"hsts", "off"},  // unless its own files send it: some shops lead visitors back to HTTP
                    {"ipaddrs", site.addresses},
                    {"ipsrc", "manual"},
                    {"limit_cgi", cgi},

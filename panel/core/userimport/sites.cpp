@@ -299,6 +299,7 @@ void ImportAxo4Tools::PrepareWWW(Session& ses, axo_xml::XPath& sites, const Stri
         {"email", site.Text("admin")},
         {"emailcreate", "off"},
         {"secure", str::OnOff(secure)},
+        {"hsts", "off"},  // which it didn't have there: some shops lead visitors back to HTTP
         {"cgi", str::OnOff(bool(site.FindNode("cgi")))},
         {"skip_wwwskel", "on"},
     };

@@ -97,6 +97,7 @@ class Collector {
     const std::string name = str::puny::Encode(listed);
     const auto row = sites_.AppendChild("elem");
     row.AppendChild("dropped_down", "on");
+    row.AppendChild("hsts", "off");  // which no site had there: some shops lead visitors back to HTTP
     row.AppendChild("name", name);
     const auto settings = CallFunc("wwwdomain.edit", {{"elid", listed}}).GetRoot();
     TakeFields(settings, row, siteFields);

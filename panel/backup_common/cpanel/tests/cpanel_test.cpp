@@ -57,6 +57,7 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
       {"webdomain.edit", "php", "on\non\n"},
       {"ftp.user.edit", "name", "acct\nbob_designer\n"},
       {"ftp.user.edit", "home", "/\n/www/shop.test\n"},
+      {"webdomain.edit", "hsts", "off\noff\n"},
       {"scheduler.edit", "command",
        "php /var/www/bob/data/www/shop.test/cron.php >/dev/null 2>&1\ncd ~/www/main.test && ./tidy\n"},
       {"scheduler.edit", "input_hour", "*\n0\n"},

@@ -166,14 +166,15 @@ TEST_F(MigrateTest, CollectsSitesWithAllThatIsTheirs) {
   for (const char* part :
        {"name=\"sslcert.add\"><elem><crttype>existing</crttype><username>anna</username><crtname>mine</crtname>"
         "<crt>CERT</crt><key>KEY</key></elem></data><data type=\"db\" name=\"webdomain\"><elem>"
-        "<dropped_down>on</dropped_down><name>a.example</name><reference>users</reference><users_name>anna</"
+        "<dropped_down>on</dropped_down><hsts>off</hsts><name>a.example</name><reference>users</"
+        "reference><users_name>anna</"
         "users_name>"
         "<docroot>/var/www/anna/data/www/a</docroot><charset>cp1251</charset><secure>on</secure><ssl_port>443</"
         "ssl_port>"
         "<ssl_cert>mine</ssl_cert><php>on</php><php_mode>php_mode_fcgi</php_mode>"
         "<autosubdomain>autosubdomain_subdir</autosubdomain><log_access>on</log_access>"
         "<rotation_period>every_week</rotation_period><analyzer_period>every_day</analyzer_period></elem>"
-        "<elem><dropped_down>on</dropped_down><name>xn--e1afmkfd.example</name>",
+        "<elem><dropped_down>on</dropped_down><hsts>off</hsts><name>xn--e1afmkfd.example</name>",
         "<charset>off</charset><ssl_cert>selfsigned</ssl_cert><secure>on</secure></elem>",
         "</data><data type=\"db\" "
         "name=\"webdomain_ipaddr\"><elem><value>192.0.2.1</value><reference>webdomain</reference>"
