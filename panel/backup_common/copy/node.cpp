@@ -180,7 +180,7 @@ void NodeSide::Add(Backup& backup, const Upload::File& file, std::int64_t size, 
   } else if (IsPiece(name)) {
     backup.pieces.insert(name);
   }
-  backup.upload = std::make_unique<Upload>(*this, backup.storage, file);
+  backup.upload = std::make_unique<Upload>(*this, file);
   // Nothing comes after a side file that could tell of its failure.
   if (!last && !IsSideFile(name)) return backup.upload->Run();
   backup.upload->PutLast();
@@ -213,14 +213,14 @@ void NodeSide::Forget(const std::string& key) {
 
 /// A storage may lose a piece, and so may a client that was killed. Then the side file, which would make it a backup,
 /// stays away.
-void NodeSide::CheckComplete(const std::string& info_file, const StringSet& pieces) const {
+void NodeSide::CheckComplete(const std::string& info_file, const StringSet& pieces) {
   const std::string last = str::CGetWord(backup2::GetInfo(info_file)["last-slice"]);
   if (last.empty()) return;
   const auto [folder, name] = axo_file::SplitPath(last);
   StringList listed;
   Retry("Cant list", folder, [&, &folder = folder] {
     listed.clear();
-    backup2::GetStorage(token_)->List(listed, folder);
+    connections_.Use([&](backup2::Storage& storage) { storage.List(listed, folder); });
   });
   const auto check = [&](const std::string& piece) {
     if (!pieces.contains(piece) || std::find(listed.begin(), listed.end(), piece) == listed.end())

@@ -11,6 +11,7 @@
 #include <memory>
 #include <string>
 
+#include "connections.h"
 #include "upload.h"
 
 namespace backup2_copy {
@@ -30,6 +31,7 @@ class NodeSide {
   backup2::Expect::Result* operator()(ResHandle socket);
 
   const backup2::BackupToken& token() const { return token_; }
+  Connections& connections() { return connections_; }
   /// Sends a line to the server and returns the value of its answer. Throws CommandError when it refuses.
   std::string DoCommand(const std::string& line);
   /// Lets the server delete old backups, because the storage is full. Throws CommandError when none may go.
@@ -42,7 +44,6 @@ class NodeSide {
   };
   /// A backup of which some files have come.
   struct Backup {
-    backup2::StoragePtr storage;     // of the uploads, one after another
     std::unique_ptr<Upload> upload;  // the last one
     StringSet pieces;                // all names
     std::int64_t reserved = 0;       // at the server, until the backup is complete or has failed
@@ -52,14 +53,15 @@ class NodeSide {
   std::string Serve(std::string request);
   std::string Store(std::string path, bool last);
   void Add(Backup& backup, const Upload::File& file, std::int64_t size, bool last);
-  void CheckComplete(const std::string& info_file, const StringSet& pieces) const;
+  void CheckComplete(const std::string& info_file, const StringSet& pieces);
   Backup& Find(const std::string& key);
   /// What comes later under that key is another backup.
   void Forget(const std::string& key);
   /// Sends a line whose answer tells how many backups of a user the server leaves.
   void Report(const std::string& line);
 
-  backup2::BackupToken token_;
+  const backup2::BackupToken token_;
+  Connections connections_{token_};
   axo_thread::SafeLock& lock_;
   long keep_ = 0;
   std::list<Call> calls_;  // of the main thread

@@ -7,7 +7,6 @@
 #include <libaxo/axostr.h>
 
 #include <stdexcept>
-#include <utility>
 
 #include "frame.h"
 #include "node.h"
@@ -40,11 +39,10 @@ void Upload::PutLast() {
 void Upload::Put() {
   const auto [folder, name] = axo_file::SplitPath(file_.name);
   const auto put = [&, &folder = folder] {
-    auto storage = std::exchange(storage_, nullptr);  // a connection that broke is of no use
-    if (!storage) storage = backup2::GetStorage(node_.token());
-    storage->MkDir(folder);
-    while (!storage->Put(file_.name, file_.local)) node_.MakeRoom();
-    storage_ = storage;
+    node_.connections().Use([&](backup2::Storage& storage) {
+      storage.MkDir(folder);
+      while (!storage.Put(file_.name, file_.local)) node_.MakeRoom();
+    });
   };
   // Else a full disk would hold up the night by minutes for each user.
   const auto is_full = [this] { return node_.token().IsLocal() && axo_file::IsFull(node_.token().GetParam("path")); };

@@ -1,6 +1,5 @@
 #pragma once
 #include <libaxo/axothread.h>
-#include <storage/storage.h>
 
 #include <string>
 
@@ -17,9 +16,7 @@ class Upload {
     bool remove;  // the local file, afterwards
   };
 
-  /// `storage` is used, and stays for the next one unless it fails.
-  Upload(NodeSide& node, backup2::StoragePtr& storage, const File& file)
-      : node_(node), storage_(storage), file_(file) {}
+  Upload(NodeSide& node, const File& file) : node_(node), file_(file) {}
   /// Waits for the thread.
   ~Upload();
   Upload(const Upload&) = delete;
@@ -39,7 +36,6 @@ class Upload {
   void RemoveLocal();
 
   NodeSide& node_;
-  backup2::StoragePtr& storage_;
   const File file_;
   bool failed_ = true;
   std::string reason_;

@@ -177,6 +177,17 @@ bob
 )");
 }
 
+// Many servers let no more than eight in from one address.
+TEST(Copy, AsManyBackupsAsThereAreShareAFewConnections) {
+  EXPECT_EQ(Try(R"sh(
+mkdir tools at; PATH=$PWD/tools:$PATH; export BACKUP_TOKEN="type=sftp;url=own;path=$TOP/p/store"
+printf '#!/bin/sh\ntouch at/$$; ls at | wc -l >>most; sleep 0.1; for last; do :; done; sh -c "$last"; code=$?; rm at/$$; exit $code' >tools/ssh
+chmod +x tools/ssh; start
+for user in $(seq 8); do (backup full $day.u$user 1) & jobs="$jobs $!"; done; wait $jobs; stop
+ls store/*/*/*.info | wc -l; sort -n most | tail -1)sh"),
+            "8\n4\n");
+}
+
 // It can take minutes to show that a storage is away, and each customer's backup needs it.
 TEST(Copy, AStorageThatIsAwayIsAskedOnceForAllWhoWait) {
   EXPECT_EQ(Try(R"sh(
