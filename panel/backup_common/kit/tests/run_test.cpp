@@ -4,6 +4,7 @@
 #include <backup_common/kit/side_files.h>
 #include <kit/fakepanel.h>
 #include <libaxo/axoenv.h>
+#include <libaxo/axostr.h>
 #include <storage/token.h>
 
 using testkit::ReadFile;
@@ -95,6 +96,18 @@ TEST_F(RunTest, AnIncrementalBackupNeedsAFullOneOfTheSameWeekAndPassword) {
   EXPECT_EQ(found("2026-01-10"), "");  // the storage has lost a piece
   WriteFile("storage/" + archive + "1", "");
   EXPECT_EQ(axo_file::GoodPath(found("2026-01-10")), base);
+  {
+    // A server that refuses once hasn't lost it.
+    WriteFile("tools/ssh",
+              "#!/bin/sh\nmkdir asked 2>/dev/null && exit 255\nfor last; do :; done; exec sh -c \"$last\"");
+    Shell("chmod +x tools/ssh");
+    const std::string path = axo_env::GetEnv("PATH");
+    axo_env::SetEnv("PATH", testkit::WorkDir() + "/tools:" + path);
+    const Job busy("", str::Replace(token, "type=local", "type=sftp;url=own"));
+    EXPECT_EQ(axo_file::GoodPath(backup2::LookupLastFull(busy.settings, "ann", "2026-01-10")), base);
+    EXPECT_TRUE(axo_file::Exists("asked"));
+    axo_env::SetEnv("PATH", path);
+  }
   EXPECT_EQ(found("2026-01-11"), "");  // Sunday
   EXPECT_EQ(found("2026-01-09"), "exists");
   add("2026-01-09", told);  // without seals the storage may have somebody else's in its place
