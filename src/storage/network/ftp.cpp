@@ -37,7 +37,8 @@ bool FtpStorage::PutArch(const std::string& name, std::istream& in) {
   } catch (const axo_err::Error& e) {
     AXO_DEBUG(logger, "Nothing of '%s' is there: %s", fresh.c_str(), e.what());
   }
-  if (!ftp_.Put(in, fresh)) throw axo_err::Error("ftp_put_failed");
+  if (!ftp_.Put(in, fresh))
+    throw axo_err::Error("ftp_put_failed", "storage", "The server broke off a file. It may have no room left");
   ftp_.Rename(fresh, axo_file::Name(name));
   return true;
 }

@@ -19,7 +19,7 @@ namespace axo_rpc {
 
 namespace {
 
-constexpr char FirstRegion[] = "us-east-1";
+constexpr char FirstRegion[] = "us-east-1", Md5[] = "content-md5";
 constexpr size_t PartSize = 5 << 20;   // bytes: the service takes none that is smaller, but for the last one
 constexpr size_t Lanes = 3;            // parts on their way at a time
 constexpr size_t MaxDeletions = 1000;  // keys in a request
@@ -226,6 +226,11 @@ void S3::Client::SignRequest(const std::string& method, const std::string& targe
   const time_t now = time(nullptr);
   const auto date = FormatS3UTC(now, "%Y%m%d"), timestamp = FormatS3UTC(now, "%Y%m%dT%H%M%SZ");
   const auto digest = Sha256(payload), scope = date + "/" + region + "/s3/aws4_request";
+  headers.erase(Md5);
+  query.DropHeader(Md5);
+  // A bucket that lets nobody delete anything for a while takes no file without it, and some services no deletion.
+  if (method == "PUT" || !payload.empty())
+    headers[Md5] = str::base64::Encode(axo_hash::Hash(axo_hash::htMd5).Update(payload).Str());
   headers["host"] = GetHostFromUrl(target);
   headers["x-amz-content-sha256"] = digest;
   headers["x-amz-date"] = timestamp;
@@ -535,16 +540,7 @@ void S3::Client::DeleteKeys(std::vector<std::string>::const_iterator begin,
   axo_xml::Xml document;
   const auto root = document.SetRoot("Delete");
   for (; begin != end; ++begin) root.AppendChild("Object").AppendChild("Key", *begin);
-  const auto body = document.Str(true);
-  headers["content-md5"] = str::base64::Encode(axo_hash::Hash(axo_hash::htMd5).Update(body).Str());
-  struct Cleaner {
-    ~Cleaner() {
-      client.headers.erase("content-md5");
-      client.query.DropHeader("content-md5");
-    }
-    Client& client;
-  } cleaner{*this};
-  const auto answer = Send("POST", url + "?delete", body);
+  const auto answer = Send("POST", url + "?delete", document.Str(true));
   // Keys that it couldn't delete stand in a good answer.
   if (answer.status != 200 || !Element(answer.text, "Error").empty())
     AXO_LOG(logger, WARNING, "Error delete files '%s'", answer.text.c_str());

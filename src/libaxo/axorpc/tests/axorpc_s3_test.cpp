@@ -111,6 +111,8 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
   const Service service([&](const Service::Request& request) -> Service::Answer {
     const auto has = [&](const char* word) { return request.target.find(word) != std::string::npos; };
     asked += request.method + " " + request.target + "\n";
+    // Buckets with a time in which nothing can be deleted refuse files without it.
+    EXPECT_EQ(request.headers.contains("content-md5"), request.method == "PUT" || !request.body.empty()) << asked;
     if (has("?location")) return {"<LocationConstraint>EU</LocationConstraint>"};
     if (has("?delete")) {
       ++deleted;
