@@ -3,6 +3,7 @@
 //
 // Apache and the FTP servers look for links before they open a path, or not at all. A user who swaps a folder for a
 // link in between would get his neighbour's files from them. Here it is judged what was really opened.
+#include <arpa/inet.h>
 #include <dirent.h>
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -396,10 +397,39 @@ off_t VisitorsNumber(const sockaddr_in6& peer) {
 struct Guest {
   pid_t taken_by = 0;
   sockaddr_in6 address{};
+  in_addr_t reached = 0, known = 0;  // behind NAT, the address here, and the public one by which he comes
 } guest;
 
 bool IsSession() {
   return guest.taken_by && guest.taken_by != getpid();
+}
+
+/// Such addresses mean nothing outside their network.
+bool IsPrivate(in_addr_t ip) {
+  return ip >> 24 == 10 || ip >> 20 == 0xac1 || ip >> 16 == 0xc0a8 || ip >> 22 == 0x191 || ip >> 24 == IN_LOOPBACKNET;
+}
+
+/// Whoever comes from outside knows an address of this server by the one that the panel notes here; 0 for the same.
+in_addr_t PublicAddress(in_addr_t ip) {
+  char text[4096];
+  const int file = Open("/etc/panvera-public-addresses", O_RDONLY | O_CLOEXEC);
+  const ssize_t size = file < 0 ? 0 : read(file, text, sizeof text - 1);
+  if (file >= 0) syscall(SYS_close, file);
+  text[std::max<ssize_t>(size, 0)] = '\0';
+  char own[16], other[16];
+  int length = 0;
+  for (const char* line = text; std::sscanf(line, "%15s %15s%n", own, other, &length) == 2; line += length)
+    if (ntohl(inet_addr(own)) == ip) return ntohl(inet_addr(other));
+  return 0;
+}
+
+void Exchange(sockaddr* address, in_addr_t ip, in_addr_t successor) {
+  if (!IsSession() || Ip4(*reinterpret_cast<sockaddr_in6*>(address)) != ip) return;
+  successor = htonl(successor);
+  void* const place = address->sa_family == AF_INET
+                          ? static_cast<void*>(&reinterpret_cast<sockaddr_in*>(address)->sin_addr)
+                          : reinterpret_cast<sockaddr_in6*>(address)->sin6_addr.s6_addr + 12;
+  std::memcpy(place, &successor, sizeof successor);
 }
 
 /// Only a program on this server comes from an address that can be taken here.
@@ -423,12 +453,35 @@ int accept(int listener, sockaddr* peer, socklen_t* size) {
   sockaddr_in6 from{};
   socklen_t room = sizeof from;
   if (fd < 0 || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
-  if (!IsSession()) guest = {getpid(), from};
   const in_addr_t number = Ip4(from);
+  if (!IsSession()) {
+    sockaddr_in6 here{};
+    room = sizeof here;
+    syscall(SYS_getsockname, fd, &here, &room);
+    guest = {getpid(), from, Ip4(here), 0};
+    guest.known = IsPrivate(number) ? 0 : PublicAddress(guest.reached);
+  }
   if (number >> 24 != IN_LOOPBACKNET || number == INADDR_LOOPBACK) return fd;
   close(fd);
   errno = ECONNABORTED;
   return -1;
+}
+
+/// An FTP server tells its guest where to send and fetch files: at the address of this connection. Behind NAT whoever
+/// comes from outside needs the public one, and whoever is inside may not get through to that.
+int getsockname(int socket, sockaddr* address, socklen_t* size) noexcept {
+  const int result = static_cast<int>(syscall(SYS_getsockname, socket, address, size));
+  if (!result && guest.known) Exchange(address, guest.reached, guest.known);
+  return result;
+}
+
+int bind(int socket, const sockaddr* address, socklen_t size) noexcept {
+  static const auto take = reinterpret_cast<int (*)(int, const sockaddr*, socklen_t)>(dlsym(RTLD_NEXT, "bind"));
+  sockaddr_storage own{};
+  if (!guest.known || size > sizeof own) return take(socket, address, size);
+  std::memcpy(&own, address, size);
+  Exchange(reinterpret_cast<sockaddr*>(&own), guest.known, guest.reached);
+  return take(socket, reinterpret_cast<const sockaddr*>(&own), size);
 }
 
 /// An FTP session opens a port for each file. Every program on this server sees that, and could come before a guest

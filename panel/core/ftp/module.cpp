@@ -3,6 +3,7 @@
 #include <core/feature/catalog/in_use.h>
 #include <libaxo/axofile.h>
 #include <tvoapi/execute.h>
+#include <tvoapi/ipdb/ipbind.h>
 #include <tvoapi/wizard.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
@@ -221,6 +222,26 @@ void RenewCertificate() {
   }
 }
 
+/// Behind NAT the servers know only a private address, and would send those outside there for each file.
+/// lib/homeguard.so reads here which public one leads to it.
+void NamePublicAddresses() try {
+  const std::string file = "/etc/panvera-public-addresses";
+  StringList own;
+  ip_bind::GetIpList(true, own);
+  std::string text;
+  for (const std::string& ip : own)
+    if (const std::string address = tvo_api::PublicAddress(ip); address != ip) text += ip + " " + address + "\n";
+  const axo_file::Attrs open(0644);
+  if (axo_file::ReadE(file) != text) axo_file::Replace(file, text, &open);
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "FTP goes on with the old public addresses: %s", error.what());
+}
+
+struct EventPublicAddress : tvo_api::Event {
+  EventPublicAddress() : Event("ipaddrlist.edit", "ftp.user.address", After, "") {}
+  void AfterExecute(Session&) const override { NamePublicAddresses(); }
+};
+
 TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit execute") {
   if (!ftp_user::interface()) {
     NoteUnserved();
@@ -241,6 +262,7 @@ TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit ex
   new EventUserEvent("user.suspend.one", "ftp.user.suspend", "AND active = 'on'");
   new EventBackupList;
   new ActionRestoreFTPUsers;
+  new EventPublicAddress;
   new FTPUsersLimit;
   tvo_api::GrantDefaultUser("ftp", {"limit_ftp_users"});
 
@@ -251,6 +273,7 @@ TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit ex
   RepairAccountsAtStart();
   CatchUpWithOwners();
   RenewCertificate();
+  NamePublicAddresses();
 }
 
 }  // namespace

@@ -81,6 +81,28 @@ wait) 2>&1)sh").text;
   Must("firewall.delete elid=2");
 }
 
+// PHP's functions, scanners and cameras send a file to where the server says, and this one has only a private address.
+TEST_F(FtpServer, BehindARouterEachSendsToTheAddressThatHeKnows) {
+  Add("routed", "home=/routed");
+  const auto made = InPanel(R"(ip addr add 10.9.9.9/24 dev eth0 && ip -n outside addr add 10.9.9.8/24 dev eth0 &&
+      ip -n outside route add 203.0.113.9 via 192.0.2.1 && ip netns exec outside nft 'table ip router {
+        chain out { type nat hook output priority -100; ip daddr 203.0.113.9 dnat to 10.9.9.9; }; }')");
+  ASSERT_EQ(made.code, 0) << made.text;
+  Must("ipaddrlist.edit sok=ok elid=10.9.9.9 public=203.0.113.9");
+  for (const std::string known : {"203.0.113.9", "10.9.9.9"}) {
+    const std::string seen = InPanel("server=" + known + R"sh(; ip netns exec outside timeout 30 python3 -c "
+import ftplib, io
+server = ftplib.FTP('$server', timeout=9)
+server.trust_server_pasv_ipv4_address = True
+server.login('routed', 'secret1')
+print(server.makepasv()[0])
+server.storbinary('STOR file', io.BytesIO(b'sent'))
+server.set_pasv(False)
+server.retrlines('RETR file')" 2>&1)sh").text;
+    EXPECT_EQ(seen, known + "\nsent\n");
+  }
+}
+
 TEST_F(FtpServer, OneHostLeavesPlacesForOthers) {
   Add("late");
   InPanel(
