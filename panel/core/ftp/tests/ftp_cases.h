@@ -103,6 +103,24 @@ server.retrlines('RETR file')" 2>&1)sh").text;
   }
 }
 
+// FileZilla warns its user of any other connection.
+TEST_F(FtpServer, AnEncryptedTransferGoesOnWithTheKeysOfTheLogin) {
+  Add("safe", "home=/safe");
+  const std::string seen = InPanel(R"sh(timeout 30 python3 -c "
+import ftplib, ssl
+class Client(ftplib.FTP_TLS):
+  def ntransfercmd(self, command, rest=None):
+    data, size = ftplib.FTP.ntransfercmd(self, command, rest)
+    data = self.context.wrap_socket(data, session=self.sock.session)
+    print(data.session_reused)
+    return data, size
+server = Client('192.0.2.1', timeout=9, context=ssl._create_unverified_context())
+server.login('safe', 'secret1')
+server.prot_p()
+server.nlst()" 2>&1)sh").text;
+  EXPECT_EQ(seen, "True\n");
+}
+
 TEST_F(FtpServer, OneHostLeavesPlacesForOthers) {
   Add("late");
   InPanel(

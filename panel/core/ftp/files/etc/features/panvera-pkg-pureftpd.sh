@@ -29,6 +29,10 @@ echo 49152 65534 | put_once - $etc/conf/PassivePortRange
 put_certificate
 [ -e /etc/ssl/private/pure-ftpd.pem ] || ln -sfn panvera-ftp.pem /etc/ssl/private/pure-ftpd.pem
 echo 1 | put_once - $etc/conf/TLS
+# With TLS 1.3 it gives no tickets, so no transfer can go on with the log-in's keys, and FileZilla warns of each.
+put etc/features/ftp/openssl.cnf $etc/openssl.cnf
+printf '[Service]\nEnvironment=OPENSSL_CONF=%s/openssl.cnf\n' $etc |
+  put - /etc/systemd/system/pure-ftpd.service.d/panvera.conf
 # It enters an account's folder as root, also by a link. And a session is a process of its user, who could halt it while it
 # has the lock of a file that all need.
 guard_homes /etc/default/pure-ftpd-common haltguard

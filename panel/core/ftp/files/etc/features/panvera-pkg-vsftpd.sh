@@ -20,7 +20,7 @@ grep -q panvera-ftp /etc/vsftpd.conf || # Debian's certificate, which it doesn't
 sed -i 's/^use_localtime=YES$/#&/' /etc/vsftpd.conf
 add_settings etc/features/ftp/vsftpd.conf /etc/vsftpd.conf
 # It has no setting for this. With TLS 1.3 it breaks off some programs' uploads in the middle.
-put etc/features/ftp/vsftpd-openssl.cnf /etc/vsftpd/openssl.cnf
+put etc/features/ftp/openssl.cnf /etc/vsftpd/openssl.cnf
 # It enters an account's folder also by a link. And a program on this server could take all places, for it has millions of
 # addresses there.
 printf '[Service]\nEnvironment=OPENSSL_CONF=/etc/vsftpd/openssl.cnf "LD_PRELOAD=%s/lib/homeguard.so"\n' "$PWD" |
