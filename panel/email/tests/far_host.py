@@ -4,7 +4,8 @@
   smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer;
                        /tmp/far.letters gets a line with the subject for each recipient; "refused" it doesn't take
   smtp old             the same, but fails when TLS begins
-  verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name
+  verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name, also
+                       after a mailing list has added its lines
 """
 import re
 import signal
@@ -70,4 +71,5 @@ else:
     subject, name, record = sys.argv[2:]
     records = {name.encode() + b".": urllib.parse.unquote(record).strip().encode()}
     with open("/tmp/far." + subject, "rb") as file:
-        sys.exit(not dkim.verify(file.read(), dnsfunc=lambda asked, timeout=0: records.get(asked)))
+        letter = b"Sender: all@far.example\r\nList-Id: <all.far.example>\r\n" + file.read()
+    sys.exit(not dkim.verify(letter, dnsfunc=lambda asked, timeout=0: records.get(asked)))
