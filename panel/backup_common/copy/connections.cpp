@@ -3,7 +3,7 @@
 namespace backup2_copy {
 namespace {
 
-constexpr std::ptrdiff_t Most = 4, NoLimit = 1000;
+constexpr std::ptrdiff_t Most = 3, NoLimit = 1000;
 
 struct Place {
   explicit Place(std::counting_semaphore<>& places) : places(places) { places.acquire(); }

@@ -8,8 +8,8 @@
 
 namespace backup2_copy {
 
-/// The connections to a storage, for whoever uploads. Many servers let no more than eight in from one address, and some
-/// take two seconds for each log-in: so a few are shared, however many backups are made at once.
+/// The connections to a storage, for whoever uploads. Many servers let no more than five or eight in from one address,
+/// and some take two seconds for each log-in: so a few are shared, however many backups are made at once.
 class Connections {
  public:
   explicit Connections(const backup2::BackupToken& token);

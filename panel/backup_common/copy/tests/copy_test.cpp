@@ -177,7 +177,7 @@ bob
 )");
 }
 
-// Many servers let no more than eight in from one address.
+// Many servers let no more than five or eight in from one address.
 TEST(Copy, AsManyBackupsAsThereAreShareAFewConnections) {
   EXPECT_EQ(Try(R"sh(
 mkdir tools at; PATH=$PWD/tools:$PATH; export BACKUP_TOKEN="type=sftp;url=own;path=$TOP/p/store"
@@ -185,7 +185,7 @@ printf '#!/bin/sh\ntouch at/$$; ls at | wc -l >>most; sleep 0.1; for last; do :;
 chmod +x tools/ssh; start
 for user in $(seq 8); do (backup full $day.u$user 1) & jobs="$jobs $!"; done; wait $jobs; stop
 ls store/*/*/*.info | wc -l; sort -n most | tail -1)sh"),
-            "8\n4\n");
+            "8\n3\n");
 }
 
 // It can take minutes to show that a storage is away, and each customer's backup needs it.
