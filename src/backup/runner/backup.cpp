@@ -124,17 +124,23 @@ bool BackupRun::Claim(const Storage& storage) {
 bool BackupRun::ClaimAll() {
   claims_.clear();
   down_.clear();
-  bool is_free = true;
+  bool is_free = true, may_return = false;
   for (const Storage& storage : storages_) {
     try {
       is_free = Claim(storage);
     } catch (const axo_err::Error& e) {  // the others may be fine
       AXO_LOG(logger, WARNING, "Storage %s can't be claimed: %s", storage.id().c_str(), e.what());
       down_[storage.id()] = time(nullptr);
+      may_return |= storage.get("type") != "local";
     }
     if (!is_free) break;
   }
-  if (is_free && claims_.empty()) throw EBackup("no_storage_available");
+  if (is_free && claims_.empty()) {
+    // A server that restarts is back soon, and nobody would be saved this night.
+    if (!may_return || patience_-- <= 0) throw EBackup("no_storage_available");
+    axo_proc::Sleep(30000);
+    return false;
+  }
   if (is_free) return true;
   for (const auto& [storage, name] : claims_) {
     try {
