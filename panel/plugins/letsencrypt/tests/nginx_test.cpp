@@ -60,6 +60,16 @@ TEST_F(Orders, NobodyOrdersAStrangersName) {
   EXPECT_EQ(Sql("SELECT next_try FROM letsencrypt_ssl WHERE domain_name='eves.example'"), "1\n");
 }
 
+TEST_F(Orders, ASiteThatLeadsToAnotherHostGetsOneToo) {
+  AddSite("former.example");
+  Must("webdomain.redirect.edit sok=ok su=bob plid=former.example path=/ status=301 url=https://new.example/");
+  Point("former.example");
+  Must(Order("former.example"));
+  ASSERT_TRUE(Marked("former.example_le", "letsencrypt"));
+  EXPECT_TRUE(Trusted("former.example"));
+  EXPECT_TRUE(Answers("https://former.example/page", "https://new.example/page"));
+}
+
 // The authority believes an account for weeks what that has proved.
 TEST_F(Orders, NobodyGetsACertificateByTheProofOfAnotherCustomer) {
   AddSite("leaves.example");

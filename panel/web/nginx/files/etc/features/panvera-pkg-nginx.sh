@@ -11,7 +11,7 @@ limits=/etc/systemd/system/nginx.service.d/panvera.conf
 
 mkdir -p /etc/nginx/vhosts /etc/nginx/vhosts-includes /etc/nginx/vhosts-resources
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
-for lines in old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
+for lines in challenges old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
 # nginx refuses this setting a second time.
 grep -qs '^[[:space:]]*client_max_body_size' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/uploads.conf /etc/nginx/conf.d/uploads.conf
