@@ -70,6 +70,35 @@ TEST_F(Orders, ASiteThatLeadsToAnotherHostGetsOneToo) {
   EXPECT_TRUE(Answers("https://former.example/page", "https://new.example/page"));
 }
 
+// Some need no token, and stand before ours in every second answer.
+TEST_F(Orders, OtherKindsOfProofAreNoObstacle) {
+  Sh(R"(cat >/etc/nginx/conf.d/persist.conf <<'END'
+split_clients $request_id $persist {
+  50% '"type": "dns-persist-01", "status": "pending", "url": "https://localhost/"}, {';
+  * '';
+}
+server {
+  listen 127.0.0.1:14443 ssl;
+  ssl_certificate /root/api.crt;
+  ssl_certificate_key /root/api.key;
+  location / {
+    proxy_pass https://127.0.0.1:14000;
+    proxy_set_header Host $http_host;
+    proxy_set_header Accept-Encoding "";
+    sub_filter_types *;
+    sub_filter '"challenges": [
+      {' '"challenges": [{$persist';
+  }
+}
+END
+    nginx -s reload; sed -i 's/localhost:14000/localhost:14443/' etc/panvera.conf)");
+  AddSite("kinds.example", "'aliases=a.kinds.example b.kinds.example c.kinds.example'");
+  Point("kinds.example a.kinds.example b.kinds.example c.kinds.example");
+  Must(Order("kinds.example"));
+  EXPECT_TRUE(Marked("kinds.example_le", "letsencrypt"));
+  Sh("sed -i 's/localhost:14443/localhost:14000/' etc/panvera.conf; rm /etc/nginx/conf.d/persist.conf");
+}
+
 // The authority believes an account for weeks what that has proved.
 TEST_F(Orders, NobodyGetsACertificateByTheProofOfAnotherCustomer) {
   AddSite("leaves.example");

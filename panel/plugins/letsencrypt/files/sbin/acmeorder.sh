@@ -43,7 +43,15 @@ order() {
   # Asked each time, for the authority may be another one now.
   client -y new >"$work/reply" 2>&1 || grep -q 'already exists' "$work/reply" || { cat "$work/reply"; return 1; }
   exec 7>&-
-  client -h sbin/acmehook.sh issue "$work/cert.csr" && step 'done' crt="$(cat "$work/cert-cert.pem")" without="$silent"
+  # uacme gives up at a kind of proof without a token, such as dns-persist-01, if it stands before ours. But authorities
+  # mix them anew each time, and what is proved stays so.
+  tries=30
+  until client -h sbin/acmehook.sh issue "$work/cert.csr" >"$work/reply" 2>&1; do
+    tries=$((tries - 1))
+    grep -q 'failed to parse challenge' "$work/reply" && [ $tries -gt 0 ] || { cat "$work/reply"; return 1; }
+    sleep 1
+  done
+  step 'done' crt="$(cat "$work/cert-cert.pem")" without="$silent"
 }
 
 # A name that has given no answer, neither to the hook nor to the authority, is left out of the next try. Each ends at
