@@ -159,6 +159,9 @@ StringVector ManagedUsers(const tvo_api::Session& ses);
 /// digests and damaged blocks.
 bool ServersAccept(const std::string& text);
 
+/// Whether a chain has the certificate with which the authority has issued the first one of a text.
+bool HoldsIssuer(const std::string& chain, const std::string& crt);
+
 /// Whether the first certificate of a text is for this private key, an RSA key or one on an elliptic curve. Nothing
 /// when it is neither, or has a pass phrase.
 std::optional<bool> KeyFits(const std::string& crt, const std::string& key);

@@ -2,6 +2,7 @@
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
+#include <openssl/x509v3.h>
 
 namespace sslcert {
 namespace {
@@ -23,6 +24,15 @@ auto ReadKey(const std::string& text) {
 }
 
 }  // namespace
+
+bool HoldsIssuer(const std::string& chain, const std::string& crt) {
+  const auto issued = NextCert(Reader(crt).get());
+  const auto in = Reader(chain);
+  while (const auto cert = NextCert(in.get()))
+    if (issued && X509_check_issued(cert.get(), issued.get()) == X509_V_OK) return true;
+  ERR_clear_error();
+  return false;
+}
 
 std::optional<bool> KeyFits(const std::string& crt, const std::string& key) {
   const auto cert = NextCert(Reader(crt).get());

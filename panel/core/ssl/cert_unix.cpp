@@ -331,7 +331,13 @@ void SSLUserCertList::EditCRT(const std::string& crt, const std::string& cacrt) 
   std::string chain = cacrt.empty() ? ChainBehind(crt) : cacrt;
   CheckChain(chain);
   const std::string kept = old.Path("ssl_cacrt");
-  if (chain.empty()) chain = axo_file::Exists(kept) ? "\n" + axo_file::Read(kept) : ChainBehind(old.crt);
+  if (chain.empty()) {
+    chain = axo_file::Exists(kept) ? "\n" + axo_file::Read(kept) : ChainBehind(old.crt);
+    // Authorities change theirs every few months. With the old one browsers often help themselves, but phones, mail
+    // servers and payment services refuse the site. Who has signed his own needs none.
+    if (!chain.empty() && !HoldsIssuer(crt + "\n" + chain, crt))
+      throw axo_err::Error("cert_chain").add_param("input", "cacrt");
+  }
   const std::string text = x509::Encode(cert);
   RequireAccepted(text, chain);
 

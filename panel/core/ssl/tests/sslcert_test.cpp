@@ -15,6 +15,10 @@ class Certs : public CertTest {
     Issue("shop", "a", "shop.example", "DNS:shop.example,DNS:www.shop.example,DNS:*.cdn.example");
     Issue("next", "a", "shop.example", "DNS:shop.example");
     Issue("other", "b", "other.example", "DNS:other.example");
+    Sh(R"(cd /root/ca
+      openssl req -x509 -newkey rsa:2048 -nodes -keyout chain2.key -out chain2.crt -subj /CN=Next \
+        -CA root.crt -CAkey root.key
+      openssl req -x509 -key a.key -out moved.crt -subj /CN=shop.example -CA chain2.crt -CAkey chain2.key)");
     for (const char* name : {"ann", "bob", "cleo", "dan", "eve", "finn", "gil", "res"}) AddUser(name);
     Sh("sqlite3 etc/panvera.db \"UPDATE users SET level=24 WHERE name='res';"
        "UPDATE users SET users=(SELECT id FROM users WHERE name='res') WHERE name='gil';"
@@ -96,6 +100,12 @@ TEST_F(Certs, AnImportedOneIsRenewedReplacedAndDeleted) {
 
   EXPECT_EQ(Refusal("sslcert.prolong sok=ok su=bob elid=shop" + Pem("crt", "other.crt")), "not_valid_private_key");
   Must("sslcert.prolong sok=ok su=bob elid=shop" + Pem("crt", "next.crt"));
+  // Authorities issue the next one with another certificate of theirs, which the kept chain lacks.
+  const std::string moved = "sslcert.prolong sok=ok su=bob elid=shop" + Pem("crt", "moved.crt");
+  EXPECT_EQ(Refusal(moved), "cert_chain");
+  Must(moved + Pem("cacrt", "chain2.crt"));
+  EXPECT_EQ(Subjects("bob/shop.crtca"), "shop.example Next");
+  Must("sslcert.prolong sok=ok su=bob elid=shop" + Pem("crt", "next.crt") + Pem("cacrt", "chain.crt"));
   EXPECT_EQ(Row("bob"), "shop: shop.example, ssl_existing");
   EXPECT_EQ(Subjects("bob/shop.crtca"), "shop.example Issuer");
 
