@@ -96,7 +96,7 @@ void ObtainDotIni(const UserCursor& user, const Folder& folder) {
 }
 
 /// `made` gets the parameters that tell other modules what is new.
-Folder ObtainSecureFolder(const UserCursor& user, const std::string& path, StringMap& made) {
+Folder ObtainSecureFolder(const UserCursor& user, const std::string& path, int mode, StringMap& made) {
   const auto [above, name] = axo_file::SplitPath(path);
   if (!axo_file::Exists(above)) {
     const axo_file::Attrs passable(0751);
@@ -106,7 +106,7 @@ Folder ObtainSecureFolder(const UserCursor& user, const std::string& path, Strin
   const Folder all(above);
   // One of another owner is left from an earlier user of this name.
   if (!IsHis(user, all.Info(name))) {
-    new axo_job::safe::CreateDir(all, name, His(user, 0551));
+    new axo_job::safe::CreateDir(all, name, His(user, mode));
     made["secure_php_userhome_created"] = path;
     made["secure_php_userhome_created_for"] = name;
   }
@@ -124,9 +124,22 @@ void ObtainWrapper(const UserCursor& user, const PHPEnvParams& env, CgiEnvParam 
   if (env.secure && (anew || env.home_bin_folder.Info(Wrapper).IsMissed())) LinkIntoHome(env, Wrapper);
 }
 
+/// Has his programs keep temporary files where no neighbour can put one in their way first, as he could in /tmp. Who
+/// bounds them by open_basedir has named /tmp there.
+std::string TmpLine(const UserCursor& user, const std::string& dot_ini) {
+  const std::string folder = GetTmpPath(user->Name);
+  for (const char* chosen : {"open_basedir", "sys_temp_dir"})
+    if (dot_ini.find(chosen) != std::string::npos) return "";
+  return axo_file::Exists(folder) ? "sys_temp_dir = \"" + folder + "\"\n" : "";
+}
+
+std::string IniFor(const UserCursor& user, const ServerIni& server, const std::string& dot_ini) {
+  return server.MergeDotConf(TmpLine(user, dot_ini) + dot_ini);
+}
+
 /// Gives the user that text, with his own values in it, as his php.ini.
 void WriteIni(const UserCursor& user, const PHPEnvParams& env, const std::string& base) {
-  const std::string text = ServerIni(base).MergeDotConf(ReadUserFile(env.home_bin_folder, DotIni));
+  const std::string text = IniFor(user, ServerIni(base), ReadUserFile(env.home_bin_folder, DotIni));
   new axo_job::safe::CreateFile(env.bin_folder, Ini, text, His(user, 0400));
   if (env.secure) LinkIntoHome(env, Ini);
 }
@@ -145,12 +158,13 @@ std::string LoneIni(const PHPEnvParams& env) {
 void ObtainIni(const UserCursor& user, const PHPEnvParams& env) {
   const auto ini = env.bin_folder.Info(Ini);
   if (!ini.IsMissed()) CheckUserFile(env.bin_folder, Ini, ini);
-  if (IsHis(user, ini) && ini.IsSame(env.home_bin_folder.Info(Ini))) {
-    if (env.secure && ini.GetAttrs().mode() != 0400) env.bin_folder.GetFile(Ini).Set(axo_file::Attrs(0400));
-    return;
-  }
-  std::string base = LoneIni(env);
-  if (base.empty()) base = ini.IsMissed() ? axo_file::Read(env.server_ini) : ReadUserFile(env.bin_folder, Ini);
+  const std::string old = ReadUserFile(env.bin_folder, Ini);
+  const bool whole = IsHis(user, ini) && ini.IsSame(env.home_bin_folder.Info(Ini));
+  if (whole && env.secure && ini.GetAttrs().mode() != 0400) env.bin_folder.GetFile(Ini).Set(axo_file::Attrs(0400));
+  // One from before an update lacks this line.
+  if (whole && old.find(TmpLine(user, ReadUserFile(env.home_bin_folder, DotIni))) != std::string::npos) return;
+  std::string base = whole ? old : LoneIni(env);
+  if (base.empty()) base = ini.IsMissed() ? axo_file::Read(env.server_ini) : old;
   WriteIni(user, env, base);
 }
 
@@ -199,7 +213,7 @@ class MergeOnCommit : public axo_job::SafeJob {
     const Folder in_home = OpenFolder(OpenHome(user), main_.bin_folder);
     const Folder folder = secure_.empty() ? in_home : Folder(ConcatPath(secure_, user->Name));
     const File fresh = folder.MkTmpFile(Ini, His(user, 0400));
-    fresh.Write(server.MergeDotConf(in_home ? ReadUserFile(in_home, DotIni) : ""));
+    fresh.Write(IniFor(user, server, in_home ? ReadUserFile(in_home, DotIni) : ""));
     // The old name goes first. Left as the file's only one, it would pass for a php.ini that is to be kept.
     const bool linked = !secure_.empty() && in_home;
     if (linked) in_home.Remove(Ini, true);
@@ -243,6 +257,10 @@ std::string GetSecureBinPath(const std::string& user, const std::string& version
   return ConcatPath(axo_cf::GetPath("DefaultHomeDir"), GetCgiMainValues(version).bin_folder, user);
 }
 
+std::string GetTmpPath(const std::string& user) {
+  return ConcatPath(axo_cf::GetPath("DefaultHomeDir"), "php-bin-tmp", user);
+}
+
 std::string GetWrapperPath(const UserCursor& user, const std::string& version) {
   if (IsSecureLayout()) return ConcatPath(GetSecureBinPath(user->Name, version), Wrapper);
   return ConcatPath(user->Home, GetCgiMainValues(version).bin_folder, Wrapper);
@@ -283,7 +301,8 @@ PHPEnvParams ObtainPhpCGIEnv(const UserCursor& user, const std::string& version,
   StringMap made;
   env.home_bin_folder = ObtainHomeFolder(user, home, main.bin_folder);
   ObtainDotIni(user, env.home_bin_folder);
-  env.bin_folder = env.secure ? ObtainSecureFolder(user, env.bin_dir, made) : env.home_bin_folder;
+  env.bin_folder = env.secure ? ObtainSecureFolder(user, env.bin_dir, 0551, made) : env.home_bin_folder;
+  if (StringMap none; !quota::IsExceeded(user)) ObtainSecureFolder(user, GetTmpPath(user->Name), 0700, none);
   ObtainWrapper(user, env, param);
   ObtainIni(user, env);
   if (!made.empty()) tvo_api::InternalCall("phpcgi.env.create", made);

@@ -70,6 +70,8 @@ void RegisterSettingsRepair();
 
 /// DefaultHomeDir/BIN/USER.
 std::string GetSecureBinPath(const std::string& user, const std::string& version);
+/// Where his programs keep temporary files. The folder around it is root's, so uploads find it whatever he deletes.
+std::string GetTmpPath(const std::string& user);
 /// Where the program lies with which the web servers start his PHP. Makes nothing.
 std::string GetWrapperPath(const UserCursor& user, const std::string& version);
 bool IsSecureLayout();

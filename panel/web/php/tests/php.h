@@ -96,6 +96,13 @@ class PhpTest : public SiteTest {
     EXPECT_TRUE(
         Answers("http://" + eves + "/soap.php", sapi == "apache2handler" ? "In /../bin-tmp" : "In /var/www/eve/"));
 
+    // What programs keep for a moment lies where no neighbour can put it first, and uploads come when that is gone.
+    Put(eves, "temporary.php", "<?php echo 'In ', dirname($_FILES['file']['tmp_name']), sys_get_temp_dir();", "eve");
+    const std::string own = sapi == "apache2handler" ? "/var/www/eve/data/mod-tmp" : "/var/www/php-bin-tmp/eve";
+    As("eve", "cd /var/www/eve/data; [ ! -e bin-tmp ] || mv bin-tmp was-tmp");
+    EXPECT_TRUE(Answers("http://" + eves + "/temporary.php", "In " + own + own, "-F file=@/etc/hostname"));
+    As("eve", "cd /var/www/eve/data; [ ! -e was-tmp ] || mv was-tmp bin-tmp");
+
     // PHP's own program runs any file, so no such rule of an application may lead a visitor there.
     Put(eves, "blog/.htaccess", "RewriteEngine On\nRewriteRule (.*[.]php)$ /$1 [L]\n", "eve");
     Put(eves, "photo.jpg", "<?php echo 'Run by ', get_current_user();", "eve");

@@ -173,7 +173,7 @@ TEST_F(Pools, TheFormsOfUsersOfferWhatIsAllowed) {
 TEST_F(Pools, PhpStaysWhileASiteRunsItAndAPoolGoesWithItsUser) {
   EXPECT_THAT(Call("feature.edit sok=ok elid=web package_phpfpm=off").text, HasSubstr("bob.example"));
   Must("user.delete elid=eve");
-  EXPECT_EQ(Sh("ls /etc/php/8.2/fpm/pool.d /var/www/php-bin | grep -c eve || true"), "0\n");
+  EXPECT_EQ(Sh("ls /etc/php/8.2/fpm/pool.d /var/www/php-bin /var/www/php-bin-tmp | grep -c eve || true"), "0\n");
   Must("directive user=bob name=memory_limit value=66M");
   EXPECT_TRUE(Has("bob.example", "memory_limit", "66M"));
 }

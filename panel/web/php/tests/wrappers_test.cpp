@@ -33,6 +33,11 @@ TEST_F(Wrappers, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {
     EXPECT_TRUE(Has("bob." + mode, "memory_limit", "77M"));
     EXPECT_TRUE(Has("eve." + mode, "memory_limit", "200M"));
   }
+  // After an update the next save of a site gives its owner a folder for temporary files.
+  Sh("cd /var/www; rm -r php-bin-tmp/bob; text=$(grep -v ^sys_temp php-bin/bob/php.ini); echo \"$text\" "
+     ">php-bin/bob/php.ini");
+  Edit("bob.cgi", "php=on");
+  EXPECT_TRUE(Has("bob.cgi", "sys_temp_dir", "/var/www/php-bin-tmp/bob"));
   EXPECT_TRUE(IsOneFile("bob") && IsOneFile("eve"));
   EXPECT_THAT(Get("http://bob.cgi/php-bin/php.ini"), Not(HasSubstr("memory_limit")));
 

@@ -1,6 +1,7 @@
 #!/bin/sh
 # phpcaches.sh: deletes users' compiled scripts that are older than a week. PHP makes anew what it needs, but leaves those
-# of deleted sites, and all of them whenever it is upgraded. They lie in the homes, and count for the quota.
+# of deleted sites, and all of them whenever it is upgraded. They lie in the homes, and count for the quota. Of what
+# programs leave in their temporary folder it deletes what nobody has used for a month.
 cd /
 getent group axosecure | cut -d: -f4 | tr , '\n' | while read -r user; do
   home=$(getent passwd "$user" | cut -d: -f6)
@@ -9,4 +10,6 @@ getent group axosecure | cut -d: -f4 | tr , '\n' | while read -r user; do
   nice timeout -s KILL 10m runuser -u "$user" -- find "$home/bin-tmp/" "$home/mod-tmp/" \
     -path '*-tmp/????????????????????????????????/*' '(' -name '*.bin' -mtime +7 -o -type d -empty ')' -delete \
     </dev/null >/dev/null 2>&1 || :
+  nice timeout -s KILL 10m runuser -u "$user" -- find "/var/www/php-bin-tmp/$user/" \
+    -type f -atime +30 -mtime +30 -delete </dev/null >/dev/null 2>&1 || :
 done

@@ -49,10 +49,17 @@ case $1 in
     his=$(versions | while read -r _ program pools; do [ ! -e "$pools/$2.conf" ] || echo "$program $pools"; done | tail -n 1)
     [ -n "$his" ] || exit 1 # it is on its way from one version to another: systemd tries again in a second
     cd "${his#* }"
+    # Where his programs keep temporary files: in /tmp a neighbour could put one in their way first. What is around it is
+    # root's, so uploads find it whatever he deletes. Who bounds them by open_basedir has named /tmp there.
+    tmp=/var/www/php-bin-tmp/$2
+    mkdir -pm 751 "${tmp%/*}" || true
+    [ "$(stat -c %U "$tmp" 2>/dev/null)" = "$2" ] ||
+      { rm -rf "$tmp" && install -d -m 700 -o "$2" -g "$(id -g "$2")" "$tmp"; } || true
     # An administrator may have added logs, which only root could open. And this cache has only his own scripts: programs
     # that write their settings as PHP tell it so, or it would give them the old ones.
     { cat global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
-      grep -vE '^ *(slowlog|request_slowlog.*|access\.log|php_admin_value.opcache\.restrict_api.) *=' "$2.conf"; } |
+      grep -vE '^ *(slowlog|request_slowlog.*|access\.log|php_admin_value.opcache\.restrict_api.) *=' "$2.conf" &&
+      { [ ! -d "$tmp" ] || grep -q open_basedir "$2.conf" || echo "php_admin_value[sys_temp_dir] = $tmp"; }; } |
       install -m 640 -g "$(id -g "$2")" /dev/stdin "$run/$2.conf"
     echo "PROGRAM=${his% *}" >"$run/$2.php"
     exit
