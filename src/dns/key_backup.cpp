@@ -5,10 +5,10 @@
 #include <dns/names.h>
 #include <dns/signing.h>
 #include <dns/statements.h>
+#include <libaxo/axofile_as.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
-#include <sys/fsuid.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -203,16 +203,6 @@ class PdnsKeys {
   axo_db::Connection* operator->() const { return keys_.get(); }
 
  private:
-  struct Owner {
-    explicit Owner(const axo_file::Info& folder) {
-      setfsgid(folder.Group());
-      setfsuid(folder.Owner());
-    }
-    ~Owner() {
-      setfsuid(geteuid());
-      setfsgid(getegid());
-    }
-  };
   static std::shared_ptr<axo_db::Connection> Open() {
     const std::string path = Folder + "/keys.sqlite3";
     if (!axo_file::Exists(path)) throw axo_err::Missed("file", path);
@@ -220,7 +210,8 @@ class PdnsKeys {
   }
 
   inline static const std::string Folder = "/var/lib/powerdns/dnssec";
-  const Owner owner_{axo_file::Info(Folder, 0)};
+  const axo_file::Info folder_{Folder, 0};
+  const axo_file::FilesAs owner_{folder_.Owner(), folder_.Group()};
   const std::shared_ptr<axo_db::Connection> keys_ = Open();
 };
 

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <libaxo/axofile_as.h>
 #include <libaxo/axofile_safe/internal.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -106,22 +107,21 @@ void Folder::Keep(bool keep) const {
 }
 
 void Folder::MkSymLink(const std::string& name, const std::string& target, const Attrs& attrs) const {
-  const Attrs owners(-1, attrs.owner(), attrs.group());
   const std::string leaf = CheckName(name);
-  // Web servers follow a link to whatever its owner has. So a user must not get hold of one while it still is root's:
-  // it gets its owner in a closed folder, and only then its place.
-  const Folder closed = geteuid() == 0 && attrs.has_owner() ? MkTmpFolder("link", Attrs(0700)) : Folder();
-  if (closed) {
-    if (closed.Info().Owner() != 0 || symlinkat(target.c_str(), closed.handle_, leaf.c_str()) != 0)
-      throw Fail("create", name);
-    owners.Set(closed.handle_, leaf);
+  // Web servers follow a link to whatever its owner has. One that is root's for a moment could end up in a user's
+  // hands, so he makes it himself: in a folder of his own, for he may not write everywhere in his home.
+  const bool his = geteuid() == 0 && attrs.has_owner();
+  const Folder own = his ? MkTmpFolder("link", Attrs(0700, attrs.owner(), attrs.group())) : Folder();
+  if (own) {
+    const FilesAs user(attrs.owner(), attrs.group());
+    if (symlinkat(target.c_str(), own.handle_, leaf.c_str()) != 0) throw Fail("create", name);
   }
-  const int result = closed ? linkat(closed.handle_, leaf.c_str(), handle_, leaf.c_str(), 0)
-                            : symlinkat(target.c_str(), handle_, leaf.c_str());
+  const int result = own ? linkat(own.handle_, leaf.c_str(), handle_, leaf.c_str(), 0)
+                         : symlinkat(target.c_str(), handle_, leaf.c_str());
   if (result != 0 && (errno != EEXIST || ReadLink(name) != target)) throw Fail("create", name);
-  if (!closed) owners.Set(handle_, leaf);
-  // By its name he could have something else given to him, such as that closed folder of another program's.
-  else if (result != 0 && renameat(closed.handle_, leaf.c_str(), handle_, leaf.c_str()) != 0)
+  if (!own) Attrs(-1, attrs.owner(), attrs.group()).Set(handle_, leaf);
+  // By its name he could have something else given to him.
+  else if (result != 0 && renameat(own.handle_, leaf.c_str(), handle_, leaf.c_str()) != 0)
     throw Fail("create", name);
 }
 

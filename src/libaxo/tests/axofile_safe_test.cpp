@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <thread>
@@ -125,6 +126,31 @@ TEST_F(SafeFolder, WritesFilesAndLinks) {
   home.MkFile("new");
   EXPECT_EQ(Error([&] { file.MkHardLink(home, "wrong"); }), "badfile wrong");
   EXPECT_TRUE(home.Info("wrong").IsMissed());
+}
+
+// A user who gets hold of a link of root's reads by it whatever the web servers may read.
+TEST_F(SafeFolder, AUsersLinkIsNeverRootsForAMoment) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root gives files away.";
+  constexpr axo_file::UidType user = 65534;
+  std::atomic<bool> done = false;
+  int roots = 0;
+  std::thread watching([&] {
+    while (!done)
+      for (auto dir = home.GetDir(); dir.Read();) {
+        const std::string place = dir.name() + "/his";
+        struct stat link;
+        for (int look = 0; look < 100 && dir.HasPrefix("link."); ++look)
+          if (!fstatat(home.fd(), place.c_str(), &link, AT_SYMLINK_NOFOLLOW) && link.st_uid == 0) ++roots;
+      }
+  });
+  for (int i = 0; i < 500; ++i) {
+    home.Remove("his", false);
+    home.MkSymLink("his", "site", Attrs(-1, user, user));
+  }
+  done = true;
+  watching.join();
+  EXPECT_EQ(roots, 0);
+  EXPECT_EQ(home.Info("his").Owner(), user);
 }
 
 TEST_F(SafeFolder, RemovesAndChangesOnlyItsOwn) {
