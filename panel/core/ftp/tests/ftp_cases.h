@@ -103,6 +103,12 @@ server.retrlines('RETR file')" 2>&1)sh").text;
   }
 }
 
+// FileZilla goes by this. Else it sends them as Windows has them, and no link to such a file works.
+TEST_F(FtpServer, TakesNamesInUtf8) {
+  Add("names");
+  EXPECT_THAT(Curl("names:secret1", "-v -l -Q FEAT").text, testing::HasSubstr("\n<  UTF8"));
+}
+
 // FileZilla warns its user of any other connection.
 TEST_F(FtpServer, AnEncryptedTransferGoesOnWithTheKeysOfTheLogin) {
   Add("safe", "home=/safe");
