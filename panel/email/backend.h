@@ -88,6 +88,8 @@ class Pop3Interface {
   /// Only what the boxes take. It runs by itself: a line that is missing just now says nothing about its box.
   virtual void CacheSizes() = 0;
   virtual void Create(const Box& box) = 0;
+  /// Makes the folders in which mail programs keep what is sent, deleted and so on, once the work is committed.
+  virtual void AddFolders(const Box& box) = 0;
   virtual void Delete(const Box& box) = 0;
   virtual void Update(const Box& box) = 0;
   virtual void SetSSLCertForDomain(const std::string& name, const std::string& cert, const std::string& key) = 0;

@@ -345,6 +345,9 @@ void ActionBoxes::New(Session& ses) const {
   for (const char* limit : {"emails", "email_quota"}) tvo_limit::CheckLimit(owner, limit);
   SetNames(ses, box, domain);
   AddBox(box);
+  // Where these are missing each program makes its own, under another name, and Outlook keeps what it sends on that
+  // computer alone. A box from elsewhere brings those that it has.
+  if (!IsCarried(ses)) email::Pop3()->AddFolders(box);
   ses.NewNode("id", email::GetEmailName(box));
 }
 

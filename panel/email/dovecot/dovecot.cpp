@@ -56,6 +56,13 @@ void DovecotInterface::Create(const Box& box) {
   MakeMaildir(box);
 }
 
+// The command runs a second later, when Dovecot knows the new line. An owner can keep it waiting, by pipes in the box's
+// place, and no other command is to wait with it.
+void DovecotInterface::AddFolders(const Box& box) {
+  tvo_api::ExecuteOnCommit("setsid -f timeout 10 " + axo_proc::Escape(doveadm_) + " mailbox create -s -u " +
+                           axo_proc::Escape(GetEmailName(box)) + " Drafts Junk Sent Trash >/dev/null 2>&1");
+}
+
 void DovecotInterface::Update(const Box& box) {
   const auto line = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
   line->Assert(GetEmailName(box));

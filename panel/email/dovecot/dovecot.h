@@ -46,6 +46,7 @@ class DovecotInterface : public email::Pop3Interface {
   void Cache() override;
   void CacheSizes() override;
   void Create(const Box& box) override;
+  void AddFolders(const Box& box) override;
   void Delete(const Box& box) override;
   void Update(const Box& box) override;
   void SetSSLCertForDomain(const std::string& name, const std::string& cert, const std::string& key) override;

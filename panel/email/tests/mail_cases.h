@@ -205,7 +205,9 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   EXPECT_THAT(Must("-o xml free_space_notify"), HasSubstr("small@full.example"));
   // So many mail programs delete it.
   const std::string imap = Curl("small@full.example", "imap://198.51.100.1/INBOX -X ");
-  EXPECT_TRUE(Soon(imap + "'CREATE Trash' && " + imap + "'COPY 1 Trash'"));
+  EXPECT_TRUE(Soon(imap + "'COPY 1 Trash'"));
+  // Programs learn where to keep what is sent, and don't each make a folder of their own.
+  EXPECT_THAT(Sh(imap + "'LSUB \"\" *'"), HasSubstr(R"(* LSUB (\Sent) "." Sent)"));
 }
 
 // Returned, spam would go to whomever it names as its sender.
