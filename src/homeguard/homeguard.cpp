@@ -436,7 +436,7 @@ void Exchange(sockaddr* address, in_addr_t ip, in_addr_t successor) {
 bool IsFromHere(sockaddr_in6 peer) {
   peer.sin6_port = 0;  // also that of an IPv4 address
   const int probe = socket(peer.sin6_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-  const bool is_here = probe >= 0 && !bind(probe, reinterpret_cast<const sockaddr*>(&peer), sizeof peer);
+  const bool is_here = probe >= 0 && !syscall(SYS_bind, probe, &peer, sizeof peer);
   if (probe >= 0) syscall(SYS_close, probe);
   return is_here;
 }

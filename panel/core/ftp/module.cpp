@@ -2,8 +2,9 @@
 #include <core/backup/old_part.h>
 #include <core/feature/catalog/in_use.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/execute.h>
-#include <tvoapi/ipdb/ipbind.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/wizard.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
@@ -223,14 +224,12 @@ void RenewCertificate() {
 }
 
 /// Behind NAT the servers know only a private address, and would send those outside there for each file.
-/// lib/homeguard.so reads here which public one leads to it.
+/// lib/homeguard.so reads here which public one leads to it. A server that has just started may have neither yet.
 void NamePublicAddresses() try {
   const std::string file = "/etc/panvera-public-addresses";
-  StringList own;
-  ip_bind::GetIpList(true, own);
   std::string text;
-  for (const std::string& ip : own)
-    if (const std::string address = tvo_api::PublicAddress(ip); address != ip) text += ip + " " + address + "\n";
+  for (std::string pair : str::Words(axo_cf::GetParam("PublicAddresses")))
+    if (std::string own = str::GetWord(pair, '='); test::Ip4(own)) text += own + " " + pair + "\n";
   const axo_file::Attrs open(0644);
   if (axo_file::ReadE(file) != text) axo_file::Replace(file, text, &open);
 } catch (const axo_err::Error& error) {
