@@ -127,6 +127,7 @@ void ImportAxo5Remote::PlanObjects(Session& ses, bool certificates) {
     PrepareWWWRedirect5(ses, sites, skip);
     PrepareWWWErrPage5(ses, sites, skip);
     PrepareWWWDiraccess5(ses, sites, skip);
+    PreparePhp5(ses);
   }
 
   const auto mail_list = List("emaildomain", "rmissed_emaildomain");

@@ -23,6 +23,8 @@ class ImportAxo5Remote : public ImportRemote {
   void PrepareWWWRedirect5(Session& ses, axo_xml::XPath& sites, const StringSet& skip);
   void PrepareWWWErrPage5(Session& ses, axo_xml::XPath& sites, const StringSet& skip);
   void PrepareWWWDiraccess5(Session& ses, axo_xml::XPath& sites, const StringSet& skip);
+  /// PHP's settings and extensions that he has chosen himself, for the versions that are here too.
+  void PreparePhp5(Session& ses);
   void PrepareEmailDom5(Session& ses, axo_xml::XPath& domains, const StringSet& certificates);
   void PrepareFtp5(Session& ses, axo_xml::XPath& accounts);
   void PrepareCron5(Session& ses);

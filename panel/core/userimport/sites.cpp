@@ -274,6 +274,42 @@ void ImportAxo5Remote::PrepareWWWDiraccess5(Session& ses, axo_xml::XPath& sites,
   }
 }
 
+void ImportAxo5Remote::PreparePhp5(Session& ses) {
+  if (keeps_settings_) return;
+  const char missed[] = "rmissed_php";
+  const auto below = [&](const std::string& list, const std::string& version) {
+    try {
+      return userimport::RemoteQuery(url_, user_auth_id_, "func=" + list + "&filter=off&elid=" + Encode(version));
+    } catch (const axo_err::Error& e) {
+      if (e.type() != "access") PushError(axo_err::Error("userimport", missed));  // with PHP-FPM nobody has extensions
+      return axo_xml::Xml();
+    }
+  };
+  const std::string home = GetUserHomeDir(user_);
+  const auto versions = List("phpversions", missed);
+  for (const auto& row : versions.GetNodes("/doc/elem")) {
+    const std::string version = row.Text("key");
+    if (!GetLocalList("phpversions", "key", "name").contains(version)) continue;
+    const auto settings = below("phpconf", version), extensions = below("phpextensions", version);
+    for (const auto& setting : settings.GetNodes("/doc/elem")) {
+      const std::string name = setting.Text("name");
+      StringMap params;
+      for (const std::string mode : {"", "apache_", "cgi_", "fpm_"}) {
+        if (setting.Text(mode + "default") != "no") continue;  // it isn't his own
+        MovePath(setting.FindNode(mode + "value"), old_home_, home);
+        params[mode + "value"] = setting.Text(mode + "value");
+      }
+      if (params.empty() || setting.Text("available") != "yes") continue;  // the panel sets the others by itself
+      params.insert({{"sok", "ok"}, {"plid", version}, {"elid", name}});
+      Call(ses, nullptr, "phpconf.edit", params, "php_setting", name);
+    }
+    for (const auto& extension : extensions.GetNodes("/doc/elem"))
+      if (extension.Text("state") == "enable")
+        Call(ses, nullptr, "phpextensions.resume", {{"plid", version}, {"elid", extension.Text("name")}}, "php_setting",
+             extension.Text("name"));
+  }
+}
+
 // ---- From the previous version
 
 void ImportAxo4Tools::PrepareWWW(Session& ses, axo_xml::XPath& sites, const StringSet& skip, const StringSet& certs) {
