@@ -119,6 +119,9 @@ class Converter {
   void Put(const std::string& name, const std::string& date) const;
 
   bool ReachesOut(const std::string& folder) const;
+  /// Scripts that begin with "<?" alone go on running, as on the old server. Else visitors would read them here, with
+  /// the passwords that stand in them.
+  void KeepShortTags(const std::string& root) const;
 
   std::map<std::string, bool> stays_;    // by the site's folder, which thousands can share
   std::map<std::string, Rules> rules_;   // that were taken, by folder

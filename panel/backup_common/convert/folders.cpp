@@ -58,6 +58,25 @@ std::string FitSetting(const std::string& line) {
   return line + "\n";
 }
 
+/// What a ".htaccess" sets for all of PHP, as a ".user.ini" has it. LiteSpeed and Apache's module read it there, and no
+/// other PHP does.
+std::string PhpSettings(const std::string& rules) {
+  std::string settings;
+  std::istringstream lines(rules);
+  int sections = 0;
+  for (std::string value; std::getline(lines, value);) {
+    const std::string word = str::Lower(str::GetWord(str::inpl::Trim(value)));
+    if (word.starts_with('<')) sections += word.starts_with("</") ? -1 : 1;
+    const bool flag = word == "php_flag";
+    if (sections != 0 || !(flag || word == "php_value")) continue;
+    const std::string name = str::GetWord(value), text = Unquoted(value);
+    // Those are this server's.
+    if (name == "engine" || name == "open_basedir" || text.find_first_of("\"\\$") != text.npos) continue;
+    settings += name + " = " + (flag || str::Lower(text) == "none" ? text : '"' + text + '"') + "\n";
+  }
+  return settings;
+}
+
 /// Whether it leads visitors elsewhere than each web server here does by itself: to index.php, to the program's public
 /// folder, or by HTTPS to the same page. Or to scripts in such pages.
 bool Leads(const std::string& line, const std::string& site) {
@@ -248,6 +267,29 @@ bool Converter::ReachesOut(const std::string& place) const try {
   return false;
 }
 
+void Converter::KeepShortTags(const std::string& root) const try {
+  bool found = false;
+  StringSet places{root};
+  for (const std::string& name : SettingsFolders) places.insert(root + "/" + name);
+  for (const std::string& place : places) {
+    const auto folder = work_.GetFolder(place);
+    if (!folder) continue;
+    for (auto dir = folder.GetDir(); dir.Read();) {
+      if (!dir.HasExt(".php") || !dir.Info().IsFile() || dir.Info().Size() > 1 << 20) continue;
+      const std::string text = folder.GetFile(dir.name()).Read();
+      if (text.starts_with("<?xml")) return;  // with such tags PHP would stumble over it
+      for (size_t at = 0; !found && (at = text.find("<?", at)) != text.npos; at += 2)
+        found = std::isspace(static_cast<unsigned char>(text[at + 2]));
+    }
+  }
+  if (!found) return;
+  const auto folder = work_.GetFolder(root);
+  const auto rules = folder.GetFile(".htaccess");
+  (rules ? rules : folder.MkFile(".htaccess", axo_file::Attrs(0644))).Append("\nphp_flag short_open_tag on\n");
+} catch (const axo_file::Fail& error) {  // a link that leads elsewhere
+  AXO_LOG(logger, WARNING, "No look for short tags: %s", error.what());
+}
+
 bool Converter::StaysThere(const std::string& home, const std::string& root) {
   const auto [known, fresh] = stays_.try_emplace(home + root);
   if (!fresh) return known->second;
@@ -353,13 +395,15 @@ class PathMover {
       // What PHP has serialized counts its letters, and would be lost.
       if (text != old && old.find(";s:") == old.npos) Replace(folder, file, old, text);
     }
+    std::string php;  // what the first one sets: in the second it goes before what stands there
     // One missing file that these settings have PHP load for each page closes the whole site.
     for (const char* file : {".htaccess", ".user.ini"}) {
       constexpr std::int64_t largest = 4'000'000;  // its new text can take ten times as much of the panel's memory
       const std::string old = ReadText(folder, file, largest);
       std::string text = foreign_ ? "" : old;
-      std::istringstream lines(foreign_ ? old : "");
+      std::istringstream lines(foreign_ ? php + old : "");
       for (std::string line; std::getline(lines, line);) text += FitSetting(line);
+      if (foreign_) php = PhpSettings(old);
       if (!text.empty()) UpdateDocrootPath(folders_, text);
       if (text != old) Replace(folder, file, old, text);
     }
@@ -372,7 +416,8 @@ class PathMover {
     const std::size_t more = text.size() - std::min(text.size(), old.size());
     if (more > room_ || axo_file::IsFull(folder.name())) throw NoRoom();
     room_ -= more;
-    folder.GetFile(name).Write(text);
+    const auto file = folder.GetFile(name);
+    (file || !foreign_ ? file : folder.MkFile(name, axo_file::Attrs(0644))).Write(text);
   }
 
   const StringMap& folders_;
@@ -444,7 +489,10 @@ void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home,
     if (above.size() < 2) break;
   }
   const auto [found, fresh] = found_.try_emplace(home.place + root);
-  if (fresh) FindRules(home, root, roots, found->second);
+  if (fresh) {
+    FindRules(home, root, roots, found->second);
+    KeepShortTags(home.place + root);
+  }
   for (const auto& [path, rules] : found->second.folders) {
     // Each WordPress comes with a plug-in that closes its scripts, which are no secret.
     if (rules.for_some_requests && path.find("/wp-content/plugins/") == path.npos)

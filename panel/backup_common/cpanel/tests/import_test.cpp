@@ -45,7 +45,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
           "echo 'RewriteRule ^([^?]*) index.php?_route_=$1 [L,QSA]' >.htaccess; echo 'Deny from all' >shut/.htaccess; "
           "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
           "cp shop.test/index.html shop.test/public; "
-          "mkdir old; echo 'An old page' >old/default.htm; "
+          "mkdir old; echo 'An old page' >old/default.htm; echo '<? echo \"Short\", \" tags\";' >short.php; "
           "mkdir sent; echo '<?php echo \"I am in\";' >sent/a.php; "
           "printf '%s\\n' '<Files *.php>' 'Deny from all' '</Files>' >sent/.htaccess; "
           "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
@@ -63,6 +63,8 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"curl" + here + "http://main.test/old/", "An old page"},
+      {"curl" + here + "http://main.test/short.php", "Short tags"},
+      {"curl" + here + "-I https://main.test/ | grep -ci strict-transport", "0"},
       {"curl" + here + "http://main.test/show.php", "The books"},
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/sent/a.php", "404"},
       {"curl" + here + "http://main.test/shut/books.txt", "Hello from main"},  // the site's answer to what isn't there
