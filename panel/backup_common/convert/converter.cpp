@@ -17,10 +17,13 @@
 #include <libaxo/axostr_utf8.h>
 #include <storage/names.h>
 #include <sys/time.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <sstream>
 #include <stdexcept>
+#include <string_view>
+#include <utility>
 
 namespace convert {
 namespace {
@@ -72,6 +75,31 @@ std::string FolderName(const std::string& name) {
   std::string result = str::Conv("UTF-8", "UTF-7-IMAP").Convert(CleanText(name) + ".");  // which ends the Base64
   result.pop_back();
   return result;
+}
+
+/// Whether most letters of a dump beyond English are doubled, as "ä" that is stored as "Ã¤". A program that names no
+/// character set has its server's, and it takes the letters for that one's.
+bool HasDoubledLetters(const axo_file::safe::File& dump) {
+  constexpr off_t farthest = 1 << 30;
+  constexpr std::string_view signs = "\xC2\xC5\xC6\xCB\xE2";
+  long long doubled = 0, others = 0;
+  unsigned char before = 0, last = 0;
+  std::string text(1 << 20, '\0');
+  for (off_t at = 0; at < farthest; at += std::ssize(text)) {
+    const ssize_t size = pread(dump.fd(), text.data(), text.size(), at);
+    for (const unsigned char c : std::string_view(text).substr(0, std::max<ssize_t>(size, 0))) {
+      // The first half is one of the letters from "Ã" to "ß", and the second one mostly a sign.
+      if (before == 0xC3 && last >= 0x83 && last <= 0x9F && signs.find(static_cast<char>(c)) != signs.npos) {
+        ++doubled;
+        --others;  // the first half was none
+      } else if (c >= 0xC2) {
+        ++others;
+      }
+      before = std::exchange(last, c);
+    }
+    if (size < std::ssize(text)) break;
+  }
+  return doubled > others;
 }
 
 }  // namespace
@@ -158,6 +186,12 @@ void Converter::SaveMetadata() const {
     grant(limit, std::ssize(metadata_.GetNodes("//list[@name='" + list + "']/elem")));
   const std::string mib = axo_proc::Execute({"du", "-sm", InWork("data")}, axo_proc::Execute::OutPipe).Str();
   grant("limit_quota", str::Int64(str::CGetWord(mib, '\t')) + RoomToWork);
+  for (const auto& database : metadata_.GetNodes("//elem[@name='db.edit']")) try {
+      const auto dump = work_.GetFolder(".system").GetFile("db.mysql." + FindParam(database, "name").Str());
+      if (dump && HasDoubledLetters(dump)) database.SetProp("letters", "doubled");
+    } catch (const axo_file::Fail& error) {  // a link stands there
+      AXO_LOG(logger, WARNING, "Not looked at: %s", error.what());
+    }
   // Where the mail is with another company, nobody here makes the records that its letters need.
   StringSet mail;
   for (const auto& domain : metadata_.GetNodes("//list[@name='emaildomain']/elem")) {

@@ -161,6 +161,13 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "<If \"%{HTTPS} != 'on'\">\nRequire all denied\n</If>\nRequire expr \"%{HTTPS} == 'on'\"\nAddHandler "
        "application/x-httpd-php .php .inc\n"
        "<IfModule actions_module>\nAction application/x-httpd-php /php-bin/php\n</IfModule>\n"},
+      // Neither PHP-FPM nor CGI reads a .htaccess.
+      {R"(cd homedir/public_html; printf '%s\n' 'php_value memory_limit 1G' 'php_value auto_prepend_file none' )"
+       "'<Files a.php>' 'php_flag log_errors on' '</Files>' >.htaccess; echo 'memory_limit = 2G' >.user.ini; "
+       "echo '<p><? include \"a.php\" ?>' >shop.test/index.php; echo '<?xml ?>' >x.php; echo '<? $a = 1;' >a.php",
+       "cd out/data/www; cat main.test/.user.ini shop.test/.user.ini shop.test/.htaccess",
+       "memory_limit = \"1G\"\nauto_prepend_file = none\nmemory_limit = 2G\nshort_open_tag = on\n\n"
+       "<IfModule php_module>\nphp_flag short_open_tag on\n</IfModule>\n"},
       {"sed 's/^serveralias.*/serveralias: \"*.main.test\"/;s/main.test$/_wildcard_.&/' userdata/main.test "
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
        "grep -oE '>(wildcard|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml",
@@ -251,6 +258,11 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        R"('RewriteRule ^index\.php$ - [L]' >homedir/public_html/.htaccess; )"
        "echo 'RewriteRule ^([0-9])/.+[.]jpg$ img/$1.jpg [L]' >homedir/public_html/shop.test/.htaccess",
        "grep -o 'elid=[^ ]* leads' out/.system/metadata.xml", "elid=\"shop.test\" leads\n"},
+      // A program that names no character set stored these. The second one has the letter in a name.
+      {"echo \"INSERT INTO goods VALUES ('GrÃ¼ner Tee'), ('ÐŸÑ€Ð¸Ð²ÐµÑ‚'), ('Łódź')\" >>mysql/acct_shop.sql; "
+       "echo \"INSERT INTO a VALUES ('Grüner Tee von CAFÉ–Ä, über Nacht')\" >mysql/acct_two.sql",
+       "grep -o 'elid=[^ ]* letters=[^ >]*' out/.system/metadata.xml",
+       "elid=\"acct_shop-&gt;MySQL\" letters=\"doubled\"\n"},
       {R"(printf %s '<?php exit; ?>a:1:{i:0;s:10:"/home/acct";}' >homedir/public_html/config.php)",
        "cat out/data/www/main.test/config.php", "<?php exit; ?>a:1:{i:0;s:10:\"/home/acct\";}"},
       {"echo '@ IN MX 10 aspmx.l.google.com.' >>dnszones/main.test.db",  // which gets nothing

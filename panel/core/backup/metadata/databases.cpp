@@ -108,6 +108,7 @@ class DBRestorer : public BaseRestorer {
     }
     report.SaveMetadataReport(reply, id, func);
     if (reply.GetNode("/doc/error")) return false;
+    if (elem.GetProp("letters") == "doubled") AddError(report, id, func, "backup2_db_letters");
     RestoreChildren(children, id, plid, report);
     return true;
   }
