@@ -12,22 +12,46 @@
 namespace tvopriv_action_dns {
 namespace {
 
-constexpr char Problem[] = "dns_resolver", Period[] = "ResolverCheckPeriod";
+constexpr char OwnResolver[] = "dns_resolver", DeadServers[] = "dns_dead_servers", Period[] = "ResolverCheckPeriod";
 
-/// Asks as all programs do. Other resolvers answer without authority.
+/// Asks as all programs do.
+std::string Ask(const std::string& name, const char* type) {
+  axo_proc::Execute dig({"dig", "-q", name, "-t", type, "+time=2", "+tries=1", "+noall", "+comments", "+answer"},
+                        axo_proc::Execute::OutPipe);
+  return dig.Str();
+}
+
+/// The name servers of new domains that don't exist.
+std::string MissingServers() {
+  std::string missing;
+  for (const std::string& server : str::Words(axo_cf::GetParam("NameServers")))
+    if (server.find('.') != server.npos && Ask(server, "A").find("status: NXDOMAIN") != std::string::npos)
+      str::inpl::Append(missing, tvo_dns::DropLastDot(server), ", ");
+  return missing;
+}
+
 struct CheckResolver : tvo_api::Action {
   CheckResolver() : Action("dnsparam.resolver", axo_access::AccessAdmin) {}
 
   void Execute(tvo_api::Session&) const override {
-    const auto zone = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype='master' ORDER BY id LIMIT 1");
+    const auto zone = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype='master' ORDER BY id LIMIT 5");
     if (zone->Eof()) return;
-    axo_proc::Execute dig({"dig", "-q", zone->AsString(0), "-t", "SOA", "+time=2", "+tries=1", "+noall", "+comments"},
-                          axo_proc::Execute::OutPipe);
-    const std::string answer = dig.Str();
+    std::string answer = Ask(zone->AsString(0), "SOA");
+    // Other resolvers answer without authority.
     if (answer.find("flags: qr aa") != answer.npos) {
-      tvo_api::RegisterProblem(Problem, "own", tvo_api::ProblemError, 60).Post();
+      tvo_api::RegisterProblem(OwnResolver, "own", tvo_api::ProblemError, 60).Post();
     } else if (answer.find("flags: qr") != answer.npos) {
-      tvo_api::DeleteProblem(Problem, "own");
+      tvo_api::DeleteProblem(OwnResolver, "own");
+    }
+
+    // A registrar may have other names of this server. But whoever has asked here once looks for those in the domain.
+    const std::string missing = MissingServers();
+    if (missing.empty()) tvo_api::DeleteProblem(DeadServers, "own");
+    for (; !missing.empty() && !zone->Eof(); zone->Next()) {
+      answer = Ask(zone->AsString(0), "SOA");
+      if (answer.find("\tSOA\t" + str::Lower(tvo_dns::GetHostName()) + ". ") == answer.npos) continue;  // not led here
+      tvo_api::RegisterProblem(DeadServers, "own", tvo_api::ProblemError, 60).add_param("names", missing).Post();
+      break;
     }
   }
 };

@@ -250,6 +250,15 @@ TEST_F(Zones, AreAProblemWhenTheyAnswerTheServersOwnPrograms) {
   ASSERT_TRUE(Soon("dig +short www.far-bank.test", "192.0.2.1"));
   Must("dnsparam.resolver");
   EXPECT_THAT(Must("problems"), HasSubstr("its own name server"));
+
+  // The resolver finds the domain here, but not the name servers that new ones get.
+  Must("dnsparam sok=ok ns='www.far-bank.test. ns9.far-bank.test.'");
+  Must("dnsparam.resolver");
+  EXPECT_THAT(Must("problems"), HasSubstr("no such names: ns9.far-bank.test."));
+  Must("dnsparam sok=ok ns='www.far-bank.test. mail.far-bank.test.'");
+  Must("dnsparam.resolver");
+  EXPECT_THAT(Must("problems"), Not(HasSubstr("no such names")));
+  Must("dnsparam sok=ok ns='ns1.server.example. ns2.server.example.'");
 }
 
 TEST_F(Zones, AUsersZoneHasALimitOfRecords) {
