@@ -22,7 +22,7 @@ std::string DropLastDot(const std::string& name) {
 
 std::string toFQDN(const std::string& name, const std::string& zone) {
   if (name.empty() || name == "@") return AppendLastDot(zone);
-  return HasLastDot(name) ? name : name + '.' + AppendLastDot(zone);
+  return HasLastDot(name) || IsSubDomainOf(name, zone) ? AppendLastDot(name) : name + '.' + AppendLastDot(zone);
 }
 
 bool IsSubDomainOf(const std::string& name, const std::string& zone) {

@@ -9,7 +9,8 @@ bool HasLastDot(const std::string& name);
 std::string AppendLastDot(const std::string& name);
 std::string DropLastDot(const std::string& name);
 
-/// The name with its final dot: "@" and an empty one are the zone itself, one without the dot lies in the zone.
+/// The name with its final dot: "@" and an empty one are the zone itself, one without the dot lies in the zone. So does
+/// one that ends with the zone's own name, as other providers' instructions have it; that isn't added twice.
 std::string toFQDN(const std::string& name, const std::string& zone);
 
 /// Whether the name is the zone or lies below it. Whole labels count; the final dot and the case of letters don't.

@@ -148,7 +148,7 @@ bool IsDigest(std::string& value) {
 }
 
 std::string PlainText(const std::string& value, Syntax syntax) {
-  const std::string text = Unquote(value).value_or(value);
+  const std::string text = Unquote(str::Trim(value)).value_or(value);
   if (HasControls(text) || (syntax == Text ? text.empty() : text.size() > MaxString)) throw Fail("record_text", value);
   return text;
 }

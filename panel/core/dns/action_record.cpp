@@ -200,6 +200,7 @@ void RefuseAddress(const std::string& typed) {
 /// What providers' instructions say has no last dot, and becomes a name inside the zone.
 void WarnOfNowhere(Session& ses, tvo_dns::Zone& zone, const std::string& typed) {
   if (typed.find('.') == std::string::npos || tvo_dns::HasLastDot(typed)) return;
+  if (tvo_dns::IsSubDomainOf(typed, zone.Name())) return;
   const std::string target = zone.Current().Addr();
   const std::string wildcard = "*" + target.substr(target.find('.'));
   for (zone.First(); !zone.Eof(); zone.Next())
@@ -207,6 +208,26 @@ void WarnOfNowhere(Session& ses, tvo_dns::Zone& zone, const std::string& typed) 
   ses.NewBanner("record_leads_nowhere", Session::Banner::Warning)
       .SetParam("value", Readable(target))
       .SetParam("typed", typed);
+}
+
+/// "v=spf1" or "v=dmarc1" of a text that says what others are to think of the name's letters.
+std::string MailPolicy(const RecordSmartPtr& record) {
+  const std::string text = record.Type() == "TXT" ? str::Lower(str::Trim(record.Addr())) : "";
+  const std::string version = text.substr(0, text.find_first_of(" ;"));
+  return version == "v=spf1" || version == "v=dmarc1" ? version : "";
+}
+
+/// Every domain has an SPF record from the beginning, and providers' instructions say to add theirs. Two are void.
+void WarnOfSecondPolicy(Session& ses, tvo_dns::Zone& zone) {
+  const std::string name = zone.Current().Name(), policy = MailPolicy(zone.Current());
+  if (policy.empty()) return;
+  int count = 0;
+  for (zone.First(); !zone.Eof(); zone.Next())
+    count += zone.Current().Name() == name && MailPolicy(zone.Current()) == policy;
+  if (count > 1)
+    ses.NewBanner("record_is_second", Session::Banner::Warning)
+        .SetParam("value", Readable(name))
+        .SetParam("policy", policy);
 }
 
 tvo_dns::Zone OpenForChange(const Session& ses, const Domain& domain) {
@@ -317,6 +338,7 @@ void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
     zone.Commit();
   });
   ses.NewNode("id", zone.Current().Key());
+  WarnOfSecondPolicy(ses, zone);
   WarnOfNowhere(ses, zone, target);
 }
 

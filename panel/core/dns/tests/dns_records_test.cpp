@@ -119,6 +119,21 @@ TYPED_TEST(Records, ANameThatLacksItsLastDotIsTakenWithAWarning) {
   EXPECT_THAT(this->Must(request + "shop domain=shops.host.test"), HasSubstr(warning));
   for (const char* good : {"a domain=shops.host.test.", "b domain=www", "c domain=www.dot.test."})
     EXPECT_THAT(this->Must(request + good), Not(HasSubstr(warning))) << good;
+
+  // The domain's own names are complete.
+  EXPECT_THAT(this->Must(request + "k1._domainkey.Dot.test domain=new.dot.test"), Not(HasSubstr(warning)));
+  EXPECT_TRUE(this->Answers("k1._domainkey.dot.test CNAME", "new.dot.test."));
+  this->Must(this->Record("dot.test", "rtype=txt name=dot.test value=' \"its-owner\" '"));
+  EXPECT_TRUE(this->Answers("dot.test TXT", "\"its-owner\"|\"v=spf1 ip4:192.0.2.1 a mx ~all\""));
+}
+
+TYPED_TEST(Records, ASecondSpfRecordIsTakenWithAWarning) {
+  this->AddZone("spf.test", "ann");
+  const std::string request = "-o xml " + this->Record("spf.test", "rtype=txt name="), warning = "record_is_second";
+  EXPECT_THAT(this->Must(request + "@ value='v=spf1 include:mail.test ~all'"), HasSubstr(warning));
+  EXPECT_THAT(this->Must(request + "_dmarc value='v=DMARC1; p=none'"), Not(HasSubstr(warning)));
+  EXPECT_THAT(this->Must(request + "_dmarc value='v=DMARC1;p=reject'"), HasSubstr(warning));
+  EXPECT_THAT(this->Must(request + "shop value='v=spf1 -all'"), Not(HasSubstr(warning)));
 }
 
 TYPED_TEST(Records, WhatAServerWouldRefuseIsRefusedAndTheZoneStaysAsItWas) {
