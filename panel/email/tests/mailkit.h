@@ -80,7 +80,7 @@ class MailTest : public datapass::tests::Transfers<testkit::PanelTest> {
     ASSERT_TRUE(Settled());
     const std::string folder = "$(echo ~" + owner + ")/email/" + domain;
     Sh("cd " + folder + " && runuser -u " + owner +
-       " -- sh -c 'touch log; for box in m*; do ln log $box/.maildir/dovecot.index.log; done'");
+       " -- sh -c 'touch log; for box in m*; do ln -f log $box/.maildir/dovecot.index.log; done'");
     Sh("systemd-run -q --uid=" + owner + " --working-directory=" + folder +
        " python3 -c \"import fcntl, signal, time; signal.signal(signal.SIGIO, signal.SIG_IGN); "
        "log = open('log', 'r+'); fcntl.fcntl(log, fcntl.F_SETLEASE, fcntl.F_WRLCK); time.sleep(60)\"");
