@@ -48,7 +48,7 @@ order() {
   tries=30
   until client -h sbin/acmehook.sh issue "$work/cert.csr" >"$work/reply" 2>&1; do
     tries=$((tries - 1))
-    grep -q 'failed to parse challenge' "$work/reply" && [ $tries -gt 0 ] || { cat "$work/reply"; return 1; }
+    grep -q '^uacme: failed to parse challenge' "$work/reply" && [ $tries -gt 0 ] || { cat "$work/reply"; return 1; }
     sleep 1
   done
   step 'done' crt="$(cat "$work/cert-cert.pem")" without="$silent"
