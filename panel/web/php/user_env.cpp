@@ -258,7 +258,7 @@ std::string GetSecureBinPath(const std::string& user, const std::string& version
 }
 
 std::string GetTmpPath(const std::string& user) {
-  return ConcatPath(axo_cf::GetPath("DefaultHomeDir"), "php-bin-tmp", user);
+  return ConcatPath("/var/www/php-bin-tmp", user);
 }
 
 std::string GetWrapperPath(const UserCursor& user, const std::string& version) {

@@ -53,7 +53,7 @@ case $1 in
     # root's, so uploads find it whatever he deletes. Who bounds them by open_basedir has named /tmp there.
     tmp=/var/www/php-bin-tmp/$2
     mkdir -pm 751 "${tmp%/*}" || true
-    [ "$(stat -c %U "$tmp" 2>/dev/null)" = "$2" ] ||
+    [ "$(stat -c %u "$tmp" 2>/dev/null)" = "$(id -u "$2")" ] ||
       { rm -rf "$tmp" && install -d -m 700 -o "$2" -g "$(id -g "$2")" "$tmp"; } || true
     # An administrator may have added logs, which only root could open. And this cache has only his own scripts: programs
     # that write their settings as PHP tell it so, or it would give them the old ones.
