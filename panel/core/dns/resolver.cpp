@@ -21,12 +21,14 @@ std::string Ask(const std::string& name, const char* type) {
   return dig.Str();
 }
 
-/// The name servers of new domains that don't exist.
-std::string MissingServers() {
+/// The domain's name servers that don't exist.
+std::string MissingServers(const std::string& domain) {
   std::string missing;
-  for (const std::string& server : str::Words(axo_cf::GetParam("NameServers")))
-    if (server.find('.') != server.npos && Ask(server, "A").find("status: NXDOMAIN") != std::string::npos)
-      str::inpl::Append(missing, tvo_dns::DropLastDot(server), ", ");
+  auto zone = OpenView().GetZone(domain);
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (const auto record = zone.Current(); record.Type() == "NS" && record.Name() == zone.Name() &&
+                                            Ask(record.Addr(), "A").find("status: NXDOMAIN") != std::string::npos)
+      str::inpl::Append(missing, tvo_dns::DropLastDot(record.Addr()), ", ");
   return missing;
 }
 
@@ -45,13 +47,16 @@ struct CheckResolver : tvo_api::Action {
     }
 
     // A registrar may have other names of this server. But whoever has asked here once looks for those in the domain.
-    const std::string missing = MissingServers();
-    if (missing.empty()) tvo_api::DeleteProblem(DeadServers, "own");
-    for (; !missing.empty() && !zone->Eof(); zone->Next()) {
+    std::string missing;
+    for (; missing.empty() && !zone->Eof(); zone->Next()) {
       answer = Ask(zone->AsString(0), "SOA");
-      if (answer.find("\tSOA\t" + str::Lower(tvo_dns::GetHostName()) + ". ") == answer.npos) continue;  // not led here
+      const bool led_here = answer.find("\tSOA\t" + str::Lower(tvo_dns::GetHostName()) + ". ") != answer.npos;
+      if (led_here) missing = MissingServers(zone->AsString(0));
+    }
+    if (!missing.empty()) {
       tvo_api::RegisterProblem(DeadServers, "own", tvo_api::ProblemError, 60).add_param("names", missing).Post();
-      break;
+    } else if (answer.find("flags: qr") != answer.npos) {
+      tvo_api::DeleteProblem(DeadServers, "own");
     }
   }
 };

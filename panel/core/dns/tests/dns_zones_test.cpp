@@ -251,14 +251,15 @@ TEST_F(Zones, AreAProblemWhenTheyAnswerTheServersOwnPrograms) {
   Must("dnsparam.resolver");
   EXPECT_THAT(Must("problems"), HasSubstr("its own name server"));
 
-  // The resolver finds the domain here, but not the name servers that new ones get.
-  Must("dnsparam sok=ok ns='www.far-bank.test. ns9.far-bank.test.'");
+  // The resolver finds the domain here, but not one of the name servers that it names.
+  AddZone("servers.test", "ann");
+  Must("domain.record.edit sok=ok plid=far-bank.test rtype=ns name=far-bank.test. domain=ns9.servers.test.");
   Must("dnsparam.resolver");
-  EXPECT_THAT(Must("problems"), HasSubstr("no such names: ns9.far-bank.test."));
-  Must("dnsparam sok=ok ns='www.far-bank.test. mail.far-bank.test.'");
+  EXPECT_THAT(Must("problems"), HasSubstr("no such names: ns9.servers.test"));
+  Must("domain.record.edit sok=ok plid=servers.test rtype=a name=ns9 ip=192.0.2.1");
+  ASSERT_TRUE(Soon("dig +short ns9.servers.test", "192.0.2.1"));
   Must("dnsparam.resolver");
   EXPECT_THAT(Must("problems"), Not(HasSubstr("no such names")));
-  Must("dnsparam sok=ok ns='ns1.server.example. ns2.server.example.'");
 }
 
 TEST_F(Zones, AUsersZoneHasALimitOfRecords) {

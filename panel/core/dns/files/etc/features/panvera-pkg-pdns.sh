@@ -23,13 +23,13 @@ if [ ! -e $keys/keys.sqlite3 ]; then
   mv $keys/new $keys/keys.sqlite3
 fi
 
-# PowerDNS takes the port on all addresses, and doesn't start while systemd-resolved has it on one. Postfix has a copy of
-# what that says about name servers.
+# PowerDNS takes the port on all addresses, and doesn't start while systemd-resolved has it on one. Postfix and
+# SpamAssassin remember what that says about name servers.
 printf '[Resolve]\nDNSStubListener=no\n' | put - /etc/systemd/resolved.conf.d/panvera.conf
 if ss -Hlnu src 127.0.0.53:53 | grep -q .; then
   systemctl restart systemd-resolved >&2
   ! grep -q '^nameserver 127\.0\.0\.53' /etc/resolv.conf || ln -sfn ../run/systemd/resolve/resolv.conf /etc/resolv.conf
-  systemctl try-restart postfix@- >&2 || true
+  systemctl try-restart postfix@- spamd >&2 || true
 fi
 
 bound_guests pdns 53 60
