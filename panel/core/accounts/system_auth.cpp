@@ -57,7 +57,7 @@ class SystemAuth : public InternalAuth {
     const pam_conv conversation = {myconv, answer.data()};
     AXO_DEBUG(auth_log, "ValidateAuth('%s', '*')", name.c_str());
     pam_handle_t* pam = nullptr;
-    if (pam_start("sshd", name.c_str(), &conversation, &pam) != PAM_SUCCESS) return false;
+    if (pam_start("panvera", name.c_str(), &conversation, &pam) != PAM_SUCCESS) return false;
     AXO_DEBUG(auth_log, "%s", "Pam start done");
     pam_set_item(pam, PAM_FAIL_DELAY, reinterpret_cast<const void*>(&NoDelay));
     const int result = pam_authenticate(pam, PAM_SILENT | PAM_DISALLOW_NULL_AUTHTOK);

@@ -74,10 +74,10 @@ TEST_F(FirewallTest, NoProgramFillsTheTableOfConnectionsByThoseToItself) {
 }
 
 TEST_F(FirewallTest, GuardsThePortsOfContainers) {
-  // As Docker does it: some ports of the server lead to a port behind docker0.
+  // As Docker Compose does it: some ports of the server lead to a port behind a bridge of its own.
   const auto made = InPanel(R"(set -e
-    ip netns add box; ip link add docker0 type veth peer name eth0 netns box
-    ip addr add 172.17.0.1/16 dev docker0; ip link set docker0 up
+    ip netns add box; ip link add br-0123456789ab type veth peer name eth0 netns box
+    ip addr add 172.17.0.1/16 dev br-0123456789ab; ip link set br-0123456789ab up
     ip -n box addr add 172.17.0.2/16 dev eth0; ip -n box link set eth0 up; ip -n box route add default via 172.17.0.1
     echo 1 >/proc/sys/net/ipv4/ip_forward
     nft 'table ip engine { chain in { type nat hook prerouting priority dstnat;

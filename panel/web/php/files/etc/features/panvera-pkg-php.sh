@@ -48,7 +48,7 @@ path php_bin /usr/bin/php$version
 path php-cgi /usr/bin/php-cgi$version
 path php_ini /etc/php/$version/cgi/php.ini
 path php_cfg /etc/php/$version/cgi/conf.d
-path php_ext $(php -n -r 'echo PHP_EXTENSION_DIR;')
+path php_ext $("php$version" -n -r 'echo PHP_EXTENSION_DIR;')
 END
 ! is_on httpd-itk || cat <<END
 path php_apache_ini /etc/php/$version/apache2/php.ini

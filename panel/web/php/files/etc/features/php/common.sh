@@ -1,6 +1,7 @@
 # shellcheck shell=sh
-# Sets `version` to that of the system's PHP, 8.2, unless a further one's script has set it.
-: "${version=$(php -n -r 'echo PHP_MAJOR_VERSION, ".", PHP_MINOR_VERSION;')}"
+# Sets `version` to that of the system's PHP, unless a further one's script has set it. An administrator may have added
+# newer ones from elsewhere, and then /usr/bin/php is the newest.
+: "${version=8.2}"
 
 # share_extensions MODE: a mode that comes later loads what the panel has switched on for the others.
 share_extensions() {
