@@ -237,11 +237,18 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheStorageOfTheBackupsElsewhere) {
   Must("domain.delete elid=own.test");
 }
 
-TEST_F(Zones, AreAskedForWithoutANoteInTheTableOfConnections) {
+TEST_F(Zones, AnswerBehindAFirewallThatGoesByStateAndFillNoTableOfConnections) {
+  AddZone("known.test", "ann");
+  Shell(
+      "nft 'table inet strict {"
+      " chain in { type filter hook input priority 0; udp dport 53 ct state != { new, established } drop; };"
+      " chain out { type filter hook output priority 0; udp sport 53 ct state != established drop; }; }'");
+  EXPECT_TRUE(Soon("ip netns exec outside dig +time=1 +short @192.0.2.1 known.test A", "192.0.2.1"));
+  Shell("nft delete table inet strict");
   const auto noted = [] { return std::stoi(InPanel("cat /proc/sys/net/netfilter/nf_conntrack_count").text); };
   const int before = noted();
-  Shell("ip netns exec outside bash -c 'for i in {1..100}; do echo >/dev/udp/192.0.2.1/53; done'");
-  EXPECT_LT(noted(), before + 50);
+  Shell("ip netns exec outside bash -c 'for i in {1..5000}; do echo >/dev/udp/192.0.2.1/53; done'");
+  EXPECT_LT(noted(), before + 3000);
 }
 
 TEST_F(Zones, AreAProblemWhenTheyAnswerTheServersOwnPrograms) {
