@@ -766,12 +766,26 @@ void TakeFurtherNumbers() try {
   AXO_LOG(logger, ERROR, "Customers may have numbers of further groups: %s", error.what());
 }
 
+// After an administrator's "chmod -R 755" customers could read each other's passwords and letters for good.
+void CloseHomes(const std::string& path) try {
+  for (axo_file::Dir homes(path); homes.Read();) {
+    const auto home = homes.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
+    if (home.IsMissed() || !home.IsDir()) continue;
+    const auto attrs = home.GetAttrs();
+    if (attrs.group() == SecureGroup && attrs.mode() & 010)
+      axo_file::Attrs(attrs.mode() & 0701).SafeSet(homes.FullName());
+  }
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());
+}
+
 // Everybody may pass it, nobody may look who else is there.
 void GuardHomes() {
   const axo_file::Attrs passable(0751, 0, 0);
   std::string path = axo_cf::GetPath("DefaultHomeDir");
   if (!axo_file::Exists(path)) return axo_file::MkDir(path, &passable);
   path = axo_file::RealPath(path);
+  CloseHomes(path);
   const auto attrs = axo_file::Info(path).GetAttrs();
   if (attrs.owner() == 0 && attrs.group() == 0 && attrs.mode() == 0751) return;
   // So a web server's package leaves it: nothing is wrong with that server.
