@@ -192,7 +192,16 @@ void Repair(std::string name, StringMap facts) {
   if (orphan && facts["deleted"] == "on" && list->Find(name)) list->Delete();
 }
 
+// After an administrator's "chmod -R 755 /var/www" every customer could read all keys for good.
+void CloseStore() try {
+  const axo_file::Info store(sslcert::StoreRoot, axo_file::IgnoreMissed);
+  if (!store.IsMissed() && store.GetAttrs().mode() & 04) axo_file::Attrs(0200).Set(sslcert::StoreRoot);
+} catch (const axo_err::Error& error) {
+  AXO_LOG(sslcert::logger, ERROR, "Customers may read the keys of certificates: %s", error.what());
+}
+
 TVO_MODULE(sslcert, "") {
+  CloseStore();
   const auto list = std::make_shared<sslcert::SSLCertList>();
   sslcert::internal_ssllist = list.get();
   tvo_api::_RegisterComponent(list);
