@@ -68,6 +68,11 @@ TEST_F(Service, FinishesAKilledUpdateAndStaysDownWhenStopped) {
   Home("systemctl start panvera");
   EXPECT_EQ(Home("cat etc/dist/plain; ls -d etc/dist/edited .update 2>&-"), "later\n");
   EXPECT_EQ(Home("cat etc/dist/{folder,file/one}; ls etc/dist/folder.old"), "now a file\nnow in a folder\nmine\n");
+
+  const std::string look = "sh -c \"$(cut -d' ' -f7- /etc/cron.d/panvera)\"; cat var/panvera.pid", core = Home(look);
+  EXPECT_EQ(Home(look), core) << "nothing is missing";
+  Home("crontab -r; " + look);
+  EXPECT_TRUE(Soon("crontab -l", "periodic"));
 }
 
 TEST_F(Service, MakesNoNewKeyForAnOldDatabase) {
