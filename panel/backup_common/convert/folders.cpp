@@ -23,7 +23,8 @@ axo_log::Module logger("folders", "panvera");
 
 std::string Unquoted(const std::string& value) {
   const std::string text = str::Trim(value);
-  return text.size() > 1 && text.starts_with('"') && text.ends_with('"') ? text.substr(1, text.size() - 2) : text;
+  const bool quoted = text.size() > 1 && (text[0] == '"' || text[0] == '\'') && text.back() == text[0];
+  return quoted ? text.substr(1, text.size() - 2) : text;
 }
 
 /// Whether it has PHP run in files that are called otherwise, such as ".html" or ".inc".

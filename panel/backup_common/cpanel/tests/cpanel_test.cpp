@@ -163,10 +163,12 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "<IfModule actions_module>\nAction application/x-httpd-php /php-bin/php\n</IfModule>\n"},
       // Neither PHP-FPM nor CGI reads a .htaccess.
       {R"(cd homedir/public_html; printf '%s\n' 'php_value memory_limit 1G' 'php_value auto_prepend_file none' )"
-       "'<Files a.php>' 'php_flag log_errors on' '</Files>' >.htaccess; echo 'memory_limit = 2G' >.user.ini; "
+       "\"php_value date.timezone 'Europe/Berlin'\" '<Files a.php>' 'php_flag log_errors on' '</Files>' >.htaccess; "
+       "echo 'memory_limit = 2G' >.user.ini; "
        "echo '<p><? include \"a.php\" ?>' >shop.test/index.php; echo '<?xml ?>' >x.php; echo '<? $a = 1;' >a.php",
        "cd out/data/www; cat main.test/.user.ini shop.test/.user.ini shop.test/.htaccess",
-       "memory_limit = \"1G\"\nauto_prepend_file = none\nmemory_limit = 2G\nshort_open_tag = on\n\n"
+       "memory_limit = \"1G\"\nauto_prepend_file = none\ndate.timezone = \"Europe/Berlin\"\nmemory_limit = "
+       "2G\nshort_open_tag = on\n\n"
        "<IfModule php_module>\nphp_flag short_open_tag on\n</IfModule>\n"},
       {"sed 's/^serveralias.*/serveralias: \"*.main.test\"/;s/main.test$/_wildcard_.&/' userdata/main.test "
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
