@@ -278,9 +278,14 @@ void Converter::KeepShortTags(const std::string& root) const try {
     for (auto dir = folder.GetDir(); dir.Read();) {
       if (!dir.HasExt(".php") || !dir.Info().IsFile() || dir.Info().Size() > 1 << 20) continue;
       const std::string text = folder.GetFile(dir.name()).Read();
-      if (text.starts_with("<?xml")) return;  // with such tags PHP would stumble over it
-      for (size_t at = 0; !found && (at = text.find("<?", at)) != text.npos; at += 2)
-        found = std::isspace(static_cast<unsigned char>(text[at + 2]));
+      const auto is_blank = [&text](size_t at) { return std::isspace(static_cast<unsigned char>(text[at])) != 0; };
+      char before = '>';  // the last one that is no blank
+      for (size_t at = 0; at < text.size(); ++at) {
+        // In a page's own text PHP would stumble over it with such tags, so the old server had none.
+        if (before == '>' && text.compare(at, 5, "<?xml") == 0) return;
+        found |= text.compare(at, 2, "<?") == 0 && is_blank(at + 2);
+        if (!is_blank(at)) before = text[at];
+      }
     }
   }
   if (!found) return;

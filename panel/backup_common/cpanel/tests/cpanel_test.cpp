@@ -165,7 +165,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       {R"(cd homedir/public_html; printf '%s\n' 'php_value memory_limit 1G' 'php_value auto_prepend_file none' )"
        "\"php_value date.timezone 'Europe/Berlin'\" '<Files a.php>' 'php_flag log_errors on' '</Files>' >.htaccess; "
        "echo 'memory_limit = 2G' >.user.ini; "
-       "echo '<p><? include \"a.php\" ?>' >shop.test/index.php; echo '<?xml ?>' >x.php; echo '<? $a = 1;' >a.php",
+       "echo '<p><? include \"a.php\" ?>' >shop.test/index.php; printf '<?php 1; ?>\\n<?xml ?>' >x.php; echo '<? $a = "
+       "1;' >a.php",
        "cd out/data/www; cat main.test/.user.ini shop.test/.user.ini shop.test/.htaccess",
        "memory_limit = \"1G\"\nauto_prepend_file = none\ndate.timezone = \"Europe/Berlin\"\nmemory_limit = "
        "2G\nshort_open_tag = on\n\n"
