@@ -98,7 +98,9 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
      "psql -q postgresql://amy_pg:amy-secret@localhost/amy_pg -c \"CREATE TABLE t AS SELECT 'her row'\" && "
      "printf 'Subject: letter\\n\\nfrom home\\n' >/tmp/letter && "
      "curl -sSk -T /tmp/letter -u box@amy.example:amy-secret imaps://192.0.2.1/INBOX && "
-     "su -s /bin/sh amy -c 'cd && echo my page >www/elsewhere/own.txt'");
+     "su -s /bin/sh amy -c 'cd && echo my page >www/elsewhere/own.txt && "
+     "echo \"<? echo 6 * 7;\" >www/elsewhere/short.php'");
+  Must("phpconf.edit sok=ok plid=native elid=short_open_tag fpm_value=On");  // for everybody there
   Call("domain.edit", "su=amy&name=a.alone.example&ip=192.0.2.7");  // the new server has a copy of the zone above it
   const std::string before = Must("-o xml user.edit elid=amy");
 
@@ -120,6 +122,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
       {"curl -sSk --connect-to ::198.51.100.2: -w '%{redirect_url}' https://amy.example/old", "//far.example/new"},
       {"curl -sSk -m 30 -u box@amy.example:amy-secret 'imaps://198.51.100.2/INBOX;MAILINDEX=1'", "from home"},
       {"curl -sSk --connect-to ::198.51.100.2: https://amy.example/own.txt", "my page"},
+      {"curl -sSk --connect-to ::198.51.100.2: https://amy.example/short.php", "42"},
       {"mariadb --no-defaults -u amy_reader -pamy-secret amy_my -e 'SELECT * FROM t'", "my row"},
       {"mariadb -e 'SHOW CREATE DATABASE amy_my'", "CHARACTER SET latin1"},
       {"psql postgresql://amy_pg:amy-secret@localhost/amy_pg -c 'SELECT * FROM t'", "her row"},

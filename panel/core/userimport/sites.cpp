@@ -286,6 +286,7 @@ void ImportAxo5Remote::PreparePhp5(Session& ses) {
     }
   };
   const std::string home = GetUserHomeDir(user_);
+  const StringSet switched_on = {"1", "on", "yes", "true"};
   const auto versions = List("phpversions", missed);
   for (const auto& row : versions.GetNodes("/doc/elem")) {
     const std::string version = row.Text("key");
@@ -295,7 +296,10 @@ void ImportAxo5Remote::PreparePhp5(Session& ses) {
       const std::string name = setting.Text("name");
       StringMap params;
       for (const std::string mode : {"", "apache_", "cgi_", "fpm_"}) {
-        if (setting.Text(mode + "default") != "no") continue;  // it isn't his own
+        // What isn't his own stays there. But without such tags visitors would read his scripts.
+        const bool short_tags =
+            name == "short_open_tag" && switched_on.contains(str::Lower(setting.Text(mode + "value")));
+        if (setting.Text(mode + "default") != "no" && !short_tags) continue;
         MovePath(setting.FindNode(mode + "value"), old_home_, home);
         params[mode + "value"] = setting.Text(mode + "value");
       }
