@@ -198,13 +198,13 @@ void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, Strin
                         {"aliases", FreeOf(box.Text("aliases"), domain, taken)},
                         {"passwd", password},
                         {"confirm", password},
+                        {"disablepasswordcheck", "yes"},
                         {"forward", box.Text("forward")},
                         {"dontsave", str::OnOff(bool(box.FindNode("rmlocal")))},
                         {"maxsize", size > 0 ? str::Str(size) : ""},
                         {"greylist", str::OnOff(bool(box.FindNode("greylist")))},
                         {"spamassassin", str::OnOff(bool(box.FindNode("spamassassin")))},
                         {"note", box.Text("note")}};
-    if (!hash.empty()) params["disablepasswordcheck"] = "yes";
     if (replaced_.contains(id) && HasBox(id, name, domain)) params["elid"] = name + "@" + id;
     AXO_DEBUG(logger, "import box name %s", params["name"].c_str());
     Call(ses, "stat_60email", "email.edit", params, "email_create", address);
@@ -280,10 +280,9 @@ void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, co
     if (params["passwd"].empty()) {
       AXO_LOG(logger, WARNING, "resetting password for mailbox '%s'", name.c_str());
       params["passwd"] = userimport::NewPassword();
-    } else {
-      params["disablepasswordcheck"] = "yes";
     }
     params["confirm"] = params["passwd"];
+    params["disablepasswordcheck"] = "yes";
     if (stays) {
       params["elid"] = name + "@" + InAscii(domain_id);
       for (const char* field : {"aliases", "forward", "maxsize", "note"}) params.emplace(field, "");

@@ -81,13 +81,13 @@ void StoreEmailBox(const axo_xml::XmlNode& row, const std::string& address, std:
   if (password.empty()) {  // Exim and Dovecot keep hashes, in files of their own
     password = settings.GetRoot().Text("passwd");
     if (password.starts_with('$')) password.insert(0, "{CRYPT}");  // this version's mail servers want the scheme named
-    if (!password.empty()) row.AppendChild("disablepasswordcheck", "yes");
   }
   if (password.empty()) {
     OutLogError("No password imported for email box '%s', creating random password.", address.c_str());
     password = str::hex::Encode(str::Random(6));
   }
   row.AppendChild("passwd", password);
+  row.AppendChild("disablepasswordcheck", "yes");
   if (disabled) row.AppendChild("disabled");
 }
 

@@ -16,6 +16,8 @@ TEST_F(MigratedMail, IsReadAndSortedAsBefore) {
   EXPECT_TRUE(Soon(Curl("info@a.test", "'imap://198.51.100.1/INBOX;UID=1'", password), "Subject: one"));
   EXPECT_TRUE(Soon(Swaks("info@a.test", "new", "--h-From a@bank.example")));
   EXPECT_TRUE(Soon("cat /var/www/anna/data/email/a.test/info/.maildir/.*/new/*", "Subject: new"));
+  EXPECT_THAT(Sh("ls -A /var/www/anna/data/email/a.test/info/.maildir"), testing::Not(testing::HasSubstr("Drafts")))
+      << "new folders would stand beside its own";
   EXPECT_TRUE(Soon(LockedOut("joe@a.test", "plain")));
   EXPECT_TRUE(Soon(LogsIn("kim@a.test", "kims-secret"))) << "the old panel has its hash";
 

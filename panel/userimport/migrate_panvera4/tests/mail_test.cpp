@@ -43,8 +43,9 @@ TEST_F(MailMigrationTest, CollectsDomainsBoxesAndSenders) {
         "<ipsrc>10.0.0.1</ipsrc></elem></data>",
         "<elem><name>info</name><domainname>a.test</domainname><maxsize>50</maxsize><dontsave>off</dontsave>"
         "<forward>x@y.test</forward><emailhome>/var/www/anna/data/email/a.test/info</emailhome>"
-        "<passwd>Pa\\ss \"wörd</passwd></elem>",
-        "<passwd>plain</passwd><disabled/></elem>", "<aliases>office</aliases>",
+        "<passwd>Pa\\ss \"wörd</passwd><disablepasswordcheck>yes</disablepasswordcheck></elem>",
+        "<passwd>plain</passwd><disablepasswordcheck>yes</disablepasswordcheck><disabled/></elem>",
+        "<aliases>office</aliases>",
         "<name>all</name><domainname>a.test</domainname><forward>info@a.test eva@b.test</forward><dontsave>on<",
         "<elem><elid>info@a.test</elid><arsubj>Away</arsubj><arbody>Back soon</arbody></elem>",
         "<elem><name>friend.test</name></elem><elem><name>2001:db8::1</name></elem><elem/></data>",
@@ -88,7 +89,8 @@ TEST_F(MailMigrationTest, BoxesAreTheirOwnersAndWhole) {
   const auto answer = [](const std::string&) -> std::string { return "<doc><ok/></doc>"; };
   const std::string first = Asked("name=joe", answer);
   EXPECT_THAT(first,
-              AllOf(HasSubstr("email.edit&domainname=a.test&dontsave=off&forward=x@y.test&maxsize=50&name=info&"
+              AllOf(HasSubstr("email.edit&disablepasswordcheck=yes&domainname=a.test&dontsave=off&forward=x@y.test&"
+                              "maxsize=50&name=info&"
                               "nolocalcreate=on&passwd=Pa\\ss \"wörd&sok=ok\n"),
                     HasSubstr("email.suspend&elid=sue@a.test&sok=ok\n"),
                     HasSubstr("email.responder&arbody=Back soon&arenable=on&arsubj=Away&elid=info@a.test&sok=ok\n")));
@@ -102,7 +104,9 @@ TEST_F(MailMigrationTest, BoxesAreTheirOwnersAndWhole) {
   const std::string letters = "find " + Box + " ! -user anna; cd " + Box + "/.maildir; ls cur .Sent/cur | grep -c mbox";
   EXPECT_EQ(Must(letters), "3\n");
 
-  EXPECT_EQ(Asked("", answer).find("email.edit&domainname=a.test&dontsave=off&forward=x@y.test&maxsize=50&name=joe"),
+  EXPECT_EQ(Asked("", answer)
+                .find("email.edit&disablepasswordcheck=yes&domainname=a.test&dontsave=off&forward=x@y.test&maxsize=50&"
+                      "name=joe"),
             std::string("optionlist&elid=EnableOldBackup\n").size());
   // Killed when the letters were in their place, and nobody had noted it.
   Must("sed -i '/^+placed info/,$d' var/panvera4data/done");
