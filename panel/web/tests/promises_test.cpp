@@ -52,6 +52,7 @@ done
 for file in photo.php.jpg photo.php.docx photo.cgi.jpg; do echo "<?php echo 'STRANGER', 'S'; ?>" >$file; done
 printf 'Require all denied\n# SOURCE\n' >private/.htaccess
 echo 'ann:SOURCE' | tee .htpasswd >error_log
+echo '; SOURCE' >.user.ini
 echo 'Sorry' >error.html
 echo 'FOREIGN' >~/foreign.txt
 ln -s /var/www/$other/data/foreign.txt out.txt
@@ -62,7 +63,7 @@ constexpr char Paths[] =
     "/ /index.html /page.html /page.shtml /a.png /shop/ /closed/secret.html /closed/secret.png /closed/in/secret.txt "
     "/private/a.html /private/in/a.png /private/a.sql /run.php /app/ /shop/run.php /closed/secret.php /run.cgi /run.pl "
     "/run.py /cgi-bin/run /cgi-bin/run.cgi /shop/run.cgi /closed/run.cgi /photo.php.jpg /photo.php.docx /photo.cgi.jpg "
-    "/private/.htaccess /.htaccess /.htpasswd /error_log /out.txt /out/foreign.txt /nothing.html";
+    "/private/.htaccess /.htaccess /.htpasswd /error_log /.user.ini /out.txt /out/foreign.txt /nothing.html";
 
 const StringSet Names = {"a.example", "sub.a.example", "de.sub.a.example", "b.example", "sub.b.example"};
 

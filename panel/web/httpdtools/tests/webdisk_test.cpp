@@ -31,7 +31,8 @@ class WebDisk : public web::tests::SiteTest {
 TEST_F(WebDisk, StoresAUsersFilesAsHisAndHandsThemOutUnchanged) {
   ASSERT_TRUE(Opens("bob"));
   As("bob", "mkdir -p ~/www/cgi-bin");
-  for (const std::string file : {"a.txt", "a.php", "a.cgi", ".htpasswd", ".env", "www/cgi-bin/a"}) {
+  for (const std::string file :
+       {"a.txt", "a.php", "a.cgi", ".htpasswd", ".user.ini", "error_log", ".env", "www/cgi-bin/a"}) {
     EXPECT_THAT(Get(Disk("bob") + file, Login("bob") + "-X PUT -d '<?php 1;'"), HasSubstr("201 Created")) << file;
     EXPECT_EQ(Sh("stat -c %U /var/www/bob/data/" + file), "bob\n");
     EXPECT_THAT(Get(Disk("bob") + file, Login("bob")), HasSubstr("<?php 1;")) << file;

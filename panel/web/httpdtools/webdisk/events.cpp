@@ -166,7 +166,7 @@ void FixWebDAVPasswdFile() {
 void FixWays() {
   if (!IsOn()) return;
   try {
-    if (const tvo_api::Fix fix("webdav_past_htaccess", true); fix) ApacheDav::Rebuild();
+    if (const tvo_api::Fix fix("webdav_past_user_ini", true); fix) ApacheDav::Rebuild();
   } catch (const std::exception& error) {
     AXO_LOG(logger, WARNING, "The WebDAV disks are made anew at the next start: %s", error.what());
   }
