@@ -115,7 +115,11 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
     CheckLines(connection, func);
   }
   // Until the second factor is there, only the page that asks for it works.
-  if (who.real("totp_status") == "on" && func != "logout") return "totp.confirm";
+  if (who.real("totp_status") == "on" && func != "logout") {
+    // A program would take the page for its answer.
+    if (func != "totp.confirm" && !connection.format().IsHtml()) throw axo_err::Error("auth", "second_factor", "");
+    return "totp.confirm";
+  }
   if (func.empty()) return known ? "desktop" : "auth";
 
   if (!known || !connection.hasCookie() || !MayBeLed(connection) || !tvo_api::HasAction(func)) return func;

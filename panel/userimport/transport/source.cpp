@@ -45,14 +45,15 @@ axo_xml::Xml Ask(const std::string& url, const std::string& query) {
   }
 }
 
-/// Until a second factor's code is there, each answer is the form for it, which reads like a list without anything in
-/// it.
+/// Until a second factor's code is there, each answer is an error. Older panels answer with the form for it, which
+/// reads like a list without anything in it.
 void RequireNoCode(axo_client::Remote& panel, const std::string& id, const std::string& user) {
   axo_xml::Xml answer;
   try {
     answer = panel.Query("func=whoami&auth=?", id).xml;
   } catch (const axo_err::Error& error) {
     if (error.type() == "client") throw;
+    if (error.object() == "second_factor") throw axo_err::Error("userimport", "second_factor", user);
     return;  // whoever is refused a function isn't asked for a code
   }
   if (answer.GetRoot().GetProp("func") == "totp.confirm") throw axo_err::Error("userimport", "second_factor", user);

@@ -574,13 +574,15 @@ TEST_F(CoreProcess, AsksForTheSecondFactor) {
   EXPECT_EQ(Text(eve.Ask("func=echo&text=in"), "/doc/text"), "in");
 
   const Browser again("eve", "eve's word");
-  for (const char* query : {"func=note", "func=totp", "func=note.delete&elid=1"})
-    EXPECT_EQ(Text(again.Ask(query), "/doc/@func"), "totp.confirm") << query;
+  for (const std::string query : {"func=note", "func=totp", "func=note.delete&elid=1"}) {
+    EXPECT_THAT(again.Open("out=html&" + query), HasSubstr("totp.confirm")) << query;
+    EXPECT_EQ(Error(again.Ask(query)), "auth second_factor") << "a program would take it for done: " << query;
+  }
   for (const char* login : {"authinfo=eve:eve%27s+word", "type=authinfo&username=eve&password=eve%27s+word"})
-    EXPECT_EQ(Text(Ask(std::string("func=echo&text=x&") + login), "/doc/@func"), "totp.confirm") << login;
+    EXPECT_EQ(Error(Ask(std::string("func=echo&text=x&") + login)), "auth second_factor") << login;
   // A wrong code isn't answered with the form that he would like to see.
   const std::string note = NewNote(eve, "only hers");
-  EXPECT_THAT(again.Send("func=note.edit&sok=ok&code=1&elid=" + note),
+  EXPECT_THAT(again.Send("out=html&func=note.edit&sok=ok&code=1&elid=" + note),
               testing::AllOf(HasSubstr("totp.confirm"), Not(HasSubstr("only hers"))));
   const auto confirm = [](const Browser& browser, const std::string& typed) {
     return Error(browser.Ask("func=totp.confirm&sok=ok&code=" + typed));

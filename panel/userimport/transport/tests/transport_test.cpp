@@ -60,15 +60,19 @@ TEST(Source, CompletesWhatAListTells) {
 }
 
 TEST(Source, TakesNobodyWhoStillHasToTypeACode) {
-  const auto open = [](const char* func) {
-    const Service panel([func](const Service::Request&) {
-      return Service::Answer{std::string("<doc func='") + func + "'><auth>id</auth><code/></doc>"};
+  const auto open = [](const char* func, const std::string& more = "") {
+    const Service panel([&](const Service::Request& request) {
+      const bool in = request.body.find("func=whoami") != std::string::npos;
+      return Service::Answer{std::string("<doc func='") + func + "'><auth>id</auth><code/>" + (in ? more : "") +
+                             "</doc>"};
     });
     const userimport::Login login{.url = panel.Address(), .user = "root", .password = "word"};
     return Caught([&] { userimport::OpenSession(login); }) + ", " +
            Caught([&] { userimport::GetAuthID(panel.Address(), "id", "bob"); });
   };
   EXPECT_EQ(open("totp.confirm"), "userimport second_factor, userimport second_factor");
+  EXPECT_EQ(open("whoami", "<error type='auth' object='second_factor'/>"),
+            "userimport second_factor, userimport second_factor");
   EXPECT_EQ(open("whoami"), "nothing, nothing");
 }
 
