@@ -282,7 +282,7 @@ void Converter::KeepShortTags(const std::string& root) const try {
       char before = '>';  // the last one that is no blank
       for (size_t at = 0; at < text.size(); ++at) {
         // In a page's own text PHP would stumble over it with such tags, so the old server had none.
-        if (before == '>' && text.compare(at, 5, "<?xml") == 0) return;
+        if (before == '>' && text.compare(at, 5, "<?xml") == 0 && text[at + 5] != '-') return;
         found |= text.compare(at, 2, "<?") == 0 && is_blank(at + 2);
         if (!is_blank(at)) before = text[at];
       }

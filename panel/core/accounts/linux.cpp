@@ -772,7 +772,8 @@ void CloseHomes(const std::string& path) try {
     const auto home = homes.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     if (home.IsMissed() || !home.IsDir()) continue;
     const auto attrs = home.GetAttrs();
-    if (attrs.group() == SecureGroup && attrs.mode() & 010)
+    // An administrator's ACL for another customer shows as the group's rights, but lets no owner write.
+    if (attrs.group() == SecureGroup && (attrs.mode() & 0210) == 0210)
       axo_file::Attrs(attrs.mode() & 0701).SafeSet(homes.FullName());
   }
 } catch (const axo_err::Error& error) {
