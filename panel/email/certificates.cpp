@@ -146,7 +146,9 @@ void SetCertificate(const Session& ses, const Domain& domain) {
   if (!was_secure || domain->SecureAlias != Sent(ses, "secure_alias", domain->SecureAlias))
     domain->SecureAlias = FreeAlias(ses, domain);
   std::string name = Sent(ses, "ssl_name", domain->SslName);
-  if (was_secure && domain->SslName == name) return;
+  // A page that was open while another certificate came would bring the former one back.
+  const std::string shown = Sent(ses, "ssl_name_was", domain->SslName);
+  if (was_secure && (domain->SslName == name || shown == name)) return;
   const StringMap certs = CertificatesOf(ses, GetOwner(domain)->Name);
   if (name.empty() || name == SelfSigned) {
     name = MakeSelfSigned(ses, domain, certs);

@@ -9,6 +9,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/dbdata.h>
+#include <tvoapi/output.h>
 #include <tvoapi/problems.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/fileoperations.h>
@@ -269,6 +270,7 @@ void ActionDomains::Get(Session& ses, const std::string& elid) const {
   for (const char* field :
        {"name", "defaction", "redirval", "ipsrc", "active", "int_suspend", "secure", "secure_alias", "ssl_name"})
     ses.NewNode(field, domain->FieldByName(field)->AsString());
+  if (ses.conn.format().IsHtml()) ses.NewNode("ssl_name_was", domain->SslName);  // programs say what they want
 }
 
 void ActionDomains::New(Session& ses) const {

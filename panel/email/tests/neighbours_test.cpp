@@ -53,7 +53,12 @@ TEST_F(Neighbours, ADomainFollowsItsCertificate) {
                {"sslcert.delete elid=cat%#%one", "use"}};
   for (const auto& c : cases) EXPECT_TRUE(Fails(c.request, c.words));
 
+  testkit::Browser browser(system());
+  LogIn(browser, "cat");
+  browser.Open(PanelUrl + "?func=emaildomain.edit&elid=cert.example");
   Must("sslcert.replace sok=ok su=cat elid=one ssl_cert=two 'email_domains=cert.example imap.cert.example'");
+  browser.Press("form.sheet button.main");  // it still has the former one
+  EXPECT_EQ(browser.Text("h1"), "Mail domains");
   Must("sslcert.delete su=cat elid=one");
   ExpectShown("imap.cert.example", "Second");
   Sh("openssl req -x509 -newkey rsa:2048 -nodes -subj /O=Third/CN=two.example -keyout /tmp/key -out /tmp/crt");

@@ -1,5 +1,6 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/output.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/network.h>
@@ -111,6 +112,7 @@ void ActionWebDomain::TableDefaults(Session& ses) const {
 void ActionWebDomain::TableGet(Session& ses, const Record& site) const {
   const std::string name = site->Name, aliases = GetAliasesById(site->Id, name);
   ses.NewNode("currname", name);
+  if (ses.conn.format().IsHtml()) ses.NewNode("ssl_cert_was", site->SslCert);  // programs say what they want
   ses.SetParam("name", name);
   ses.NewNode("aliases", aliases);
   if (!ses.Has("aliases")) ses.SetParam("aliases", aliases);

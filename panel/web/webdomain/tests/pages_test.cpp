@@ -105,6 +105,26 @@ TEST_F(Pages, SomebodyTypesANameAndPressesTheButton) {
   EXPECT_EQ(browser.Errors(), "");
 }
 
+TEST_F(Pages, APageThatWasOpenWhileACertificateCameLeavesItThere) {
+  AddSite("old.example", "secure=on");
+  AddSite("new.example", "secure=on");
+  testkit::Browser browser(system());
+  LogIn(browser, "bob");
+  browser.Open(PanelUrl + "?func=webdomain.edit&elid=old.example");
+  EXPECT_EQ(browser.Eval("document.querySelector('[name=ssl_cert]').value"), "old.example");
+  Edit("old.example", "ssl_cert=new.example");
+  browser.Type("[name=dirindex]", "start.html");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(Must("webdomain.edit elid=old.example"),
+              AllOf(HasSubstr("ssl_cert: new.example\n"), HasSubstr("dirindex: start.html\n")));
+
+  browser.Open(PanelUrl + "?func=webdomain.edit&elid=old.example");
+  browser.Type("[name=ssl_cert]", "old.example");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(Must("webdomain.edit elid=old.example"), HasSubstr("ssl_cert: old.example\n"));
+  EXPECT_EQ(browser.Errors(), "");
+}
+
 TEST_F(Pages, DomainsAreCheckedWhileTheyAreTyped) {
   EXPECT_EQ(Must("check.domain value=Пример.Example."), "value: xn--e1afmkfd.example\n");
   EXPECT_EQ(Must("check.domainlist args=wildcard 'value=A.example  *.b.example'"), "value: a.example *.b.example\n");
