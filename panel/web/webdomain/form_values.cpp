@@ -7,6 +7,7 @@
 #include <web/webdomain/action_webdomain.h>
 #include <web/webdomain/certificate.h>
 #include <web/webdomain/limits.h>
+#include <web/webdomain/request.h>
 
 #include <algorithm>
 
@@ -45,6 +46,7 @@ void OnName(Session& ses, std::string name) {
   ses.NewNode("home", axo_file::ConcatPath("www", name));
   ses.NewNode("aliases", aliases);
   ses.NewNode("email", email);
+  if (const std::string hsts = DefaultHsts(name + ' ' + aliases); hsts == "off") ses.NewNode("hsts", hsts);
   ActionWebDomain::GetSSLList(ses, ses.Param("owner"), name + " " + aliases);
 }
 

@@ -4,6 +4,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/connection.h>
 #include <tvocommonbase/caller.h>
+#include <tvocommonbase/network.h>
 #include <web/php/php.h>
 #include <web/webdomain/description.h>
 #include <web/webdomain/limits.h>
@@ -137,6 +138,7 @@ std::string DefaultPhpMode(const Session& ses, const UserCursor& owner) {
 
 StringMap OwnDefaults(const Session& ses, const SiteCursor& site, const UserCursor& owner) {
   StringMap defaults = {{"email", "webmaster@" + ses.Param("name")},
+                        {"hsts", DefaultHsts(ses.Param("name") + ' ' + ses.Param("aliases"))},
                         {"php_mode", DefaultPhpMode(ses, owner)},
                         {"php_apache_version", php::GetApacheVersion()},
                         {"php_fpm_version", GetPreference(owner, "php_fpm_version", "native")},
@@ -254,6 +256,10 @@ void DropListenWishes(Session& ses) {
   if (ses.auth.level() >= axo_access::Admin) return;
   for (const char* name : {"nginx_proxy_local", "nginx_proxy_local_old", "nginx_proxy_local_domains", "http2_on"})
     ses.DelParam(name);
+}
+
+std::string DefaultHsts(const std::string& names) {
+  return std::ranges::any_of(str::Words(names), tvo_api::IsPanelsName) ? "off" : DefaultValue("hsts");
 }
 
 std::string DefaultValue(const std::string& field) {

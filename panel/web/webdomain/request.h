@@ -22,6 +22,10 @@ void DropListenWishes(Session& ses);
 std::string DefaultValue(const std::string& field);
 StringVector Choices(const std::string& field);
 
+/// Off where people open the panel by one of the names: HSTS holds for all ports, and with it browsers offer no way
+/// past the panel's own certificate.
+std::string DefaultHsts(const std::string& names);
+
 /// Whether a save would take this value for the field. A good one is left in its normal form.
 bool IsValidValue(const std::string& field, std::string& value);
 

@@ -152,7 +152,10 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
       {"su=bob given_names=others for_admin=on elid=given.example aliases=panel.host.example", "web/servers_name"},
       {"authinfo=low:low-secret1 elid=given.example foreground=on", "saved"}};
   for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
-  EXPECT_THAT(Form("given.example"), HasSubstr("foreground: off"));
+  // With HSTS browsers would refuse the panel's own certificate there.
+  EXPECT_THAT(Form("given.example"), AllOf(HasSubstr("foreground: off"), HasSubstr("hsts: off")));
+  EXPECT_THAT(Form("host.example"), HasSubstr("hsts: on"));
+  EXPECT_THAT(Must("webdomain.edit sv_field=name owner=bob name=panel.host.example"), HasSubstr("hsts: off"));
   Edit("given.example", "foreground=on ipaddrs=2001:db8::1");
   EXPECT_EQ(Refusal("su=bob elid=given.example charset=off"), "saved");
   EXPECT_THAT(Form("given.example"), HasSubstr("foreground: on"));
