@@ -198,6 +198,15 @@ void Browser::Tick(const std::string& place) {
   Eval("document.querySelector(" + Js(place) + ").click(); ''");
 }
 
+void Browser::Enter(const std::string& place, const std::string& text) {
+  Eval("{ window.oldPage = true; const field = document.querySelector(" + Js(place) +
+       "); field.focus(); field.select(); ''; }");
+  impl_->Call("Input.insertText", Object({{"text", text}}));
+  impl_->Call("Input.dispatchKeyEvent",
+              Object({{"type", "keyDown"}, {"key", "Enter"}, {"windowsVirtualKeyCode", 13}, {"text", "\r"}}));
+  impl_->WaitForPage();
+}
+
 void Browser::Press(const std::string& place) {
   Eval("window.oldPage = true; document.querySelector(" + Js(place) +
        ").click(); document.querySelector('dialog[open] .main')?.click(); ''");

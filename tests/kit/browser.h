@@ -24,6 +24,8 @@ class Browser {
   /// Replaces what a field holds, or chooses an option.
   void Type(const std::string& place, const std::string& text);
   void Tick(const std::string& place);
+  /// Types with the keyboard and presses Enter in the same moment. Waits for the next page.
+  void Enter(const std::string& place, const std::string& text);
   /// Clicks and waits for the next page. A question that the page asks is answered with yes.
   void Press(const std::string& place);
   /// The visible text there; empty when there is no such place.

@@ -237,7 +237,7 @@ const prepare = form => {
     }
   };
   const refresh = async input => {
-    const query = entered(form), asked = input.asked = {};
+    const query = entered(form), asked = input.asked = {}, since = performance.now();
     for (const name of ['sok', 'sback', 'snext']) query.delete(name);
     query.set('sv_field', input.name);
     query.set('out', 'devel');  // with the texts of new choices
@@ -256,12 +256,27 @@ const prepare = form => {
     }
     for (const node of reply.children) {
       const field = control(node.tagName);
-      if (!field || node.children.length || !('value' in field)) continue;
+      if (!field || node.children.length || !('value' in field) || field.typed > since) continue;
       if (field.type === 'checkbox') field.checked = node.textContent === 'on'; else field.value = node.textContent;
       if (node.hasAttribute('readonly')) field.readOnly = node.getAttribute('readonly') === 'yes';
     }
     apply();
   };
+  // Who presses Enter, or a button at once, wants what follows from his last change, too. No answer is waited for long.
+  const answers = new Set();
+  const follow = input => {
+    const answer = Promise.race([refresh(input), new Promise(done => setTimeout(done, 5000))]).finally(() => answers.delete(answer));
+    answers.add(answer);
+  };
+  form.addEventListener('input', ({target}) => { target.typed = performance.now(); });  // and stays, whatever is answered
+  let held = null;
+  form.addEventListener('submit', event => {
+    if (!answers.size || !form.requestSubmit) return;
+    event.preventDefault();
+    held = event;
+    Promise.allSettled(answers).then(() => { if (held === event) form.requestSubmit(event.submitter); });
+  });
+  addEventListener('beforeunload', () => { held = null; });  // "Cancel" was pressed meanwhile
   // What is in a folder of a tree comes when the folder is chosen.
   const unfold = async tree => {
     const [folder] = tree.selectedOptions, query = entered(form);
@@ -324,7 +339,7 @@ const prepare = form => {
     apply();
     if (event.target.dataset.check) check(event.target);
     if (event.target.selectedOptions?.[0]?.dataset.collapsed) unfold(event.target);
-    if (event.target.dataset.setvalues) refresh(event.target);
+    if (event.target.dataset.setvalues) follow(event.target);
   });
   apply();
 };

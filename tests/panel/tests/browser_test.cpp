@@ -149,6 +149,33 @@ TEST_F(BrowserTest, ComputesFieldsAnew) {
   EXPECT_THAT(system().Run("readlink /etc/localtime").text, testing::HasSubstr("Europe/Berlin"));
 }
 
+// Nobody waits until a preset has filled in its limits.
+TEST_F(BrowserTest, SendsWhatFollowsFromTheLastChoice) {
+  Must("preset.edit sok=ok name=open limit_shell=on");
+  Must("preset.edit sok=ok name=shut limit_shell=off");
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  const auto add = [&](const std::string& name, const std::string& preset, const std::string& meanwhile) {
+    browser.Open(PanelUrl + "?func=user.edit");
+    browser.Type("[name=name]", name);
+    browser.Type("[name=passwd]", "secret-two");
+    browser.Eval("{ const preset = document.querySelector('[name=preset]'); preset.value = '" + preset + "'; " +
+                 meanwhile + "; ''; }");
+    browser.Press("form.sheet button.main");
+    EXPECT_EQ(browser.Text("h1"), "Users");
+    return Must("user.edit elid=" + name);
+  };
+  const std::string choose = "preset.dispatchEvent(new Event('change', {bubbles: true}))";
+  EXPECT_THAT(add("uma", "open", choose), testing::HasSubstr("limit_shell: on"));
+  // What somebody ticks before the answer stays.
+  EXPECT_THAT(add("una", "shut", choose + "; document.querySelector('[type=checkbox][name=limit_shell]').click()"),
+              testing::HasSubstr("limit_shell: on"));
+  // A panel that doesn't answer holds no form back.
+  EXPECT_THAT(add("ute", "open", "fetch = () => new Promise(() => {}); " + choose),
+              testing::HasSubstr("limit_shell: off"));
+  EXPECT_EQ(browser.Errors(), "");
+}
+
 TEST_F(BrowserTest, ChecksFieldsThatAreSeen) {
   testkit::Browser browser(system());
   LogIn(browser, "root");

@@ -81,16 +81,14 @@ TEST_F(Pages, FieldsFollowEachOther) {
     EXPECT_THAT(Must(std::string("webdomain.edit su=ida sv_field=") + changed), HasSubstr(follows)) << changed;
 }
 
-TEST_F(Pages, SomebodyTypesANameAndPressesTheButton) {
+TEST_F(Pages, SomebodyTypesANameAndPressesEnter) {
   AddUser("ann", "limit_webdomains=");
   testkit::Browser browser(system());
   LogIn(browser, "ann");
   browser.Press("nav a[href='?func=webdomain']");
   browser.Press(".toolbar button.new");
   EXPECT_TRUE(browser.Has("#field-secure[hidden]"));  // she has no right to it
-  browser.Type("[name=name]", "ann.example");
-  browser.Await("[name=currname][value='ann.example']");
-  browser.Press("form.sheet button.main");
+  browser.Enter("[name=name]", "ann.example");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("192.0.2.1, 2001:db8::1"));
   EXPECT_TRUE(Answers("http://www.ann.example/", "<h1>ann.example</h1>"));
 
