@@ -373,6 +373,15 @@ async function openFilter(address) {
   dialog.showModal();
 }
 
+// A login ends when nothing is asked for an hour, and what comes then is lost. But who writes a long text is there.
+let stayed = Date.now();
+const stay = () => {
+  if (Date.now() - stayed < 60000) return;
+  stayed = Date.now();
+  ask(new URLSearchParams({func: 'whoami', out: 'xml'})).catch(() => {});
+};
+if (document.querySelector('header .who')) addEventListener('input', stay);
+
 // Long work shows how far it is.
 function watch(form, button) {
   const id = crypto.randomUUID ? crypto.randomUUID() : String(Math.random()).slice(2);

@@ -136,6 +136,17 @@ TEST_F(BrowserTest, SaysThatALoginHasEnded) {
   EXPECT_EQ(browser.Text("h1"), "Presets");
 }
 
+TEST_F(BrowserTest, KeepsTheLoginOfSomebodyWhoWrites) {
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=preset.edit");
+  const std::string active = "sbin/axoctl -m panvera -o xml session | grep '<idle>00:0'";
+  ASSERT_TRUE(Soon("! " + active));
+  browser.Eval("{ const now = Date.now() + 3e6; Date.now = () => now; ''; }");
+  browser.Type("[name=name]", "long");
+  EXPECT_TRUE(Soon(active));
+}
+
 // A choice in one field changes what others offer.
 TEST_F(BrowserTest, ComputesFieldsAnew) {
   testkit::Browser browser(system());
