@@ -236,8 +236,9 @@ const prepare = form => {
       input.required = !input.closest('[hidden]');
     }
   };
+  let step = 0;
   const refresh = async input => {
-    const query = entered(form), asked = input.asked = {}, since = performance.now();
+    const query = entered(form), asked = input.asked = {}, since = ++step;
     for (const name of ['sok', 'sback', 'snext']) query.delete(name);
     query.set('sv_field', input.name);
     query.set('out', 'devel');  // with the texts of new choices
@@ -268,7 +269,7 @@ const prepare = form => {
     const answer = Promise.race([refresh(input), new Promise(done => setTimeout(done, 5000))]).finally(() => answers.delete(answer));
     answers.add(answer);
   };
-  form.addEventListener('input', ({target}) => { target.typed = performance.now(); });  // and stays, whatever is answered
+  form.addEventListener('input', ({target}) => { target.typed = ++step; });  // and stays, whatever is answered
   let held = null;
   form.addEventListener('submit', event => {
     if (!answers.size || !form.requestSubmit) return;

@@ -60,7 +60,8 @@ find /etc/nginx/modules-enabled -xtype l -delete
 put_once $from/limits.conf $limits
 start_anyhow nginx linkguard
 # Packages of further PHP versions bring an Apache along. After the next boot it could have the sites' port first.
-printf '[Unit]\nBefore=apache2.service\n' | put - /etc/systemd/system/nginx.service.d/panvera-first.conf
+is_on httpd httpd-itk ||
+  printf '[Unit]\nBefore=apache2.service\n' | put - /etc/systemd/system/nginx.service.d/panvera-first.conf
 for line in 'ULIMIT="-n 65536"' "export LD_PRELOAD=$PWD/lib/linkguard.so"; do
   grep -qs "^${line%%=*}=" /etc/default/nginx || {
     keep_copy /etc/default/nginx
