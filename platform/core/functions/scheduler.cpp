@@ -77,6 +77,18 @@ std::string ReadTime(const Session& ses) {
   throw axo_err::Value("run_every", every);
 }
 
+/// Cuts off the time with which a whole line of a cron table begins: guides of programs show such lines, and people
+/// paste them. No command begins so.
+std::string CutTime(std::string& command) {
+  std::string rest = command;
+  StringVector fields;
+  for (size_t most = command.starts_with('@') ? 1 : 5; fields.size() < most;) fields.push_back(str::GetWord(rest));
+  const std::string time = str::Join(fields, " ");
+  if (rest.empty() || !Scheduler::IsTime(time)) return {};
+  command = rest;
+  return Scheduler::InFields(time);
+}
+
 /// A time taken apart: what repeats it, if one of the simple ways does.
 struct Plan {
   explicit Plan(const Scheduler& job)
@@ -207,9 +219,11 @@ class ActionScheduler : public tvo_api::ExtListAction {
     }
     const bool active = ses.Has("active") ? ses.Checked("active") : elid.empty() || jobs.Enabled();
     elid.empty() ? jobs.New(active) : active ? jobs.Resume() : jobs.Suspend();
-    const std::string given = str::Trim(ses.Param("command")), command = axo_scheduler::WithoutSilence(given);
+    std::string given = str::Trim(ses.Param("command"));
+    const std::string pasted = CutTime(given), command = axo_scheduler::WithoutSilence(given);
     const bool silent = ses.Checked("hideout") || (!box_sent && command != given);
-    jobs.Set(ReadTime(ses), silent ? axo_scheduler::Silenced(command) : command, ses.Param("description")).Post();
+    const std::string time = pasted.empty() ? ReadTime(ses) : pasted;
+    jobs.Set(time, silent ? axo_scheduler::Silenced(command) : command, ses.Param("description")).Post();
     ses.Ok();
   }
 

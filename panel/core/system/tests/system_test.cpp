@@ -186,6 +186,15 @@ TEST_F(SystemPages, AJobWhoseOutputIsDroppedStillWritesItsFiles) {
   InPanel("crontab -r -u alice");
 }
 
+TEST_F(SystemPages, AWholeLineOfACronTableBringsItsTime) {
+  const std::string form = "scheduler.edit su=alice sok=ok hideout=off run_every=every_day time_hour=3 ";
+  for (const std::string command : {"*/5 * *  * * wget -q x >/dev/null 2>&1", "@weekly php a.php", "@reboot b", "5 c"})
+    Must(form + "'command=" + command + "'");
+  EXPECT_EQ(InPanel("crontab -l -u alice").text,
+            "*/5 * * * *\twget -q x\n0 0 * * 0\tphp a.php\n@reboot\tb\n0 3 * * *\t5 c\n");
+  InPanel("crontab -r -u alice");
+}
+
 TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   ASSERT_EQ(
       Call("scheduler.edit su=alice sok=ok 'command=echo \"a & b\"' run_every=every_day time_hour=3 time_min=4").code,
