@@ -155,10 +155,10 @@ void VHost::ProcessSSI(bool on) {
 }
 
 void VHost::ProcessCGI(bool on) {
-  const std::string scripts = ConcatPath(Trusted(ses_, "docroot"), "cgi-bin");
+  const std::string docroot = Trusted(ses_, "docroot"), scripts = "cgi-bin";
   Set("CGI", str::OnOff(on));
-  Set("CGI_EXT_PATH", scripts + "/");
-  if (on) safe_file::JobCreateOddDirAbs(owner_, scripts, Owners(0751));
+  Set("CGI_EXT_PATH", ConcatPath(docroot, scripts) + "/");
+  if (on) safe_file::JobCreateOddDir(owner_->GetHomeSubdirAbs(docroot), scripts, Owners(0751));
 }
 
 /// Apache reads the links first, and the first host of an address answers for unknown names.

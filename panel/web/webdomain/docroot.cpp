@@ -112,7 +112,10 @@ Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty
   const Folder home = owner->GetHome();
   const auto [path, leaf] = axo_file::SplitPath(owner->GetHomeRelPath(site->DocRoot));
   if (leaf.empty()) throw axo_err::Access("docroot", site->DocRoot);
-  const Folder parent = safe_file::JobCreateOddDir(home, path, OwnedBy(owner, 0755));
+  // Web developers' tools switch a site to its next version by a link on the way. Nothing is made behind one.
+  const Folder above = home.GetFolder(path);
+  const bool is_there = above && !above.Info(leaf).IsMissed();
+  const Folder parent = is_there ? above : safe_file::JobCreateOddDir(home, path, OwnedBy(owner, 0755));
   const auto entry = parent.Info(leaf);
   if (entry.IsMissed()) MakeDocRoot(parent, leaf, site, owner, empty);
 

@@ -26,6 +26,21 @@ print(sum(concurrent.futures.ThreadPoolExecutor(40).map(send, range(40))))
             "40\n");
 }
 
+// Web developers' tools keep each version of a site in a folder of its own, and a link to the newest.
+TEST_F(Sites, ASiteBehindALinkCanBeSavedAsLongAsThatStaysInTheHome) {
+  Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
+  AddSite("deployed.example", "home=shop/current/public");
+  As("bob", "cd /var/www/bob/data/shop && mkdir releases && mv current releases/1 && ln -s releases/1 current");
+  Edit("deployed.example", "secure=on cgi=on");
+  EXPECT_TRUE(Answers("https://deployed.example/", "<h1>deployed.example"));
+  EXPECT_EQ(Sh("stat -c %U /var/www/bob/data/shop/releases/1/public/cgi-bin"), "bob\n");
+
+  Sh("mkdir -p /srv/out/public");
+  As("bob", "ln -sfn /srv/out /var/www/bob/data/shop/current");
+  EXPECT_NE(Call("webdomain.edit sok=ok elid=deployed.example analyzer=webalizer").code, 0);
+  EXPECT_EQ(Sh("ls -A /srv/out/public"), "");
+}
+
 TEST_F(Sites, AVisitorMayHaveThousandsOfPlaces) {
   AddSite("balanced.example", "'ipaddrs=192.0.2.1 2001:db8::1'");
   Sh("sed -i 's/PANVERA_VISITOR_PLACES=100/PANVERA_VISITOR_PLACES=2000/' /etc/apache2/envvars && "
