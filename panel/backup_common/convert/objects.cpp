@@ -47,6 +47,13 @@ std::string UsualPhp(const std::string& command) {
   return std::regex_replace(command, names, "$1php");
 }
 
+/// Many of their servers run jobs in bash, where "&>FILE" and ">&FILE" send all output to a file. Debian's shell runs a
+/// command with the first in the background, and refuses one with the second.
+std::string UsualRedirection(const std::string& command) {
+  static const std::regex both(R"((^|[^&>\\\d])(?:&>(>?)|>&(?!\s{0,9}[\d-]))\s{0,9}([\w./~-]{1,200})(?![^\s;&|)'"`]))");
+  return std::regex_replace(command, both, "$1>$2$3 2>&1");
+}
+
 /// As the panel stores a certificate under that name, and then knows it by.
 std::string CertificateName(const std::string& name) {
   return str::puny::TryDecode(name).value_or(name);
@@ -329,7 +336,8 @@ XmlNode AddDatabaseUser(const XmlNode& users, const std::string& name, const Str
 
 void AddJob(const XmlNode& list, const std::string& time, const std::string& given, const std::string& mailto,
             bool silent) {
-  const std::string fields = axo_scheduler::Scheduler::InFields(time), command = UsualPhp(CleanText(given));
+  const std::string fields = axo_scheduler::Scheduler::InFields(time);
+  const std::string command = UsualRedirection(UsualPhp(CleanText(given)));
   const std::string key = str::url::Encode(fields + "\t" + command);
   const XmlNode job = AddElem(list, "scheduler.edit", key);
   AddParams(job, {{"active", "on"},

@@ -96,6 +96,12 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
             "data/www/shop.test/index.html\n");
 }
 
+TEST_F(CpanelTest, JobsWrittenForBashRunInDebiansShell) {
+  Make("echo '@daily a >& /dev/null; b &>>~/b.log && c 2>&1 >&2' >cron/acct");
+  Convert();
+  EXPECT_EQ(Param("scheduler.edit", "command"), "a >/dev/null 2>&1; b >>~/b.log 2>&1 && c 2>&1 >&2\n");
+}
+
 TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
   const struct {
     const char *change, *look, *found;
