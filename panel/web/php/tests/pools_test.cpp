@@ -33,6 +33,11 @@ TEST_F(Pools, NobodyFindsTheLockByWhichANeighboursScriptsWait) {
   EXPECT_NE(InPanel("runuser -u eve -- ls /var/lib/php/sessions").code, 0);
 }
 
+TEST_F(Pools, AScriptThatNamesPhpAsOtherPanelsDoRunsInJobs) {
+  As("bob", "cd /var/www/bob/data && printf '#!/usr/local/bin/php -q\\n<?php echo 6 * 7;' >job && chmod 755 job");
+  EXPECT_EQ(As("bob", "/var/www/bob/data/job"), "42");
+}
+
 TEST_F(Pools, AProgramReadsAtOnceWhatItHasSavedAsPhp) {
   const std::string site = "http://bob.example/";
   Put("bob.example", "config.php", "<?php return 'old';");

@@ -24,6 +24,8 @@ take_uploads "/etc/php/$version/cgi/php.ini"
 part_php lock cgi
 part_php mail cgi
 part_php mail cli
+# Guides of many programs, and the first lines of their scripts, name it so.
+[ -e /usr/local/bin/php ] || ln -sf /usr/bin/php /usr/local/bin/php
 # Only with ITK does the module run a site as its owner, and only without it does FastCGI.
 if is_on httpd-itk; then
   unload fcgid
