@@ -6,7 +6,6 @@
 #include <tvoapi/unfinished.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
-#include <tvocommonbase/fileoperations.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <web/bulk_change.h>
@@ -98,11 +97,11 @@ RewriteRule ^((?!wp-)[^/]+)/(?!.*[.](?!(?:html?|xml|txt|json)$)[^/.]*$) /$1/inde
 FallbackResource /index.php
 )";
 
-void KeepReadableAddresses(const Session& ses, const SiteCursor& site, const UserCursor& owner) {
+void KeepReadableAddresses(const Session& ses, const SiteCursor& site, const UserCursor& owner,
+                           const axo_file::safe::Folder& root) {
   const bool had_fpm = ses.OldValue("php") == "on" && ses.OldValue("php_mode") == PhpModeFpm;
   if (!had_fpm || !site->Php || site->PhpMode == PhpModeFpm) return;
-  const auto root = safe_file::OpenDir(owner->GetHome(), owner->GetHomeRelPath(site->DocRoot));
-  if (root && root.Info("index.php").IsFile() && root.Info(".htaccess").IsMissed())
+  if (root.Info("index.php").IsFile() && root.Info(".htaccess").IsMissed())
     new axo_job::safe::CreateFile(root, ".htaccess", Rules, OwnedBy(owner, 0644));
 }
 
@@ -252,8 +251,9 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   StoreAddresses(ses, site, addresses);
 
   tvo_api::NoteUnfinished("webdomain", site->Name);
-  PrepareStatistics(ses, site, owner, ObtainDocRoot(site, owner, ses.Checked("skip_wwwskel")));
-  KeepReadableAddresses(ses, site, owner);
+  const auto root = ObtainDocRoot(site, owner, ses.Checked("skip_wwwskel"));
+  PrepareStatistics(ses, site, owner, root);
+  KeepReadableAddresses(ses, site, owner, root);
   if (site->Secure) ObtainCertificate(ses, site, owner);
   AXO_DEBUG(logger, "foreground %s %s", ses.Checked("foreground") ? "true" : "false",
             site->Foreground ? "true" : "false");

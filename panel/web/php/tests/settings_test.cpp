@@ -176,6 +176,7 @@ TEST_F(Settings, AnApplicationFromPhpFpmKeepsItsReadableAddressesOnApache) {
   AddSite("pages.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
   Put("pages.example", "index.php", "<?php echo 'Page by ', PHP_SAPI;");
   Put("pages.example", "shop/index.php", "<?php echo 'Shop by ', PHP_SAPI;");
+  As("bob", "cd " + Root("pages.example") + "/.. && mv pages.example newest && ln -s newest pages.example");
   EXPECT_TRUE(Answers("http://pages.example/2026/a-post/", "Page by fpm-fcgi"));
   for (const auto& [mode, sapi] : {std::pair{"mod", "apache2handler"}, {"cgi", "cgi-fcgi"}}) {
     Edit("pages.example", std::string("php_mode=php_mode_") + mode);
