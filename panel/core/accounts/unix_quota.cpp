@@ -85,8 +85,8 @@ class UnixQuota : public sys_quota::Interface {
   void Lend(const User& user) const;
   /// Keeps users from giving their files to the group that they share, where these would count for nobody.
   void GuardSharedGroup() const;
-  /// For the users of a version that limited groups only.
-  void LimitOwners() const;
+  /// For the users of a version that limited more than their groups.
+  void FreeOwners() const;
 
  protected:
   void SetQuota(const User& user, std::uint64_t size) const override;
@@ -95,7 +95,6 @@ class UnixQuota : public sys_quota::Interface {
 
  private:
   void SetGroup(const std::string& gid, std::uint64_t size) const;
-  void LimitOwner(const std::string& uid, std::uint64_t size) const;
   /// `kind` is "-g" for a group and "-u" for a user.
   account::Outcome SetLimits(const std::string& kind, const std::string& id, std::uint64_t blocks,
                              std::uint64_t inodes) const;
@@ -215,7 +214,6 @@ std::uint64_t UnixQuota::Inodes(std::uint64_t blocks) const {
 void UnixQuota::SetQuota(const User& user, std::uint64_t size) const {
   if (user->Level != account::User) return;
   SetGroup(user->Gid.AsString(), size);
-  LimitOwner(user->Uid.AsString(), size);
 }
 
 void UnixQuota::Repair(const std::string& gid) const {
@@ -245,25 +243,15 @@ void UnixQuota::GuardSharedGroup() const {
   if (set.code) AXO_LOG(logger, ERROR, "Users can get around their quotas: '%s'", set.output.c_str());
 }
 
-// His table of jobs and his account's own mailbox are his, but not his group's, and he can write into them what he
-// likes: that would fill the disk for everybody.
-void UnixQuota::LimitOwner(const std::string& uid, std::uint64_t size) const {
-  const std::uint64_t blocks = size >> KiB;
-  const auto set =
-      blocks ? SetLimits("-u", uid, blocks + Elsewhere, Inodes(blocks) + FilesElsewhere) : SetLimits("-u", uid, 0, 0);
-  if (set.code) AXO_LOG(logger, ERROR, "The user %s can get around his quota: '%s'", uid.c_str(), set.output.c_str());
-}
-
-void UnixQuota::LimitOwners() const {
-  const tvo_api::Fix fix("quota_of_owners", true);
+// An earlier version also limited what belongs to them outside their group. But their backups on this disk do: who had
+// many could store nothing more.
+void UnixQuota::FreeOwners() const {
+  const tvo_api::Fix fix("owners_without_quota", true);
   if (!fix) return;
-  auto row = tvo_db::GetCache()->Query(
-      "SELECT users.uid, grpquota.quota_limit FROM users JOIN grpquota ON grpquota.id = users.gid "
-      "WHERE users.level = ? AND grpquota.quota_limit > 0",
-      account::User);
+  const auto row = tvo_db::GetCache()->Query("SELECT uid FROM users WHERE level = ?", account::User);
   for (; !row->Eof(); row->Next()) {
     tvo_api::StartupProgress();  // there can be thousands
-    LimitOwner(row->AsString(0), static_cast<std::uint64_t>(str::Int64(row->AsString(1))));
+    SetLimits("-u", row->AsString(0), 0, 0);
   }
 }
 
@@ -427,7 +415,7 @@ TVO_MODULE(sysquota, "sysuser tvolimit") {
   quota = new UnixQuota(place);
   sys_quota::RegisterInterface(quota);
   quota->GuardSharedGroup();
-  quota->LimitOwners();
+  quota->FreeOwners();
   new CheckId<QuotaUser>("checkuid", "uid");
   new CheckId<QuotaGroup>("checkgid", "gid");
   new EventUserDelete;

@@ -52,9 +52,9 @@ TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
 
   // All are in that group, and could give it their files.
   EXPECT_EQ(Limits("axosecure"), "1048576 1048576 100000 100000\n");
-  // And he owns files of other groups.
+  // His backups count for nothing.
   const std::string owner = "repquota -u -n /var/www | awk -v u=\"#$(id -u bob)\" '$1 == u { print $5, $8 }'";
-  EXPECT_EQ(InPanel(owner).text, "1079296 150000\n");
+  EXPECT_EQ(InPanel(owner).text, "0 0\n");
 
   // While a restore runs he may have a little more.
   Must("sysquota.lend elid=bob");
@@ -75,7 +75,6 @@ TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
 
   ASSERT_EQ(Call("user.edit sok=ok elid=bob limit_quota=").code, 0);
   EXPECT_EQ(Limits("bob"), "0 0 0 0\n");
-  EXPECT_EQ(InPanel(owner).text, "0 0\n");
 }
 
 TEST_F(QuotaTest, LeavesThoseUnlimitedWhoWereThereBefore) {
