@@ -299,7 +299,9 @@ TEST(StuckServers, KeepNobodyWaitingForEver) {
     const auto connection = axo_db::Connect(params);
     const std::string pid = connection->Query(process)->Str();
     threads.emplace_back([&given_up, connection, pid = pid.starts_with('/') ? "$(cat " + pid + ")" : pid] {
-      testkit::Must("kill -STOP " + pid);
+      // It may answer for a moment longer.
+      testkit::Must("kill -STOP " + pid + "; while grep -L '^State:.T' /proc/" + pid +
+                    "/task/*/status | grep -q .; do sleep 0.1; done");
       given_up += !connection->IsAlive();
       testkit::Must("kill -CONT " + pid);
     });
