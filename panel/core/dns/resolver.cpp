@@ -36,7 +36,7 @@ struct CheckResolver : tvo_api::Action {
   CheckResolver() : Action("dnsparam.resolver", axo_access::AccessAdmin) {}
 
   void Execute(tvo_api::Session&) const override {
-    const auto zone = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype='master' ORDER BY id LIMIT 5");
+    const auto zone = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype='master' ORDER BY id DESC LIMIT 5");
     if (zone->Eof()) return;
     std::string answer = Ask(zone->AsString(0), "SOA");
     // Other resolvers answer without authority.

@@ -506,6 +506,7 @@ TEST_F(MailTest, NothingIsLeftOfWhatIsDeletedOrHasFailed) {
   AddDomain("left.example");
   AddBox("old@left.example", "aliases=former forward=x@elsewhere.example");
   Must("email.responder sok=ok elid=old@left.example arenable=on");
+  ASSERT_TRUE(Soon("cat ~ann/email/left.example/old/.maildir/subscriptions", "Trash"));  // they come a moment later
   Sh("touch ~ann/email/left.example/old/.maildir/new/letter");
   Must("email.delete elid=old@left.example");
   EXPECT_EQ(LinesWith("-e old@left -e old+left -e former"), "");
