@@ -38,7 +38,8 @@ class AuthMethod::AuthIsOwner : public Action {
     if (ses.auth.level() == admin) {
       const int level = tvo_api::AuthenByName(ses.conn, name).level();
       AXO_DEBUG(logger, "user '%s' has level %d <= %d", name.c_str(), level, admin);
-      if (level > admin) return;
+      // The server's other accounts are none of his either: one of them may become a super administrator's.
+      if (level > admin || level < axo_access::User) return;
       const std::string self = ses.auth.name();
       // What he may not do himself he could do as his equal.
       if (level == admin && name != self && userrights::IsLimited(self, admin)) return;

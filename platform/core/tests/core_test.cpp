@@ -303,6 +303,8 @@ TEST_F(CoreProcess, LetsInWhoProvesWhoHeIs) {
   EXPECT_EQ(Text(Ask("func=auth&username=bob&key=" + key), "/doc/auth/@user"), "bob");
   EXPECT_EQ(Error(Ask("func=auth&username=bob&key=" + key)), "auth badkey");  // it opens once
   EXPECT_EQ(Error(eve.Ask("func=session.newkey&username=bob&key=" + key)), "access user");
+  // Of the server's other accounts one may become a super administrator's before the key is used.
+  EXPECT_EQ(Error(Browser("ann", "ann's word").Ask("func=session.newkey&username=games&key=" + key)), "access user");
   // Whoever made one in a session of hers is too late when she has a new password.
   eve.Ask("func=session.newkey&key=" + key);
   Ask("func=authenticate.trial.setpass&authinfo=eve:eve%27s+word&password=new");

@@ -31,7 +31,8 @@ struct Account {
 constexpr Account accounts[] = {{"root", "super word", Super},
                                 {"ann", "ann's word", Admin},
                                 {"bob", "bob's:word", User},
-                                {"eve", "eve's word", User}};
+                                {"eve", "eve's word", User},
+                                {"games", "the server's own", 2}};
 
 class Accounts : public tvo_api::AuthMethod {
  public:
