@@ -41,6 +41,10 @@ void CheckTexts(const ServerCursor& server) {
     if (const std::string text = *field; text.empty() || std::ranges::any_of(text, control))
       throw axo_err::Value(field->info().name, text);
   if (server->Name.AsString().find("->") != std::string::npos) throw axo_err::Value("name", server->Name);
+  // It can come into /root/.my.cnf. What stands there behind a line's first 4094 bytes is a line of its own, and could
+  // name a library for root's client.
+  constexpr std::size_t longest = 1000;
+  if (server->Password.AsString().size() > longest) throw axo_err::Value("password", "");
 }
 
 void RefuseTwin(const Session& ses) {

@@ -183,7 +183,9 @@ void ServerJob::Rollback() noexcept {
 void SettingJob::Check(const std::string& name, const std::string& value) {
   const auto plain = [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-' || c == '.'; };
   if (name.empty() || !std::ranges::all_of(name, plain)) throw axo_err::Value("name", name);
-  if (std::ranges::any_of(value, [](unsigned char c) { return c < ' ' || c == 0x7F; }))
+  // MariaDB and MySQL take what stands behind a line's first 4094 bytes for a line of its own.
+  constexpr std::size_t longest = 3000;
+  if (value.size() > longest || std::ranges::any_of(value, [](unsigned char c) { return c < ' ' || c == 0x7F; }))
     throw axo_err::Value("value", value);
 }
 

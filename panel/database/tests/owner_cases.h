@@ -157,6 +157,14 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
           .text,
       HasSubstr("object=\"type\""));
   if (!mysql) return;
+  // Its files' lines end after 4094 bytes, and what follows is a setting of its own.
+  const std::string filler(4080, 'x');
+  EXPECT_THAT(Call("-o xml db.server.settings.edit su=rad plid=MySQL elid=report-user sok=ok type_str=on str_value=" +
+                   filler + "skip-grant-tables")
+                  .text,
+              HasSubstr("object=\"value\""));
+  EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok elid=MySQL change_password=on password=" + filler).text,
+              HasSubstr("object=\"password\""));
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
   EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));
   InPanel("ip addr add 192.0.2.9/24 dev eth0");
