@@ -37,7 +37,9 @@ DbServer::DbServer(const std::string& type) {
     std::filesystem::create_directory(folder);
     Must(with + "mariadb-install-db" + options + "--auth-root-authentication-method=normal --skip-test-db");
     line = "exec " + with + "mariadbd" + options + "--skip-networking --socket=" + socket_ +
-           " --innodb-buffer-pool-size=32M --innodb-log-file-size=16M --max-connections=60";
+           " --innodb-buffer-pool-size=32M --innodb-log-file-size=16M --max-connections=60"
+           // As unusual as an administrator can make it: it believes no program that says how its letters are written.
+           " --skip-character-set-client-handshake --character-set-server=gbk";
   } else {
     user_ = "postgres";
     socket_ = folder;

@@ -43,6 +43,9 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
                           port, OrNull(params.socket), CLIENT_FOUND_ROWS | CLIENT_MULTI_RESULTS))
     throw axo_db::Fail("connect", params.host, mysql_error(server_.get()));
   if (!Connection::IsAlive()) throw axo_db::Fail("connect", params.host, "The server doesn't answer");
+  // By its settings a server can pass over what we have said so far, and read our texts as GBK, say: there a backslash
+  // can be the second half of a letter, and the quote behind it ends the text.
+  mysql_set_character_set(server_.get(), "utf8mb4");
 }
 
 // Quotes are doubled, as in every other database, so that whoever looks through a statement finds where a text ends.

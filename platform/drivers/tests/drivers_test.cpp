@@ -104,7 +104,7 @@ TEST_P(Drivers, KeepValuesAsTheyAre) {
             {Key(), Column("text", FieldType::Text), Column("big", FieldType::Long), Column("price", FieldType::Money)}}
           .Fix(*db_)));
   const std::string texts[] = {
-      "", "it's", "back\\slash", "\\'", "?", "a\nb -- '", "Привет 🙂", "%_\"`$1", std::string(100'000, 'x')};
+      "", "it's", "back\\slash", "\\'", "€\\' -- ", "?", "a\nb -- '", "Привет 🙂", "%_\"`$1", std::string(100'000, 'x')};
   int id = 0;
   for (const auto& text : texts)
     db_->Query("INSERT INTO notes (id, text, big) VALUES (?, ?, ?)", std::to_string(++id), text, "9007199254740993");
