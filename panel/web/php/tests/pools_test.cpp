@@ -139,6 +139,7 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   Must("user.resume elid=eve");
   ASSERT_TRUE(Answers(page, "Run by eve"));
   const std::string tidy = "$(crontab -l | grep phpmasters | cut -f2)";
+  Sh("chmod -R 755 /var/www/php-fpm");
   EXPECT_TRUE(Soon(tidy + "; ! pgrep -u eve"));
   const std::string sessions = "/var/www/eve/data/bin-tmp";
   As("eve", "rm -r " + sessions);

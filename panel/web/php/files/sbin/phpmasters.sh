@@ -8,7 +8,8 @@
 # phpmasters.sh --stop SERVICE: whoever stops the service means its customers' PHP too, but not at a restart.
 # phpmasters.sh --for NAME: writes which PHP the customer's master runs, and the file that it reads. It may not read the
 #   pools themselves.
-# phpmasters.sh --tidy: ends masters without a process for scripts; the next request starts them. Each keeps some 30 MB.
+# phpmasters.sh --tidy: ends masters without a process for scripts; the next request starts them. Each keeps some 30 MB. And
+#   only the web server may ask them again, whatever has become of the rights.
 set -eu
 run=/run/panvera-php
 sockets=/var/www/php-fpm
@@ -65,6 +66,8 @@ case $1 in
     exit
     ;;
   --tidy)
+    # An administrator's "chmod -R 755 /var/www" keeps the web server out, and his 777 lets everybody in.
+    find $sockets -type s ! -perm 660 -exec chmod 660 {} + 2>/dev/null || true
     # Quickly, for a request that comes meanwhile has only ten seconds. The second place is that of older kernels' servers.
     cd /sys/fs/cgroup
     grep -sHc '' system.slice/*/panvera-php@*/cgroup.procs systemd/system.slice/*/panvera-php@*/cgroup.procs |
