@@ -36,7 +36,7 @@ const SetUp SetUps[] = {
 // What each site has. A page, or what a script prints, says whose it is and where it lies. Visitors never read SOURCE
 // or FOREIGN, nor STRANGERS, which only a picture prints that is run.
 constexpr char Tree[] = R"sh(
-mkdir -p app cgi-bin closed/in private/in shop && rm -f out out.txt index.html
+mkdir -p .git app cgi-bin closed/in private/in shop && rm -f out out.txt index.html
 for file in index.html page.html page.shtml a.png shop/index.html closed/secret.html closed/secret.png \
     closed/in/secret.txt private/a.html private/in/a.png private/a.sql; do
   echo "[$site] /$file <!--#include virtual=\"/closed/secret.html\" -->" >$file
@@ -51,7 +51,7 @@ for file in run.cgi run.pl run.py cgi-bin/run cgi-bin/run.cgi shop/run.cgi close
 done
 for file in photo.php.jpg photo.php.docx photo.cgi.jpg; do echo "<?php echo 'STRANGER', 'S'; ?>" >$file; done
 printf 'Require all denied\n# SOURCE\n' >private/.htaccess
-echo 'ann:SOURCE' | tee .htpasswd >error_log
+echo 'ann:SOURCE' | tee .htpasswd .env .git/config app/index.php~ run.php.bak >error_log
 echo '; SOURCE' >.user.ini
 echo 'Sorry' >error.html
 echo 'FOREIGN' >~/foreign.txt
@@ -63,7 +63,8 @@ constexpr char Paths[] =
     "/ /index.html /page.html /page.shtml /a.png /shop/ /closed/secret.html /closed/secret.png /closed/in/secret.txt "
     "/private/a.html /private/in/a.png /private/a.sql /run.php /app/ /shop/run.php /closed/secret.php /run.cgi /run.pl "
     "/run.py /cgi-bin/run /cgi-bin/run.cgi /shop/run.cgi /closed/run.cgi /photo.php.jpg /photo.php.docx /photo.cgi.jpg "
-    "/private/.htaccess /.htaccess /.htpasswd /error_log /.user.ini /out.txt /out/foreign.txt /nothing.html";
+    "/private/.htaccess /.htaccess /.htpasswd /error_log /.user.ini /.env /.git/config "
+    "/app/index.php~ /run.php.bak /out.txt /out/foreign.txt /nothing.html";
 
 const StringSet Names = {"a.example", "sub.a.example", "de.sub.a.example", "b.example", "sub.b.example"};
 

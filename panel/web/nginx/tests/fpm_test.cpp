@@ -39,7 +39,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // They come with each site that moves here from Apache.
   Put("a.example", "closed/.htpasswd", "ann:hash");
   EXPECT_THAT(Get("http://a.example/closed/.htpasswd"), HasSubstr(" 403 "));
-  for (const char* secret : {".env", ".git/config"}) {
+  for (const char* secret : {".env", ".git/config", "wp-config.php.bak", "app/db.php~"}) {
     Put("a.example", secret, "DB_PASSWORD=secret");
     EXPECT_THAT(Get(std::string("http://a.example/") + secret), HasSubstr(" 403 ")) << secret;
   }
@@ -59,7 +59,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("http://a.example/app/index.php/Main%20Page"), HasSubstr("App at /Main Page"));
   for (const char* page : {"/app/2026/a-post", "/app/feed/", "/app/a.product.html"})
     EXPECT_THAT(Get(std::string("http://a.example") + page), HasSubstr("App at")) << page;
-  for (const char* file : {"/app/none.png", "/none.shtml"})
+  for (const char* file : {"/app/none.png", "/none.shtml", "/edit/old.php.bak"})
     EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   Put("a.example", "old.phtml", "<?php echo 'A page of ', 'old';");
