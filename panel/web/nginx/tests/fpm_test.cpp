@@ -29,7 +29,7 @@ print(len(select.select(senders, [], [], 0)[0]))
 
 TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   const std::string fpm = "php=on php_mode=php_mode_fcgi_nginxfpm";
-  AddSite("a.example", fpm + " secure=on");
+  AddSite("a.example", fpm + " secure=on foreground=on aliases=www.a.example");
   AddSite("b.example", fpm);
   Put("a.example", "index.php",
       "<?php session_start(); echo 'Run by ', posix_getpwuid(posix_geteuid())['name'], ' for ', "
@@ -62,6 +62,10 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   for (const char* file : {"/app/none.png", "/none.shtml", "/edit/old.php.bak"})
     EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
+  // A site may lead from one of its names to another, and strangers may ask it for any.
+  Put("a.example", "name.php", "<?php echo '[', $_SERVER['SERVER_NAME'], ']';");
+  EXPECT_THAT(Get("https://www.a.example/name.php"), HasSubstr("[www.a.example]"));
+  EXPECT_THAT(Get("http://stranger.example/name.php"), HasSubstr("[a.example]"));
   Put("a.example", "old.phtml", "<?php echo 'A page of ', 'old';");
   EXPECT_THAT(Get("http://a.example/old.phtml"), HasSubstr("A page of old"));
   EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));
