@@ -3,8 +3,10 @@
 #include <fcntl.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axodate.h>
+#include <libaxo/axohash.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <tvoapi/action_kinds.h>
 #include <unistd.h>
 
@@ -89,6 +91,11 @@ std::string WithLineEndsOf(const std::string& old, const std::string& sent, cons
   return text;
 }
 
+/// By which the form knows again what it was opened with.
+std::string Digest(const std::string& text) {
+  return str::base64::Encode(axo_hash::Hash(axo_hash::htSha256).Update(text));
+}
+
 /// A file is written in place, so that it keeps its owner, its rights and its other names.
 class RestoreText : public axo_job::SafeJob {
  public:
@@ -149,8 +156,17 @@ class ActionFile : public tvo_api::StdListAction {
     const Place file = Entry(ses, elid);
     ses.xml.RemoveNodes("/doc/metadata/form/field[@name='name']");
     ses.NewNode("highlight_content", ses.Param("highlight_content"));
+    if (ses.Has("file_text")) {
+      // After a refusal what was typed comes back by itself, also when the file has gone. Whoever was told that it has
+      // changed may write over that.
+      if (ses.Param("internal_error").find("object=\"changed\"") != std::string::npos)
+        ses.xml.RemoveNodes("/doc/metadata/form/field/input[@name='file_digest']");
+      return;
+    }
     const ActAs acting(file.account());
-    ses.NewNode("file_text", ReadText(file.OpenParent(), file.name()));
+    const std::string text = ReadText(file.OpenParent(), file.name());
+    ses.NewNode("file_text", text);
+    ses.NewNode("file_digest", Digest(text));
   }
 
   void New(Session& ses) const override {
@@ -176,6 +192,9 @@ class ActionFile : public tvo_api::StdListAction {
       const Folder folder = place.OpenParent();
       const std::string old = ReadText(folder, place.name());
       const std::string text = WithLineEndsOf(old, ses.Param("file_text"), place.name());
+      const std::string opened = ses.Param("file_digest");
+      if (!opened.empty() && opened != Digest(old) && text != old)
+        throw axo_err::Error("fileaxo", "changed", place.name());
       const File file = folder.GetFile(place.name());
       if (!file) throw axo_file::Fail("open_w", place.name());
       new RestoreText(file, old);
@@ -201,7 +220,8 @@ struct ActionAuthInfo : tvo_api::ConstAction {
 };
 
 TVO_MODULE(filemanager, "tvodb") {
-  axo_client::ParamHide("file_text");  // a site's settings hold its passwords
+  // A site's settings hold its passwords. Where the rest of them is known, a digest tells these, too.
+  for (const char* param : {"file_text", "file_digest"}) axo_client::ParamHide(param);
   new ActionFile;
   new ActionAuthInfo;
   MakeAvCheck();

@@ -149,6 +149,11 @@ TEST_F(Files, SomebodyWalksToAFileAndChangesIt) {
   for (const std::string name : {"walk", "in", "page.html"}) browser.Press("tr:has([value='" + name + "']) a");
   EXPECT_THAT(browser.Text("h1"), HasSubstr("page.html"));
   browser.Eval("document.querySelector('textarea').value += 'more'");
+  // Somebody else has saved it meanwhile.
+  As("bob", "echo others >walk/in/page.html");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text(".notice.bad"), HasSubstr("has changed since you opened it"));
+  EXPECT_EQ(As("bob", "cat walk/in/page.html"), "others\n");
   browser.Press("form.sheet button.main");
   EXPECT_EQ(As("bob", "cat walk/in/page.html"), "\n<b>&amp;\nmore");
   EXPECT_EQ(browser.Text(".subject"), "/walk/in");
