@@ -180,6 +180,8 @@
         </span>
       </xsl:when>
       <xsl:when test="@type = 'password'">
+        <!-- Or the browser doesn't know whose password it has to keep. -->
+        <xsl:if test="@autocomplete = 'current-password' and /doc/caller"><input hidden="hidden" autocomplete="username" value="{/doc/caller/@name}"/></xsl:if>
         <input type="password" autocomplete="new-password">
           <xsl:call-template name="common"/>
           <!-- Short new ones are guessed within days. What scripts and imports send is left to them. -->

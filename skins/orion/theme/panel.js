@@ -401,6 +401,8 @@ function watch(form, button) {
     setTimeout(look, 1000);
   };
   setTimeout(() => { if (button) button.after(bar, note); look(); }, 700);
+  // The panel hears of an upload only when all of it is there, which can take hours.
+  if (all('[type=file]', form).some(input => input.files.length)) setInterval(() => { if (Date.now() - sent < 864e5) stay(); }, 60000);
 }
 
 // What waits for attention.

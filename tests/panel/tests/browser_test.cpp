@@ -136,7 +136,7 @@ TEST_F(BrowserTest, SaysThatALoginHasEnded) {
   EXPECT_EQ(browser.Text("h1"), "Presets");
 }
 
-TEST_F(BrowserTest, KeepsTheLoginOfSomebodyWhoWrites) {
+TEST_F(BrowserTest, KeepsTheLoginOfSomebodyWhoWritesOrUploads) {
   testkit::Browser browser(system());
   LogIn(browser, "root");
   browser.Open(PanelUrl + "?func=preset.edit");
@@ -144,6 +144,21 @@ TEST_F(BrowserTest, KeepsTheLoginOfSomebodyWhoWrites) {
   ASSERT_TRUE(Soon("! " + active));
   browser.Eval("{ const now = Date.now() + 3e6; Date.now = () => now; ''; }");
   browser.Type("[name=name]", "long");
+  EXPECT_TRUE(Soon(active));
+
+  browser.Open(PanelUrl + "?func=preset.edit");
+  browser.Type("[name=name]", "long");
+  ASSERT_TRUE(Soon("! " + active));
+  browser.Eval(R"({
+    const now = Date.now() + 3e6, form = document.querySelector('form.sheet'), files = new DataTransfer(), get = fetch;
+    Date.now = () => now;
+    fetch = (url, query) => String(query.body).includes('progress') ? new Promise(() => {}) : get(url, query);
+    setInterval = again => setTimeout(again);
+    files.items.add(new File(['x'], 'x'));
+    form.append(Object.assign(document.createElement('input'), {type: 'file', files: files.files}));
+    addEventListener('submit', event => event.preventDefault());  // the answer is far away
+    form.requestSubmit();
+    ''; })");
   EXPECT_TRUE(Soon(active));
 }
 
