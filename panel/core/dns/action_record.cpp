@@ -6,6 +6,7 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <sstream>
 
 #include "reverse.h"
 
@@ -169,6 +170,19 @@ void Show(Session& ses, const RecordSmartPtr& record) {
   ses.NewNode("title", Title(record));
 }
 
+/// Authorities show such a record as one line: 0 issue "letsencrypt.org". As the name of one, it shuts out them all.
+void SplitCaaLine(RecordSmartPtr& record) {
+  const std::string typed = record.Addr();
+  const size_t type = typed.find("CAA");  // of a line with the name before it
+  std::istringstream line(type == std::string::npos ? typed : typed.substr(type + 3));
+  std::string flags, tag, value;
+  std::getline(line >> flags >> tag, value);
+  if ((tag != "issue" && tag != "issuewild" && tag != "iodef") || str::inpl::Trim(value).empty()) return;
+  record.SetValue("caa_flags", flags);
+  record.SetValue("caa_tag", tag);
+  record.SetValue("addr", value);
+}
+
 void TakeFields(StringMap sent, RecordSmartPtr record, const std::string& zone, bool is_new) {
   if (is_new || sent.contains("name")) {
     std::string name = str::Trim(sent["name"]);
@@ -180,6 +194,7 @@ void TakeFields(StringMap sent, RecordSmartPtr record, const std::string& zone, 
   for (const auto& [field, target] : FieldsOf(record))
     if (sent.contains(field) && field != unused)
       record.SetValue(target, field == "email" ? ToMailbox(sent[field]) : sent[field]);
+  if (record.Type() == "CAA") SplitCaaLine(record);
 }
 
 // Changes.

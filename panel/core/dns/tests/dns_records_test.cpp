@@ -45,6 +45,8 @@ TYPED_TEST(Records, EveryKindIsAnsweredAsItWasMeant) {
        "all.test CAA", "0 issue \"ca.test; x=1\""},
       {"rtype=caa name=c caa_flags=128 caa_tag=iodef caa_value_email=mailto:a@b.test", "c.all.test CAA",
        "128 iodef \"mailto:a@b.test\""},
+      {R"(rtype=caa name=line caa_tag=issue caa_value_domain='128 issuewild "ca.test"')", "line.all.test CAA",
+       "128 issuewild \"ca.test\""},
       {R"(rtype=txt name=odd value='a; "b" (c), é $x \')", "odd.all.test TXT", R"("a; \"b\" (c), \195\169 $x \\")"},
       {R"(rtype=txt name=pasted value='"one " "two"')", "pasted.all.test TXT", "\"one two\""},
       {"rtype=txt name=k._domainkey value='" + key + "'", "k._domainkey.all.test TXT",
