@@ -267,7 +267,11 @@ struct EventOnlyUsers : tvo_api::Event {
   EventOnlyUsers() : Event("user.delete.one", "user.others", Before, "#2000") {}
   void BeforeExecute(Session& ses) const override {
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-    if (!user->Name.Lookup(ses.Param("elid")) || user->Level != account::User) tvo_api::SkipOne();
+    const std::string name = ses.Param("elid"), small = str::Lower(name);
+    if (user->Name.Lookup(name) && user->Level == account::User) return;
+    // Whoever was made as "Bob" is "bob", and isn't gone.
+    if (name != small && user->Name.Lookup(small)) throw axo_err::Missed("elid", name);
+    tvo_api::SkipOne();
   }
 };
 

@@ -59,6 +59,7 @@ TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
   EXPECT_TRUE(CanLogIn("bob", "secret1"));
 
   ASSERT_EQ(InPanel("echo '* * * * * true' | crontab -u bob -").code, 0);
+  EXPECT_THAT(Call("user.delete elid=Bob").text, HasSubstr("\"Bob\" was not found"));
   ASSERT_EQ(Call("user.delete elid=bob").code, 0);
   EXPECT_EQ(Traces("bob"), "");
   EXPECT_THAT(Call("user").text, Not(HasSubstr("bob")));
