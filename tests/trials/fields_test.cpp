@@ -412,6 +412,7 @@ struct Page {
     StringMap values = address;
     for (const auto& input : Inputs()) {
       const std::string name = input.GetProp("name");
+      if (name == "file_digest") continue;  // the same page is sent again and again, and would be out of date
       std::string value = Value(name);
       const auto* sample = Find(Samples, func, name);
       if (sample && value.empty() && !func.ends_with(".filter") && Choices(input).empty()) value = *sample;
