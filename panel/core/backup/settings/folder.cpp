@@ -14,6 +14,7 @@
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 
+#include <algorithm>
 #include <mutex>
 
 namespace backup2 {
@@ -57,6 +58,15 @@ bool MayBegin(Storage& storage) {
   StringList names;
   if (!known.empty()) storage.List(names, "");
   return known.empty() || !names.empty();
+}
+
+/// Whether a folder without a note has backups that were made elsewhere, by an older version.
+bool HoldsStrangers(Storage& storage) {
+  StringVector known;
+  GetInfoFiles(known, Lists, true, "", "");
+  StringList names;
+  if (known.empty()) storage.List(names, "");
+  return std::ranges::find(names, "root") != names.end();  // each server saves its own files
 }
 
 /// Goes on in a folder of this server's own below another one's.
@@ -120,7 +130,10 @@ void ClaimFolder(const tvo_api::Session& ses, BackupToken& token) {
   const ServerMark us = ThisServer();
   const StoragePtr storage = GetStorage(token);
   const ServerMark mark = ReadMark(*storage);
-  if (!mark.id.empty() && mark.id != us.id && !ses.Checked("take_over")) throw axo_err::Value("take_over", mark.name);
+  if (!ses.Checked("take_over") && mark.id != us.id) {
+    if (!mark.id.empty()) throw axo_err::Value("take_over", mark.name);
+    if (HoldsStrangers(*storage)) throw axo_err::Error("backup2", "take_over");
+  }
   WriteMark(*storage, us);
   token.SetParam(Param, us.id);
   for (const char* problem : {Gone, Taken}) tvo_api::DeleteProblem(problem, "storage");

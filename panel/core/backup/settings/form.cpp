@@ -1,5 +1,6 @@
 #include "form.h"
 
+#include <backup_common/kit/side_files.h>
 #include <core/backup/state.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axofile.h>
@@ -23,6 +24,8 @@ namespace {
 
 using tvo_api::Session;
 
+const std::string UsualFolder = "/var/backup";
+
 /// For those who compute other fields from it, before the form is sent for the first time.
 void AddPreset(Session& ses, const std::string& name, const std::string& value) {
   ses.NewNode(name, value);
@@ -32,6 +35,12 @@ void AddPreset(Session& ses, const std::string& name, const std::string& value) 
 void AddChoices(Session& ses, const std::string& name, const StringList& choices) {
   ses.NewSelect(name);
   for (const auto& choice : choices) ses.AddChildNode("msg", choice);
+}
+
+bool HoldsBackups(const std::string& folder) {
+  StringVector found;
+  if (axo_file::Info(folder, axo_file::IgnoreMissed).IsDir()) GetInfoFiles(found, folder, true, "", "");
+  return !found.empty();
 }
 
 std::string WithoutBrackets(const std::string& host) {
@@ -135,7 +144,7 @@ void AddStorage(Session& ses, const BackupToken& token) {
   AddChoices(ses, "auth_type", {"bypassword", "bykey"});
   AddPreset(ses, "storage_type", "stype_" + type);
   if (type.empty())
-    ses.NewNode("path_local", "/var/backup");
+    ses.NewNode("path_local", UsualFolder);
   else
     ses.NewNode("path_" + type, token.GetParam("path"));
   AddLinks(ses);
@@ -163,6 +172,7 @@ Choice::Choice(const Session& ses) : token("") {
     token.Reset(axo_cf::GetParam("BackupToken"));
     size_limit = axo_cf::GetParam("BackupSizeLimit");
     count_limit = axo_cf::GetParam("BackupCountLimit");
+    if (count_limit == Unlimited) count_limit.clear();
     return;
   }
   user = tvo_db::GetCache()->Get<tvo_db::User>(ses.auth.ext("id"));
@@ -183,7 +193,7 @@ std::string GetStorageType(const std::string& word) {
 
 void SetSizeLimit(Session& ses, const std::string& storage, const std::string& path) {
   std::string suggestion;
-  if (!HasBackup() && storage == "stype_local") {
+  if (!HasBackup() && storage == "stype_local" && !HoldsBackups(path.empty() ? UsualFolder : path)) {
     std::string there = path;
     while (!there.empty() && !axo_file::Exists(there)) there = axo_file::SplitPath(there).first;
     struct statfs disk;
@@ -205,7 +215,8 @@ void ActionBackupSettings::Get(Session& ses, const std::string&) const {
     now.token = WithoutSecrets(now.token);
     LockStorage(ses);
   }
-  if (!now.user && !HasBackup()) {
+  // After backups were switched off, what lies there is as large as that limit, and half of what it leaves is less.
+  if (!now.user && !HasBackup() && now.size_limit.empty()) {
     const std::string storage = ses.Param("storage_type");
     SetSizeLimit(ses, storage.empty() ? "stype_local" : storage, "");
   } else {

@@ -31,12 +31,19 @@ struct Choice {
   std::string count_limit;
 };
 
+/// In the panel's settings, where an empty number of backups would turn into the usual one.
+constexpr char Unlimited[] = "0:0";
+
+/// How much is kept. Who takes another server's folder over keeps all that lies there, unless he says otherwise.
+constexpr const char* Limits[] = {"full_count", "daily_count", "size_limit"};
+
 /// Whether the caller chooses the storage, its log-in and the archive password: customers do for their own, and super
 /// administrators for the server's, which holds all passwords.
 bool ChoosesStorage(const tvo_api::Session& ses);
 /// "local" for "stype_local".
 std::string GetStorageType(const std::string& word);
-/// Suggests half of the free disk space, as long as backups have no place yet and are to stay on this server.
+/// Suggests half of the free disk space, as long as backups have no place yet and are to stay on this server. Where some
+/// lie already, nothing: they may need more.
 void SetSizeLimit(tvo_api::Session& ses, const std::string& storage, const std::string& path);
 
 /// Whether each line is a path that doesn't begin with a slash.

@@ -191,7 +191,7 @@ void Store(Session& ses, const Choice& now, const Choice& next) {
     now.user->BackupToken = next.token.Str();
     now.user->Post();
   } else {
-    axo_cf::SetParam("BackupCountLimit", next.count_limit);
+    axo_cf::SetParam("BackupCountLimit", next.count_limit.empty() ? Unlimited : next.count_limit);
     axo_cf::SetParam("BackupSizeLimit", next.size_limit);
     axo_cf::SetParam("BackupToken", next.token.Str());
     KeepExcluded(ses, "exclude_files", "etc/panvera_backup2.exclude");
@@ -245,6 +245,9 @@ void ActionBackupSettings::Set(Session& ses, const std::string&) const {
   if (ses.conn.isInternal() && ses.Checked("rescan") && !ses.Has("enabled"))
     return StartCopyServer(now, now, ListFolder(now), true);
   tvo_api::RequireAllSeen(ses);
+  if (ses.Checked("take_over"))
+    for (const char* limit : Limits)
+      if (!ses.Has(limit)) ses.SetParam(limit, "");
   if (now.token) tvo_api::KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
   if (ses.Checked("enabled") || !ChoosesStorage(ses))
     SwitchOn(ses, now);

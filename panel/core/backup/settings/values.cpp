@@ -104,7 +104,10 @@ void ListBuckets(Session& ses) {
 
 void ActionBackupSettings::SetValues(Session& ses, const std::string& field, const std::string& value) const {
   if (value.empty()) return;
-  if (field == "storage_type" || field == "path_local") {
+  if (field == "take_over") {
+    if (ses.Checked(field))
+      for (const char* limit : Limits) ses.NewNode(limit, "");
+  } else if (field == "storage_type" || field == "path_local") {
     // Only where a limit was suggested: one that somebody has set stays.
     if (ses.auth.level() < axo_access::Admin || HasBackup()) return;
     SetSizeLimit(ses, field == "path_local" ? "stype_local" : value, ses.Param("path_local"));

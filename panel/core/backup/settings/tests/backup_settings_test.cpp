@@ -169,6 +169,45 @@ TEST_F(BackupSettingsTest, AFolderHoldsTheBackupsOfOneServer) {
   Sh("rm /srv/*/SERVER.txt");
 }
 
+TEST_F(BackupSettingsTest, NothingThatLiesThereGoesByALimitThatNobodyHasChosen) {
+  const auto limits = [](const std::string& params = "") {
+    const auto form = Form(params);
+    return form.Text("full_count") + ":" + form.Text("daily_count") + ":" + form.Text("size_limit");
+  };
+  const std::string full = "mkdir -p /srv/full/root/2026-01-04 && touch /srv/full/root/2026-01-04/2026-01-04.root.info",
+                    into = "backup2.settings sok=ok enabled=on storage_type=stype_local path_local=/srv/full ";
+  // Switched off and on again, with most of the disk in use.
+  Must(Local + "path_local=/srv/all size_limit=1099511627776");
+  Must("backup2.settings sok=ok enabled=off");
+  EXPECT_EQ(limits(), "3:5:1099511627776");
+  Sh(full + "; rm -rf var/backup/panvera/*");
+  EXPECT_EQ(Form("sv_field=path_local path_local=/srv/full").Text("size_limit"), "");
+  EXPECT_NE(Form("sv_field=path_local path_local=/srv/none").Text("size_limit"), "");
+
+  // Those of a lost server, with its note and without.
+  EXPECT_THAT(Call(into).text, HasSubstr("take its folder over"));
+  const std::string note = "printf 'id=far\nname=far.example\n' >/srv/full/SERVER.txt";
+  Sh(note);
+  EXPECT_THAT(Call(into).text, HasSubstr("far.example"));
+  Must(into + "take_over=on");
+  Restart();
+  EXPECT_EQ(limits(), "::");
+  Must(into + "full_count=3 daily_count=5");
+  EXPECT_EQ(limits(), "3:5:");
+  Must("backup2.settings sok=ok enabled=off");
+  Sh(note);
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=backup2.settings");
+  browser.Tick("[type=checkbox][name=enabled]");
+  browser.Type("input[name=path_local]", "/srv/full");
+  browser.Tick("[type=checkbox][name=take_over]");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text(".notice.bad, .wrong") + browser.Errors(), "");
+  AwaitLists();
+  EXPECT_EQ(limits(), "::");
+}
+
 TEST_F(BackupSettingsTest, ReachesServersWithAPassword) {
   EXPECT_THAT(Call(Sftp + "passwd=wrong").text, HasSubstr("refused this login"));
   EXPECT_THAT(Call(Sftp + "passwd=wrong url_sftp=none.invalid").text, HasSubstr("no server of that name"));
