@@ -204,7 +204,7 @@ void RefuseMailOfOthers(const Session& ses, const std::string& name) {
   if (!may_give && IsForEverybody(name)) throw axo_err::Error("emaildomain", "for_everybody", name);
   // A super administrator's import may bring his company's domain, but none brings a customer such a name itself.
   if ((!may_give && tvo_api::IsPanelsName(name)) ||
-      (!tvo_api::AnswersForSuper(ses) && tvo_api::IsPanelsName("*." + name)))
+      (!tvo_api::AnswersForSuper(ses) && tvo_api::IsAbovePanelsName(name)))
     throw axo_err::Error("emaildomain", "above_hostname", name);
   if (by_admin) return;
   if (passed.Has(name)) return;

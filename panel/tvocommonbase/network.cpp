@@ -59,11 +59,6 @@ StringVector DigCommand(StringVector argv, const std::string& servers, const std
   return argv;
 }
 
-/// Whether a site of that name, which can begin with "*.", gets what is sent to the host.
-bool Covers(const std::string& name, const std::string& host) {
-  return name == host || (name.starts_with("*.") && host.ends_with(name.substr(1)));
-}
-
 }  // namespace
 
 std::string Dig(const std::string& name, const std::string& type, const std::string& servers) {
@@ -100,21 +95,6 @@ std::string GetNsForDomain(const std::string& domain) {
     str::inpl::Append(names, str::RGetWord(record), ", ");
   }
   return names;
-}
-
-bool IsServersName(const std::string& name) {
-  // No domain ends in a number.
-  if (test::Const<test::Numeric>(name.substr(name.rfind('.') + 1))) return true;
-  return Covers(name, str::Lower(axo_net::GetHostName()));
-}
-
-bool IsPanelsName(const std::string& name) {
-  const auto names = str::Split<StringVector>(str::Lower(axo_cf::GetParam("ServerNameParam")), " ");
-  return IsServersName(name) || std::ranges::any_of(names, [&](const auto& host) { return Covers(name, host); });
-}
-
-bool HoldsPanelsName(const std::string& zone) {
-  return IsPanelsName(zone) || IsPanelsName("*." + zone);
 }
 
 std::set<long> PanelPorts() {

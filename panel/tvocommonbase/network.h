@@ -19,10 +19,14 @@ std::string GetNsForDomain(const std::string& domain);
 /// those everybody reaches phpMyAdmin, so only an administrator gives them away. `name` is in lower-case ASCII form.
 bool IsServersName(const std::string& name);
 
-/// The same for all names by which people reach the panel: browsers send its cookies to every port of a host.
+/// The same for all names by which people reach the panel: browsers send its cookies to every port of a host. Among them
+/// are those under which a super administrator has opened it, but for what a customer has.
 bool IsPanelsName(const std::string& name);
 
-/// Whether a zone holds one of them.
+/// Whether one lies below that domain. Those under which it was only opened don't count: the domain may be a customer's.
+bool IsAbovePanelsName(const std::string& domain);
+
+/// Whether a zone holds one, its own name included.
 bool HoldsPanelsName(const std::string& zone);
 
 /// Where the front server listens, by its file.

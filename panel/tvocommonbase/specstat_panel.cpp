@@ -72,7 +72,8 @@ class ConfigSpecStatEvent : public EventSpecStat {
                                     "InternalAdminName",
                                     "BackupToken",
                                     "SenderName",
-                                    "ServerNameParam"};
+                                    "ServerNameParam",
+                                    "OpenedNames"};
     return names.contains(name) || str::EndsWith(name, "Pass") || str::EndsWith(name, "Password") ||
            str::EndsWith(name, "Secret");
   }

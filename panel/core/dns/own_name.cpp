@@ -49,6 +49,13 @@ std::string HostIn(std::string address) {
   return address.substr(0, address.find_first_of(":/"));
 }
 
+/// Whether it is the administrators' zone, or lies in one. Customers decide themselves where their letters go.
+bool IsInAdministrators(std::string zone) {
+  StringVector names;
+  for (; !zone.empty(); str::GetWord(zone, '.')) names.push_back(zone);
+  return !tvo_db::GetCache()->Query("SELECT 1 FROM domain WHERE users IS NULL AND name IN (?)", names)->Eof();
+}
+
 /// Where people log in to the panel, and the panel to others. Only by SSH a host has to prove who it is: for HTTPS and
 /// FTPS, whoever leads its name elsewhere gets a certificate there.
 StringSet LoginHosts() {
@@ -67,14 +74,10 @@ StringSet LoginHosts() {
       addresses.insert(row->Str());
   StringSet hosts;
   for (const auto& address : addresses) hosts.insert(HostIn(address));
+  // In a customer's own domain he leads them where he likes.
+  for (const auto& host : str::Words(axo_cf::GetParam("OpenedNames")))
+    if (IsInAdministrators(host)) hosts.insert(host);
   return hosts;
-}
-
-/// Whether it is the administrators' zone, or lies in one. Customers decide themselves where their letters go.
-bool IsInAdministrators(std::string zone) {
-  StringVector names;
-  for (; !zone.empty(); str::GetWord(zone, '.')) names.push_back(zone);
-  return !tvo_db::GetCache()->Query("SELECT 1 FROM domain WHERE users IS NULL AND name IN (?)", names)->Eof();
 }
 
 TVO_MODULE(dnsownname, "dnsdomain") {

@@ -165,6 +165,31 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
   Sh("hostname server.example");
 }
 
+TEST_F(Save, ANameByWhichASuperAdministratorOpensThePanelIsNoCustomers) {
+  Sh("hostname web1; sbin/webgated 127.0.0.1 1500");  // as hosters' images call it
+  AddSite("opened.example", "'aliases=*.opened.example'");
+  const auto open = [](const std::string& host, const std::string& who) {
+    EXPECT_TRUE(
+        Soon("curl -ksS -H 'Host: " + host + ":1500' -d 'func=desktop&out=xml&authinfo=" + who + "' " + PanelUrl,
+             "<user name="));
+  };
+  const std::string root = std::string("root:") + RootPassword;
+  for (const char* host : {"Panel.hoster.example", "opened.example", "a.opened.example", "192.0.2.1"}) open(host, root);
+  open("hers.example", "bob:bob-secret");
+  EXPECT_TRUE(Soon("grep -x 'OpenedNames panel.hoster.example' etc/panvera.conf"));
+  const struct {
+    const char *fields, *outcome;
+  } cases[] = {{"su=eve name=panel.hoster.example", "web/servers_name"},
+               {"su=eve name=hoster.example 'aliases=*.hoster.example'", "web/servers_name"},
+               {"su=eve name=hoster.example", "saved"},
+               {"su=eve name=hers.example", "saved"},
+               {"su=bob name=b.opened.example aliases=a.opened.example", "saved"},
+               {"owner=eve name=panel.hoster.example", "saved"},
+               {"su=eve elid=panel.hoster.example aliases=a.panel.hoster.example", "saved"}};
+  for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
+  Sh("hostname server.example");
+}
+
 TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
   As("bob", "cd /var/www/bob/data && ln -s /etc out && echo mine >file && mkdir old && echo kept >old/index.html");
   const struct {

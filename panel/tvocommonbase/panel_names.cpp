@@ -1,0 +1,122 @@
+// The names of the server and its panel. A customer who had one would get the session of each administrator who follows
+// his link, for browsers send it to every port of a host.
+#include <libaxo/axonet_host.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvocommonbase/network.h>
+#include <tvocommonbase/private.h>
+#include <tvocommonbase/safethread.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+namespace tvo_api {
+namespace {
+
+using tvo_db::Sql;
+using tvopriv_helpers::logger;
+
+/// Hosters' images call a server just "web1", but people open its panel by a full name. So those are remembered by
+/// which a super administrator has come in; anybody else could keep others from their own names by it.
+constexpr char OpenedNames[] = "OpenedNames";
+
+/// Whether a site of that name, which can begin with "*.", gets what is sent to the host.
+bool Covers(const std::string& name, const std::string& host) {
+  return name == host || (name.starts_with("*.") && host.ends_with(name.substr(1)));
+}
+
+bool CoversAny(const std::string& name, const char* setting) {
+  return std::ranges::any_of(str::Words(str::Lower(axo_cf::GetParam(setting))),
+                             [&](const auto& host) { return Covers(name, host); });
+}
+
+/// Also one that a super administrator has given him since.
+bool IsCustomers(const std::string& host) {
+  StringVector sites = {host};
+  for (auto dot = host.find('.'); dot != host.npos; dot = host.find('.', dot + 1))
+    sites.push_back('*' + host.substr(dot));
+  const auto is_in = [](const char* list, const std::string& rows) {
+    return HasAction(list) && !tvo_db::GetCache()->Query("SELECT 1 FROM " + rows)->Eof();
+  };
+  return is_in("webdomain", Sql("webdomain_alias WHERE name IN (?)", sites)) ||
+         is_in("emaildomain", Sql("emaildomain WHERE name=?", host)) ||
+         is_in("domain", Sql("domain WHERE users IS NOT NULL AND name=?", host));
+}
+
+/// Mail programs connect to it, and his certificate has to name it.
+bool IsMailServerOfCustomer(const std::string& host) {
+  const std::string domain = host.starts_with("mail.") ? host.substr(5) : host;
+  return HasAction("emaildomain") &&
+         !tvo_db::GetCache()
+              ->Query(Sql("SELECT 1 FROM emaildomain WHERE secure_alias=? OR name=?", host, domain))
+              ->Eof();
+}
+
+bool IsKnown(const std::string& host) {
+  return IsServersName(host) || CoversAny(host, "ServerNameParam") || CoversAny(host, OpenedNames);
+}
+
+/// In a thread of its own: the page doesn't wait for the settings' file, nor fail with it.
+class Remember : public axo_thread::SafeThread {
+ public:
+  explicit Remember(const std::string& host) : host_(host) {}
+
+ private:
+  void Process() override {
+    if (host_.empty()) {  // the resolver may know a full name for the short one
+      axo_proc::Execute full({"timeout", "20", "hostname", "-f"}, axo_proc::Execute::OutPipe);
+      host_ = str::Trim(full.Str());
+    }
+    if (!test::Domain(host_) || IsKnown(host_) || IsCustomers(host_) || IsMailServerOfCustomer(host_)) return;
+    AXO_LOG(logger, INFO, "The panel is opened as '%s'", host_.c_str());
+    auto names = str::Split<StringSet>(axo_cf::GetParam(OpenedNames), " ");  // a page makes several requests at once
+    names.insert(host_);
+    axo_cf::SetParam(OpenedNames, str::Join(names, " "));
+  }
+
+  std::string host_;
+};
+
+struct EventOpened : GlobalEvent {
+  EventOpened() : GlobalEvent("opened_names", After, "") {}
+
+  void AfterAction(Session& ses) const override {
+    if (ses.conn.isInternal() || str::Int(ses.auth.real("level")) < axo_access::Super) return;
+    if (std::string host = ses.conn.env("SERVER_NAME"); test::Domain(host) && !IsKnown(host))
+      axo_thread::GetAutoThreadList().Start("", Remember(host));
+  }
+};
+
+TVO_MODULE(panel_names, "periodic") {
+  axo_cf::AddParam(OpenedNames, "");
+  new EventOpened;
+  axo_thread::GetAutoThreadList().Start("", Remember(""));
+}
+
+}  // namespace
+
+bool IsServersName(const std::string& name) {
+  // No domain ends in a number.
+  if (test::Const<test::Numeric>(name.substr(name.rfind('.') + 1))) return true;
+  return Covers(name, str::Lower(axo_net::GetHostName()));
+}
+
+bool IsPanelsName(const std::string& name) {
+  if (IsServersName(name) || CoversAny(name, "ServerNameParam")) return true;
+  return std::ranges::any_of(str::Words(axo_cf::GetParam(OpenedNames)),
+                             [&](const auto& host) { return Covers(name, host) && !IsCustomers(host); });
+}
+
+bool IsAbovePanelsName(const std::string& domain) {
+  const std::string below = "*." + domain;
+  return IsServersName(below) || CoversAny(below, "ServerNameParam");
+}
+
+bool HoldsPanelsName(const std::string& zone) {
+  return IsPanelsName(zone) || IsAbovePanelsName(zone);
+}
+
+}  // namespace tvo_api
