@@ -90,9 +90,27 @@ struct EventOpened : GlobalEvent {
   }
 };
 
+/// The part of a name that only a network of its own knows, as clouds and installers add it.
+bool IsKnownInsideOnly(const std::string& host) {
+  static const StringSet inner = {"home", "internal", "lan", "local", "localdomain", "localhost", "novalocal"};
+  return inner.contains(host.substr(host.rfind('.') + 1));
+}
+
+struct EventNoFullName : Event {
+  EventNoFullName() : Event("desktop", "no_full_name", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (ses.auth.level() < axo_access::Super || !HasAction("emaildomain")) return;
+    const std::string host = str::Lower(axo_net::GetHostName());
+    if (!test::Const<&test::Domain>(host) || IsKnownInsideOnly(host))
+      ses.NewBanner("no_full_name", Session::Banner::Warning).SetParam("value", host);
+  }
+};
+
 TVO_MODULE(panel_names, "periodic") {
   axo_cf::AddParam(OpenedNames, "");
   new EventOpened;
+  new EventNoFullName;
   axo_thread::GetAutoThreadList().Start("", Remember(""));
 }
 

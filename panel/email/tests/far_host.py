@@ -1,7 +1,9 @@
 """The rest of the world, for tests of signing. The servers end by themselves.
 
-  dns                  says on 127.0.0.1 where far.example takes its mail, and that nothing else exists
-  smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer;
+  dns                  says on 127.0.0.1 where far.example takes its mail, that 198.51.100.1 is here.example, and that
+                       nothing else exists
+  smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer, and
+                       the name by which he greets behind it;
                        /tmp/far.letters gets a line with the subject for each recipient; "refused" it doesn't take
   smtp old             the same, but fails when TLS begins
   verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name, also
@@ -21,9 +23,9 @@ class Dns(socketserver.BaseRequestHandler):
         query, reply = self.request
         end = query.index(b"\0", 12) + 1
         kind = struct.unpack("!H", query[end:end + 2])[0]
-        known = query[12:end].lower() == b"\3far\7example\0"
+        known = query[12:end].lower() in (b"\3far\7example\0", b"\0011\003100\00251\003198\7in-addr\4arpa\0")
         addresses = {1: socket.inet_aton("198.51.100.2"), 28: socket.inet_pton(socket.AF_INET6, "2001:db8::2")}
-        data = known and {**addresses, 15: b"\0\1\xc0\x0c"}.get(kind)
+        data = known and {**addresses, 12: b"\4here\7example\0", 15: b"\0\1\xc0\x0c"}.get(kind)
         answer = b"\xc0\x0c" + struct.pack("!HHIH", kind, 1, 60, len(data)) + data if data else b""
         head = struct.pack("!5H", 0x8580 if known else 0x8583, 1, bool(data), 0, 0)
         reply.sendto(query[:2] + head + query[12:end + 4] + answer, self.client_address)
@@ -35,6 +37,8 @@ class Smtp(socketserver.StreamRequestHandler):
         for line in self.rfile:
             if line.startswith(b"EHLO") and sys.argv[2:]:
                 self.wfile.write(b"250-STARTTLS\r\n")
+            if line.startswith((b"EHLO", b"HELO")):
+                name = line.split()[1]
             if line.startswith(b"STARTTLS"):
                 self.wfile.write(b"220 go on\r\n")
                 return
@@ -44,7 +48,7 @@ class Smtp(socketserver.StreamRequestHandler):
                 recipients.append(re.search(rb"<(.*?)>", line)[1])
             if line.startswith(b"DATA"):
                 self.wfile.write(b"354 go on\r\n")
-                sender = b"X-Peer: %s\r\n" % self.client_address[0].encode()
+                sender = b"X-Peer: %s %s\r\n" % (self.client_address[0].encode(), name)
                 message = sender + b"".join(iter(self.rfile.readline, b".\r\n"))
                 subject = re.search(rb"\nSubject: (\w*)", message)[1]
                 if subject == b"refused":
