@@ -62,7 +62,8 @@ void RemoveBanner(const std::string& prefix) {
 }
 
 void BannerDismiss::BeforeExecute(Session& ses) const {
-  if (GetBuild().machines && ses.auth.level() < axo_access::Admin) return;
+  // The function is open to strangers too, who must not take away what tells of failed backups.
+  if (ses.auth.level() < (GetBuild().machines ? axo_access::Admin : axo_access::User)) return;
   std::string id = ses.Param("id");
   if (id.starts_with("many")) str::GetWord(id, '_');
   if (IsKind(id)) RemoveBanner(id);

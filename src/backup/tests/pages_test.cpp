@@ -281,7 +281,10 @@ TEST_F(OldBackups, AreDeletedWithWhatNeedsThemAndTellHowTheyEnded) {
   EXPECT_THAT(Must("backup.errortext type=rpc object=query value=late url=ftp://far/kept"),
               HasSubstr("late (ftp://far/kept)"));
   Must("backup.finish backup=" + Inc);
-  EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("backup_success_night"));
+  InPanel("sbin/webgated 127.0.0.1 1500");
+  EXPECT_TRUE(Soon("curl -ksS " + PanelUrl + " -d func=dismiss -d id=backup_success -d out=xml", "<ok"));
+  EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("backup_success_night"))
+      << "a stranger has taken the notice away";
 
   Must("backups.delete sok=ok elid='" + Full + " 1'");
   EXPECT_EQ(Texts("backups", "/doc/elem[storage='here']/id"), "");
