@@ -797,6 +797,13 @@ void GuardHomes() {
   passable.SafeSet(path);
 }
 
+struct EventRound : tvo_api::Event {
+  EventRound() : Event("periodic", "homes", After, "") {}
+  void AfterExecute(tvo_api::Session&) const override {
+    CloseHomes(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
+  }
+};
+
 TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   tvo_api::AddFeature("user_has_shell");
   FindSecureGroup();
@@ -818,6 +825,7 @@ TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   tvo_api::OnUnfinished(account::NoteKind, std::bind_front(&LinuxInterface::Repair, server));
   new tvo_api::EventEntry("checkuid");
   new tvo_api::EventEntry("checkgid");
+  new EventRound;
   new KeepForDaemons("checkuid", "uid");
   new KeepForDaemons("checkgid", "gid");
   new EventUser("user");

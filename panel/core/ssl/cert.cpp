@@ -200,8 +200,14 @@ void CloseStore() try {
   AXO_LOG(sslcert::logger, ERROR, "Customers may read the keys of certificates: %s", error.what());
 }
 
+struct EventRound : tvo_api::Event {
+  EventRound() : Event("periodic", "certificates", After, "") {}
+  void AfterExecute(tvo_api::Session&) const override { CloseStore(); }
+};
+
 TVO_MODULE(sslcert, "") {
   CloseStore();
+  new EventRound;
   const auto list = std::make_shared<sslcert::SSLCertList>();
   sslcert::internal_ssllist = list.get();
   tvo_api::_RegisterComponent(list);

@@ -103,7 +103,7 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_EQ(InPanel(std::string("stat -c '%a %U:%G' ") + c.top).text, c.rights) << name;
   }
   InPanel("chmod -R 755 /var/www");
-  Restart();
+  Must("periodic");
   EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' abe").code, 0);
   EXPECT_EQ(InPanel("su -s /bin/sh -c 'touch /var/www/eve/data/own' eve").code, 0);
   Must("user.delete elid=eve");

@@ -144,9 +144,11 @@ TEST_F(Certs, AKillLeavesNoHalf) {
   Sh("cd /var/www/httpd-cert/ida; cp /root/ca/chain.crt shop.ca; cp /root/ca/a.key new.key");
   const std::string folder = "%2Fvar%2Fwww%2Fhttpd-cert%2Fida%2F";
   Sh("mkdir -p var/unfinished; printf '%s\\n' 'sslcert ida%25%23%25shop ca=" + folder +
-     "shop.ca' 'sslcert ida%25%23%25new key=" + folder + "new.key' >var/unfinished/1; chmod 755 /var/www/httpd-cert");
+     "shop.ca' 'sslcert ida%25%23%25new key=" + folder + "new.key' >var/unfinished/1");
   Restart();
   EXPECT_EQ(Files("ida"), "shop.crt shop.key");
+  Sh("chmod 755 /var/www/httpd-cert");
+  Must("periodic");
   EXPECT_EQ(Sh("stat -c %a /var/www/httpd-cert"), "200\n");
 }
 
