@@ -44,7 +44,7 @@ void Tell(Session& ses, const std::string& order, const std::string& name, const
     return;
   }
   // The last order holds: the solver of an older one would undo it.
-  for (const char* older : {"start", "stop", "restart", "notresponse"})
+  for (const char* older : {"start", "stop", "restart", "notresponse", "stopped"})
     if (tvo_api::HasProblem(ProblemOf(older), name)) tvo_api::DeleteProblem(ProblemOf(older), name);
 }
 

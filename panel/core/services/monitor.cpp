@@ -22,8 +22,9 @@ using services::monitoring::ServMonitor;
 using tvo_api::ProblemParams;
 using tvo_api::Session;
 
-constexpr char NotResponding[] = "services.notresponse.problem";
+constexpr char NotResponding[] = "services.notresponse.problem", StandsStill[] = "services.stopped.problem";
 constexpr int PatienceSeconds = 5;
+constexpr long UpgradeSeconds = 900;  // a package's upgrade stops its daemon too
 
 /// None for a service that isn't monitored, or is paused.
 std::optional<services::Service> WatchedEntry(const std::string& name) {
@@ -34,7 +35,7 @@ std::optional<services::Service> WatchedEntry(const std::string& name) {
 }
 
 struct Verdict {
-  enum { Well, Undecided, Down } state;
+  enum State { Well, Undecided, Down, Left } state;
   std::string words = {};
 };
 
@@ -46,6 +47,9 @@ Verdict Revive(const std::string& name) {
   if (condition == Condition::Changing) return {Verdict::Undecided};
   // An administrator has stopped it by other means, also for the next boot.
   if (condition == Condition::Inactive && !interface()->StartsAtBoot(name)) return {Verdict::Well};
+  // Or only for now: a database server that starts while he copies or repairs its files ruins them.
+  if (const auto stopped = interface()->StoppedFor(name))
+    return {*stopped < UpgradeSeconds ? Verdict::Undecided : Verdict::Left};
   // A probe takes seconds, in which an administrator may have stopped it.
   if (condition == Condition::Gone || !WatchedEntry(name)) return {Verdict::Well};
 
@@ -93,17 +97,22 @@ class ActionMonitor : public tvo_api::Action {
   }
 
   static void Report(const std::map<std::string, Verdict>& verdicts) {
+    Report(verdicts, Verdict::Down, NotResponding);
+    Report(verdicts, Verdict::Left, StandsStill);
+  }
+
+  static void Report(const std::map<std::string, Verdict>& verdicts, Verdict::State state, const char* problem) {
     StringSet cured;
-    tvo_api::GetProblems(NotResponding, cured);
+    tvo_api::GetProblems(problem, cured);
     for (const auto& [service, verdict] : verdicts) {
-      if (verdict.state != Verdict::Well) cured.erase(service);
-      if (verdict.state != Verdict::Down) continue;
-      tvo_api::RegisterProblem(NotResponding, service, tvo_api::ProblemWarning, 60)
+      if (verdict.state == state || verdict.state == Verdict::Undecided) cured.erase(service);
+      if (verdict.state != state) continue;
+      tvo_api::RegisterProblem(problem, service, tvo_api::ProblemWarning, 60)
           .add_param("service", service)
           .add_info(verdict.words)
           .Post();
     }
-    for (const auto& service : cured) tvo_api::DeleteProblem(NotResponding, service);
+    for (const auto& service : cured) tvo_api::DeleteProblem(problem, service);
   }
 };
 

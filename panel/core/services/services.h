@@ -5,6 +5,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
 /// The server's services: units of systemd without their ".service", or scripts of /etc/init.d.
@@ -73,6 +74,8 @@ class ServiceList {
 
   virtual Condition ConditionOf(const std::string& /*name*/) const { return Condition::Untold; }
   virtual bool StartsAtBoot(const std::string& /*name*/) const { return true; }
+  /// Seconds since somebody has stopped it. None when it runs, has crashed, or hasn't run since the boot.
+  virtual std::optional<long> StoppedFor(const std::string& /*name*/) const { return {}; }
   /// A word that changes with each start; empty where the manager has none.
   virtual std::string RunOf(const std::string& /*name*/) const { return {}; }
 

@@ -137,6 +137,21 @@ class SystemdServiceList : public services::ServiceList {
     return Execute({systemctl_, "-q", "is-enabled", "--", Unit(name)}, 0).Result() == 0;
   }
 
+  /// A crash makes a unit "failed"; what ends well has been told to.
+  std::optional<long> StoppedFor(const std::string& name) const override {
+    if (ConditionOf(name) != Condition::Inactive) return {};
+    const std::string ends =
+        Execute({systemctl_, "show", "-p", "ActiveExitTimestampMonotonic", "--value", "--", Unit(name), Instances(name)},
+                Execute::OutPipe)
+            .Str();
+    std::int64_t last = 0;  // microseconds
+    for (const auto& end : str::Split<StringVector>(ends, "\n")) last = std::max<std::int64_t>(last, str::Int64(end));
+    if (!last) return {};
+    timespec now{};
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec - last / 1'000'000;
+  }
+
   std::string RunOf(const std::string& name) const override {
     return str::Trim(
         Execute({systemctl_, "show", "-p", "InvocationID", "--value", "--", Unit(name)}, Execute::OutPipe).Str());

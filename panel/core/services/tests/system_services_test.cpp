@@ -91,10 +91,13 @@ TEST_F(SystemServicesTest, TheMonitorRestartsOnlyWhatFails) {
   EXPECT_TRUE(Soon("curl -sI http://127.0.0.1", "200"));
   EXPECT_TRUE(Soon(Row("postfix"), "state=started"));
 
-  InPanel("systemctl disable --now nginx");
-  Monitor();
-  EXPECT_THAT(InPanel(Row("nginx")).text, HasSubstr("state=stopped"));
-  InPanel("systemctl enable --now nginx");
+  // An administrator may be at work on its files.
+  for (const std::string stop : {"disable --now", "stop"}) {
+    InPanel("systemctl " + stop + " nginx");
+    Monitor();
+    EXPECT_THAT(InPanel(Row("nginx")).text, HasSubstr("state=stopped")) << stop;
+    InPanel("systemctl enable --now nginx");
+  }
 
   Must("services.suspend elid=nginx");
   Monitor();
