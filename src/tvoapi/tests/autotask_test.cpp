@@ -225,4 +225,11 @@ TEST(RootsCrontab, KeepsForeignLinesThroughManyStarts) {
   task::Schedule(job, "*/5 * * * *", "Job");
   axo_job::Commit();
   EXPECT_EQ(Shell("VISUAL=cat crontab -e 2>/dev/null").text, returns + entry);
+
+  // A server's image can have a table that the program hasn't written.
+  const std::string comments = "# one\n#0 3 * * * two\n# three\n# four\n";
+  WriteFile("/var/spool/cron/crontabs/root", comments);
+  task::Schedule(job, "*/5 * * * *", "Job");
+  axo_job::Commit();
+  EXPECT_EQ(Shell("crontab -l").text, comments + entry);
 }
