@@ -56,6 +56,18 @@ TEST_F(SystemPages, TheMainModuleTellsItsVersionAndSchedulesItsJobs) {
               HasSubstr("\n* * * * *\t" + testkit::PanelDir() + "/sbin/cron-panvera sbin/axoctl -m panvera periodic"));
 }
 
+TEST_F(SystemPages, AdministratorsAreToldOfADiskThatFillsUp) {
+  InPanel("mkdir -p /var/lib/docker; mount -t tmpfs -o size=1m none /var/lib/docker");
+  const std::string notice = "The disk at /var/lib/docker runs out of space: 8 % are left";
+  const std::pair<std::string, bool> cases[] = {{"700K", false}, {"940K", true}, {"700K", false}};
+  for (const auto& [taken, told] : cases) {
+    InPanel("truncate -s 0 /var/lib/docker/x; fallocate -l " + taken + " /var/lib/docker/x");
+    EXPECT_EQ(Call("disk.room").code, 0);
+    EXPECT_EQ(Call("-o xml problems").text.find(notice) != std::string::npos, told) << taken << Call("problems").text;
+  }
+  InPanel("umount /var/lib/docker");
+}
+
 TEST_F(SystemPages, OtherProgramsFindTheDatabaseFromAnyFolder) {
   EXPECT_EQ(Text(Ask("db.params"), "/doc/db"), testkit::PanelDir() + "/etc/panvera.db");
 }
