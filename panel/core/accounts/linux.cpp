@@ -417,7 +417,8 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
     }
   }
   const auto [code, output] = Run({"useradd", "-M", "-o", "-u" + str::Str(uid), "-d", user->Home, "-g" + str::Str(gid),
-                                   "-s", user->Shell, "-K", "SUB_UID_COUNT=0", "-K", "SUB_GID_COUNT=0", "--", name});
+                                   "-s", user->Shell, "-K", "SUB_UID_COUNT=0", "-K", "SUB_GID_COUNT=0", "-K",
+                                   "PASS_MAX_DAYS=-1", "--", name});
   try {
     if (code) AXO_LOG(logger, ERROR, "useradd returned %d: %s", code, output.c_str());
     if (code) throw axo_err::Error("user", "create", code == 4 && uid > 0 ? "busy" : "");
@@ -673,6 +674,22 @@ void LinuxInterface::EndChanges(const StringSet& noted) {
   }
 }
 
+/// Earlier versions left it to the server's settings how long a password lasts. With an old one a user's jobs no longer run,
+/// and FTP refuses him, while he has no way to notice why.
+void LetPasswordsLast() {
+  const tvo_api::Fix fix("passwords_that_last", true);
+  if (!fix) return;
+  StringSet ageing;
+  setspent();
+  while (const spwd* entry = getspent())
+    if (entry->sp_max >= 0 && entry->sp_max < 99999) ageing.insert(entry->sp_namp);
+  endspent();
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  for (const auto& name : ageing)
+    if (user->Name.Lookup(name) && user->Level == account::User && sys_user::HasAccount(user))
+      Run({"chage", "-M", "-1", "--", name});
+}
+
 /// Deletes an account that the server has kept when its user was deleted.
 class UserLeft : public tvo_api::Problem {
  public:
@@ -834,6 +851,7 @@ TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   MakeLeftWork();
   axo_cf::SetPathDefault("DefaultShell", "/bin/bash");
   sys_user::interface()->DoCache();
+  LetPasswordsLast();
 }
 
 }  // namespace

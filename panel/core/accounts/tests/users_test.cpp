@@ -216,6 +216,18 @@ TEST_F(UserTest, IsNotDeletedByHalves) {
   EXPECT_THAT(Traces("daemon"), HasSubstr("daemon:x"));
 }
 
+// Cron and FTP refuse whoever has an old one, and he is never asked for another.
+TEST_F(UserTest, HasAPasswordThatLasts) {
+  InPanel("cp /etc/login.defs /root; sed -i 's/^PASS_MAX_DAYS.*/PASS_MAX_DAYS 90/' /etc/login.defs");
+  Must("user.edit sok=ok name=ole passwd=secret1");
+  InPanel("cp /root/login.defs /etc");
+  EXPECT_EQ(InPanel("getent shadow ole | cut -d: -f5").text, "\n");
+
+  InPanel("chage -M 90 ole; sed -i /passwords_that_last/d var/fixlist_panvera");
+  Restart();
+  EXPECT_EQ(InPanel("getent shadow ole | cut -d: -f5").text, "\n");
+}
+
 TEST_F(UserTest, GainsNothingByAnEditThatFails) {
   ASSERT_EQ(Call("user.edit sok=ok name=ivy passwd=secret1").code, 0);
   Break("sbin/chpasswd");
