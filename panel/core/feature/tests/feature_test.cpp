@@ -62,6 +62,7 @@ TEST_F(FeatureTest, AFailedChangeOfServerBringsTheOldOneBack) {
   Calls();
   EXPECT_THAT(Send("ftp", "packagegroup_ftp=ftpb"), Not(HasSubstr("failed")));
   EXPECT_EQ(Daemons(), "7022=ftpb");
+  EXPECT_EQ(InPanel("systemctl is-active chores.timer").text, "active\n");
   EXPECT_EQ(Calls(), "feature.check pkg-ftpa\nfeature.check pkg-ftpb\nftp.reconfigure []\n");
 }
 

@@ -78,6 +78,14 @@ for name in back front ftpa ftpb; do
   daemon $name
 done
 for name in lang-lib lang-back tool store; do deb $name; done
+# One has chores that need no set-up.
+units=$shop/src/ftpb/lib/systemd/system
+mkdir -p $units
+printf '[Service]\nExecStart=true\n' >$units/chores.service
+printf '[Timer]\nOnCalendar=yearly\n[Install]\nWantedBy=timers.target\n' >$units/chores.timer
+cat >>$shop/src/ftpb/DEBIAN/postinst <<'EOF'
+[ ! -d /run/systemd/system ] || { systemctl -q enable chores.timer && deb-systemd-invoke start chores.timer; }
+EOF
 deb lang 'Depends: lang-lib'
 deb ftpa-extra 'Depends: ftpa'
 deb tool-user 'Depends: tool'

@@ -7,5 +7,7 @@ if [ -z "${PANVERA_KEEP_DOWN-}" ]; then
 fi
 # A package that is being removed may stop its daemon. systemd fails to stop one that it has never heard of.
 [ "$1" != --quiet ] || shift
+# Packages' own chores, such as the rotation of logs, would otherwise begin with the next boot.
+case $1 in *.timer) exit 0 ;; esac
 [ ! -d /run/systemd/system ] || systemctl -q is-active "$1" || exit 101
 [ "$(dpkg-query -W -f '${db:Status-Want}' "${DPKG_MAINTSCRIPT_PACKAGE-dpkg}")" = deinstall ] || exit 101
