@@ -52,7 +52,8 @@ System::System(const Packages& packages) {
   const std::string script = SourceDir() + "/tests/kit/system.sh";
   std::string layer;
   if (!packages.installed.empty() || !packages.offered.empty())
-    layer = Line(Quote(script) + " layer " + Quote(packages.installed) + " " + Quote(packages.offered));
+    // ./run gives each server nftables. This machine may never have seen it.
+    layer = Line(Quote(script) + " layer " + Quote(packages.installed + " nftables") + " " + Quote(packages.offered));
   // Systems that share a control group see each other's processes in a unit of the same name.
   group_ = Line("mktemp -d " + ControlGroup() + "/system.XXXXXX");
   const std::string members = group_ + "/cgroup.procs", log = WorkDir() + "/system.log";
