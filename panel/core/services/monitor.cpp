@@ -48,8 +48,11 @@ Verdict Revive(const std::string& name) {
   // An administrator has stopped it by other means, also for the next boot.
   if (condition == Condition::Inactive && !interface()->StartsAtBoot(name)) return {Verdict::Well};
   // Or only for now: a database server that starts while he copies or repairs its files ruins them.
-  if (const auto stopped = interface()->StoppedFor(name))
+  if (const auto stopped = interface()->StoppedFor(name)) {
+    // The panel itself stops PHP-FPM when no site needs it.
+    if (name.find("fpm") != name.npos) return {Verdict::Well};
     return {*stopped < UpgradeSeconds ? Verdict::Undecided : Verdict::Left};
+  }
   // A probe takes seconds, in which an administrator may have stopped it.
   if (condition == Condition::Gone || !WatchedEntry(name)) return {Verdict::Well};
 
