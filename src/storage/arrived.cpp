@@ -62,6 +62,16 @@ void RemoveCut(const std::string& user, const std::string& folder, const StringS
   RunOn({"rm", "-f", "--"}, user, folder, files);
 }
 
+void MakeWay(const std::string& user, const std::string& folder, const StringSet& links) {
+  constexpr char script[] = R"sh(for link; do
+  link=./$link page=$link/webstat/index.html
+  [ ! -L "$link" ] && [ -d "$link" ] && [ -z "$(find "$link" ! -type d ! -path "$page" -print -quit)" ] || continue
+  rm -f "$page"
+  find "$link" -depth -type d -delete
+done)sh";
+  RunOn({"sh", "-c", script, "sh"}, user, folder, links);
+}
+
 void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists) {
   // The first line is "3 V1798492501 N4 G...": the next letter gets number 4. No box gets a letter each second, so what
   // a clock shows is higher than all before, also after several restores.

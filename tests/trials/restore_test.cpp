@@ -109,7 +109,8 @@ TEST_F(RestoreTrial, TheStorageAndItsPasswordAreEnough) {
   const std::string home = str::Trim(Sh("getent passwd amy | cut -d: -f6"));
   Sh("cd " + home + R"(; mkdir -p album email/amy.example/box/.maildir/new; echo old | tee album/{gone,changed,kept}
 printf 'Subject: kept\n\nHello\n' >email/amy.example/box/.maildir/new/1; ln -s /etc/shadow album/link
-chown -hR amy: album email; mysql amy_my -e 'CREATE TABLE t (n INT); INSERT INTO t VALUES (7)'
+mkdir releases; mv www/elsewhere releases/5; ln -s ../releases/5 www/elsewhere
+chown -hR amy: album email releases www; mysql amy_my -e 'CREATE TABLE t (n INT); INSERT INTO t VALUES (7)'
 su postgres -c "psql amy_pg -c 'CREATE TABLE t AS SELECT 8 AS n'")");
   ASSERT_TRUE(Soon("sbin/axoctl -m panvera domain su=amy", " signed "));
   const auto objects = [] {

@@ -325,14 +325,18 @@ class Way {
           "now, or somebody has changed it in the storage. Download the files, look at them, and put in place what is "
           "good");
     constexpr std::size_t most = 10'000;  // he can make a million
-    StringSet links;
+    StringSet links, folders;
     const StringVector dates = backup_.DatesOf([&](std::string_view line) {
       const std::string_view path = StoredBackup::PathOf(line);
       if (!wanted(path)) return false;
-      if (links.size() < most && StoredBackup::TypeOf(line) == "dir" && IsLink(path))
+      const std::string_view type = StoredBackup::TypeOf(line);
+      if (links.size() < most && type == "dir" && Stands(path, S_IFLNK))
         links.insert(backup2::DecodeFileName(std::string(path)));
+      if (folders.size() < most && type == "link" && Stands(path, S_IFDIR))
+        folders.insert(backup2::DecodeFileName(std::string(path)));
       return true;
     });
+    backup2::MakeWay(job_.name, place_, folders);
     // A folder takes the place of a link: what lies behind that is something else, and stays as it is.
     if (!links.empty() && !keeps_ && std::ranges::all_of(dates, [&](const auto& date) { return Damage(date).empty(); }))
       backup2::RemoveCut(job_.name, place_, links);
@@ -351,12 +355,13 @@ class Way {
     backup2::BackupReport(job_.user, job_.owner).SaveMetadataReport(doubt, "/", "file");
   }
 
-  /// Whether a link stands there now. That of a home itself stays, and so do the server's: an undo brings back what was
-  /// behind them.
-  bool IsLink(std::string_view path) const {
+  /// Whether a file of that type stands there now. A home that is a link stays one, and so do the server's: an undo
+  /// brings back what was behind them.
+  bool Stands(std::string_view path, mode_t type) const {
     struct stat info {};
     const std::string live = axo_file::ConcatPath(place_, backup2::DecodeFileName(std::string(path)));
-    return job_.user != "root" && path != "data" && lstat(live.c_str(), &info) == 0 && S_ISLNK(info.st_mode);
+    return job_.user != "root" && path != "data" && lstat(live.c_str(), &info) == 0 &&
+           (info.st_mode & S_IFMT) == type;
   }
 
   void FilesOf(const std::string& date, const Wanted& wanted, const std::string& umask) {

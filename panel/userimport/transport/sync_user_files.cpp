@@ -141,6 +141,7 @@ int SyncUserFiles::Result() {
   ssh.SetTimeout(Silence);
   if (axo_file::Exists(NamesFile(user_))) CleanUp(ssh);
   const backup2::MoreRoom room(user_);
+  MakeWay(ssh);
   const auto letters = ListLetters(ssh);
   std::string excluded;
   for (const std::string& path : excluded_) excluded += " --exclude=" + axo_proc::Escape("./" + path);
@@ -190,6 +191,23 @@ axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
   }
   write();
   return list;
+}
+
+void SyncUserFiles::MakeWay(axo_rpc::SSH& ssh) const {
+  constexpr int most = 1'000'000;  // the other server may name the same links for ever
+  const std::string home = target_.directory.empty() ? axo_user::GetHome(user_) : target_.directory;
+  StringSet folders;
+  ssh.Execute(AsUser("find . -type l -print"));
+  auto& names = ssh.Out();
+  char path[PATH_MAX];
+  for (int i = 0; i < most && names.getline(path, sizeof path); ++i)
+    if (axo_file::Info(axo_file::ConcatPath(home, path), axo_file::NoFollow | axo_file::IgnoreMissed).IsDir())
+      folders.insert(path);
+  if (!names.eof()) {
+    names.clear();
+    Break(ssh);
+  }
+  backup2::MakeWay(user_, home, folders);
 }
 
 std::string SyncUserFiles::AsUser(const std::string& command) const {

@@ -44,6 +44,8 @@ class SyncUserFiles {
   /// `letters` is a file with the names of those that are here already.
   int Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite, const std::string& letters);
   axo_file::safe::File ListLetters(axo_rpc::SSH& ssh) const;
+  /// For links that will come.
+  void MakeWay(axo_rpc::SSH& ssh) const;
   /// Removes what isn't whole of the copying that these tell of. Returns what both sides have complained of.
   std::string CleanUp(axo_rpc::SSH& ssh) const;
   /// A shell line for the other side.

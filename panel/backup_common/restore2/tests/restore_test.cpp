@@ -150,6 +150,20 @@ echo 2026-01-05 data/site >list; echo 2026-01-04 root/etc/x >roots)sh"),
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
 }
 
+/// The panel has made a folder for the site meanwhile, and who has files in one keeps them.
+TEST_F(RestoreTest, ASiteThatIsALinkComesBackAsOne) {
+  EXPECT_EQ(Run(R"sh(
+mkdir -p home/data/releases/5; echo page >home/data/releases/5/page; cd home/data
+for site in shop full; do ln -s releases/5 $site; done; cd ../..; chown -hR nobody home; save nobody F 2026-01-04 home data
+rm -r home/data/*; mkdir -p home/data/{shop/cgi-bin,full}; echo new >home/data/full/page; chown -R nobody home)sh"),
+            "");
+  Restore("--user nobody --date 2026-01-04 --present completed", {Place("home"), Place("home")});
+  EXPECT_EQ(Run("cat home/data/{shop,full}/page"), "page\nnew\n");
+  Restore("--user nobody --date 2026-01-04", {Place("home")});
+  EXPECT_EQ(Run("cat home/data/{shop,full}/page; readlink home/data/shop"), "page\nnew\nreleases/5\n");
+  EXPECT_THAT(Report(), HasSubstr("name=\"full\""));
+}
+
 /// Mail programs take a letter for the one that had its number before.
 TEST_F(RestoreTest, NewLettersGetNoNumberThatWasInUse) {
   EXPECT_EQ(Run(R"sh(

@@ -147,6 +147,7 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
       "mkdir -p etc var homes/old/.mail homes/old/logs homes/old/www homes/new/logs homes/new/www && cd homes/old && "
       "echo new >www/page && echo hidden >.mail/letter && echo old >logs/access && ln -s /etc/shadow link && "
       "touch -- '-rf' && chmod 751 www/page && chmod 700 ../new && "
+      "ln -s page www/site && mkdir -p ../new/www/site/cgi-bin && "
       "cd ../new && echo old >www/page && echo live >logs/access && cd ../.. && chown -R games homes && "
       "chown root homes/new/logs homes/new/logs/access && chmod o+x . ..");
   const auto copy = [](bool overwrite) {
@@ -163,8 +164,8 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   EXPECT_THAT(testkit::ReadFile("homes/new/dovecot-uidlist"), testing::ContainsRegex("^3 V7 N[2-9]........ Gff"))
       << "until the mail domain leads here more letters come there";
   EXPECT_EQ(
-      Shell("cd homes/new && cat www/page .mail/letter logs/access; readlink link; ls -- -rf; stat -c %a%U .").text,
-      "old\nhidden\nlive\n/etc/shadow\n-rf\n700games\n");
+      Shell("cd homes/new && cat www/page .mail/letter logs/access; readlink link www/site; ls -- -rf; stat -c %a%U .").text,
+      "old\nhidden\nlive\n/etc/shadow\npage\n-rf\n700games\n");
   testkit::Must(
       "cd homes && mkdir -p old/box/.sieve new/box/.sieve && echo discard >old/box/.dovecot.sieve && "
       "echo keep >new/box/.dovecot.sieve && chown -R games old/box new/box");
