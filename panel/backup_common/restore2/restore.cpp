@@ -360,8 +360,7 @@ class Way {
   bool Stands(std::string_view path, mode_t type) const {
     struct stat info {};
     const std::string live = axo_file::ConcatPath(place_, backup2::DecodeFileName(std::string(path)));
-    return job_.user != "root" && path != "data" && lstat(live.c_str(), &info) == 0 &&
-           (info.st_mode & S_IFMT) == type;
+    return job_.user != "root" && path != "data" && lstat(live.c_str(), &info) == 0 && (info.st_mode & S_IFMT) == type;
   }
 
   void FilesOf(const std::string& date, const Wanted& wanted, const std::string& umask) {

@@ -197,7 +197,9 @@ void SyncUserFiles::MakeWay(axo_rpc::SSH& ssh) const {
   constexpr int most = 1'000'000;  // the other server may name the same links for ever
   const std::string home = target_.directory.empty() ? axo_user::GetHome(user_) : target_.directory;
   StringSet folders;
-  ssh.Execute(AsUser("find . -type l -print"));
+  std::string stays = " -path ./" + Logs;
+  for (const std::string& each : excluded_) stays += " -o -path " + axo_proc::Escape("./" + each);
+  ssh.Execute(AsUser("find . '('" + stays + " ')' -prune -o -type l -print"));
   auto& names = ssh.Out();
   char path[PATH_MAX];
   for (int i = 0; i < most && names.getline(path, sizeof path); ++i)

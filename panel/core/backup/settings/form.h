@@ -42,8 +42,8 @@ constexpr const char* Limits[] = {"full_count", "daily_count", "size_limit"};
 bool ChoosesStorage(const tvo_api::Session& ses);
 /// "local" for "stype_local".
 std::string GetStorageType(const std::string& word);
-/// Suggests half of the free disk space, as long as backups have no place yet and are to stay on this server. Where some
-/// lie already, nothing: they may need more.
+/// Suggests half of the free disk space, as long as backups have no place yet and are to stay on this server. Where
+/// some lie already, nothing: they may need more.
 void SetSizeLimit(tvo_api::Session& ses, const std::string& storage, const std::string& path);
 
 /// Whether each line is a path that doesn't begin with a slash.

@@ -164,7 +164,8 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   EXPECT_THAT(testkit::ReadFile("homes/new/dovecot-uidlist"), testing::ContainsRegex("^3 V7 N[2-9]........ Gff"))
       << "until the mail domain leads here more letters come there";
   EXPECT_EQ(
-      Shell("cd homes/new && cat www/page .mail/letter logs/access; readlink link www/site; ls -- -rf; stat -c %a%U .").text,
+      Shell("cd homes/new && cat www/page .mail/letter logs/access; readlink link www/site; ls -- -rf; stat -c %a%U .")
+          .text,
       "old\nhidden\nlive\n/etc/shadow\npage\n-rf\n700games\n");
   testkit::Must(
       "cd homes && mkdir -p old/box/.sieve new/box/.sieve && echo discard >old/box/.dovecot.sieve && "
