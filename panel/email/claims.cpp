@@ -173,7 +173,15 @@ struct CheckImported : tvo_api::Action {
   }
 };
 
-/// Whether it is one of the large services. No archive or other server is believed that such a domain is a customer's.
+TVO_MODULE(email_imported, "email problems periodic") {
+  if (!tvo_api::HasAction("emaildomain")) return;
+  axo_cf::AddParam(Period, "720");
+  new CheckImported;
+  periodic::RegisterAction("emaildomain.imported", "", Period);
+}
+
+}  // namespace
+
 bool IsForEverybody(const std::string& domain) {
   static const auto services = str::Split<StringSet>(
       "126.com 163.com aol.com att.net bellsouth.net bk.ru bluewin.ch btinternet.com comcast.net cox.net fastmail.com "
@@ -188,15 +196,6 @@ bool IsForEverybody(const std::string& domain) {
       " ");
   return services.contains(domain);
 }
-
-TVO_MODULE(email_imported, "email problems periodic") {
-  if (!tvo_api::HasAction("emaildomain")) return;
-  axo_cf::AddParam(Period, "720");
-  new CheckImported;
-  periodic::RegisterAction("emaildomain.imported", "", Period);
-}
-
-}  // namespace
 
 void RefuseMailOfOthers(const Session& ses, const std::string& name) {
   const bool by_admin = tvo_api::AnswersForAdmin(ses);

@@ -13,6 +13,9 @@ namespace tvopriv_email {
 /// is locked: it can take some seconds.
 void RefuseMailOfOthers(const tvo_api::Session& ses, const std::string& name);
 
+/// Whether it is one of the large services. No archive or other server is believed that such a domain is a customer's.
+bool IsForEverybody(const std::string& domain);
+
 /// For a new domain. When its mail goes elsewhere a week later, or in any week from then on, "Problems" says so.
 void NoteNew(const email::Domain& domain);
 

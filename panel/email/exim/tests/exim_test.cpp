@@ -235,6 +235,20 @@ TEST_F(MailTest, AServerWithoutAFullNameGreetsWithThatOfItsAddress) {
   Sh("systemctl stop far far-dns");
 }
 
+// Hosters close port 25.
+TEST_F(MailTest, ProblemsTellWhenNoMailGetsOut) {
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; printf 'Subject: stays\n\n' | sendmail -odq you@gmx.de");
+  ASSERT_TRUE(Soon("dig +short gmx.de MX", "gmx.de"));
+  Must("emaildomain.way_out");
+  EXPECT_THAT(Must("problems"), HasSubstr("can't leave"));
+  Sh("systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
+  ASSERT_TRUE(Soon("ip netns exec outside ss -Hltn", ":25"));
+  Must("emaildomain.way_out");
+  EXPECT_THAT(Must("problems"), Not(HasSubstr("can't leave")));
+  Sh("exim4 -qff; systemctl stop far far-dns");
+}
+
 // A stranger chooses to whom they go.
 TEST_F(MailTest, AutomaticAnswersToASilentHostKeepNoQueueWaiting) {
   AddDomain("quiet.example");
