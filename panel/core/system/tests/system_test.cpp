@@ -68,6 +68,18 @@ TEST_F(SystemPages, AdministratorsAreToldOfADiskThatFillsUp) {
   InPanel("umount /var/lib/docker");
 }
 
+TEST_F(SystemPages, AdministratorsAreToldThatRootsPasswordEndsHisJobs) {
+  const std::string cure = "chage -M -1 -d $(date +%F) root";
+  for (const char* cause : {"chage -M 90 -d $(date -d '-80 days' +%F) root", "chage -d 0 root"}) {
+    InPanel(cause);
+    Restart();
+    EXPECT_THAT(Call("problems").text, HasSubstr(cure)) << cause;
+    InPanel(cure);
+    EXPECT_EQ(Call("root.password").code, 0);
+    EXPECT_THAT(Call("problems").text, Not(HasSubstr(cure)));
+  }
+}
+
 TEST_F(SystemPages, OtherProgramsFindTheDatabaseFromAnyFolder) {
   EXPECT_EQ(Text(Ask("db.params"), "/doc/db"), testkit::PanelDir() + "/etc/panvera.db");
 }
