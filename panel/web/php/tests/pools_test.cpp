@@ -139,8 +139,9 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   Must("user.resume elid=eve");
   ASSERT_TRUE(Answers(page, "Run by eve"));
   const std::string tidy = "$(crontab -l | grep phpmasters | cut -f2)";
-  Sh("chmod -R 755 /var/www/php-fpm");
+  Sh("chmod -R 777 /var/www/php-fpm");
   EXPECT_TRUE(Soon(tidy + "; ! pgrep -u eve"));
+  EXPECT_EQ(Sh("find /var/www/php-fpm -perm -2"), "") << "customers may write there";
   const std::string sessions = "/var/www/eve/data/bin-tmp";
   As("eve", "rm -r " + sessions);
   ASSERT_TRUE(Answers(page, "Run by eve"));
