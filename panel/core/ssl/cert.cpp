@@ -195,7 +195,7 @@ void Repair(std::string name, StringMap facts) {
 // After an administrator's "chmod -R 755 /var/www" every customer could read all keys for good.
 void CloseStore() try {
   const axo_file::Info store(sslcert::StoreRoot, axo_file::IgnoreMissed);
-  if (!store.IsMissed() && store.GetAttrs().mode() & 04) axo_file::Attrs(0200).Set(sslcert::StoreRoot);
+  if (!store.IsMissed() && store.GetAttrs().mode() & 04) axo_file::Attrs(0200).SafeSet(sslcert::StoreRoot);
 } catch (const axo_err::Error& error) {
   AXO_LOG(sslcert::logger, ERROR, "Customers may read the keys of certificates: %s", error.what());
 }
