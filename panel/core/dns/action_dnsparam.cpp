@@ -40,7 +40,7 @@ const struct {
   bool is_list;
   bool proves = false;  // by it an authority could take somebody for the owner of a new domain
 } settings[] = {{"subdom", "DefaultARecords", IsOwnHost, true},
-                {"email", "DomainContact", IsContact, false},
+                {"email", "DomainContact", IsContact, false, true},
                 {"ns", "NameServers", OfHost<&test::SubDomain>, true, true},
                 {"mx", "MailServers", OfHost<&test::SrvRecordTarget>, true, true},
                 {"nsips", "NsIps", test::Or<&test::Ip, &test::Net>, true},

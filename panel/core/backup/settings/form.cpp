@@ -123,15 +123,15 @@ BackupToken WithoutSecrets(BackupToken token) {
   return token.SetParam("token", id + "::" + rest);
 }
 
-/// The storage can be seen, but not changed.
-void LockStorage(Session& ses) {
+/// All can be seen but the secrets, and nothing changed.
+void LockAll(Session& ses) {
   const std::string form = "/doc/metadata/form";
   for (const std::string name : {"arch_password", "secret_amazon", "password", "auth_type", "passwd", "fmasterkey"})
     ses.xml.RemoveNodes(form + "/page/field[@name='" + name + "']");
-  ses.xml.RemoveNodes(form + "/page/field[starts-with(@name, 'code')]");
-  for (const auto& input : ses.xml.GetNodes(form + "/field/input | " + form +
-                                            "/page[not(@name='amount' or @name='excluded')]/field/*[@name]"))
+  ses.xml.RemoveNodes(form + "/page/field[starts-with(@name, 'code') or @name='rescan']");
+  for (const auto& input : ses.xml.GetNodes(form + "/field/input | " + form + "/page/field/*[@name]"))
     for (const char* prop : {"required", "setvalues"}) input.SetProp("readonly", "yes").DropProp(prop);
+  if (const auto page = ses.xml.GetNode(form)) page.SetProp("nosubmit", "yes");
 }
 
 void AddStorage(Session& ses, const BackupToken& token) {
@@ -213,7 +213,7 @@ void ActionBackupSettings::Get(Session& ses, const std::string&) const {
     ses.xml.RemoveNodes("/doc/metadata/form/field[@name='only_super']");
   } else {
     now.token = WithoutSecrets(now.token);
-    LockStorage(ses);
+    LockAll(ses);
   }
   // After backups were switched off, what lies there is as large as that limit, and half of what it leaves is less.
   if (!now.user && !HasBackup() && now.size_limit.empty()) {

@@ -206,13 +206,9 @@ void SwitchOn(Session& ses, const Choice& now) {
   Choice next = now;
   next.size_limit = GetSizeLimit(ses, now.size_limit);
   next.count_limit = GetCountLimit(ses, now.count_limit);
-  if (ChoosesStorage(ses)) {
-    ScheduleBackups();
-    next.token = ReadToken(ses, GetStorageType(ses.Param("storage_type")), now.token);
-    if (!now.user) KeepClaim(now.token, next.token);
-  } else if (!now.token) {
-    return Store(ses, now, next);
-  }
+  ScheduleBackups();
+  next.token = ReadToken(ses, GetStorageType(ses.Param("storage_type")), now.token);
+  if (!now.user) KeepClaim(now.token, next.token);
 
   // Each looks only for what it has itself.
   const bool moved = !(now.token == next.token && next.token == now.token);
@@ -244,12 +240,14 @@ void ActionBackupSettings::Set(Session& ses, const std::string&) const {
   // "backup2.rescan" asks for this alone.
   if (ses.conn.isInternal() && ses.Checked("rescan") && !ses.Has("enabled"))
     return StartCopyServer(now, now, ListFolder(now), true);
+  // What is kept, and what is left out, holds for the backups of the server itself, too.
+  if (!ChoosesStorage(ses)) throw axo_err::Access("function", name());
   tvo_api::RequireAllSeen(ses);
   if (ses.Checked("take_over"))
     for (const char* limit : Limits)
       if (!ses.Has(limit)) ses.SetParam(limit, "");
   if (now.token) tvo_api::KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
-  if (ses.Checked("enabled") || !ChoosesStorage(ses))
+  if (ses.Checked("enabled"))
     SwitchOn(ses, now);
   else
     SwitchOff(ses, now);

@@ -108,7 +108,7 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   EXPECT_TRUE(Refused(Record("own.test", "rtype=dname name=own.test. domain=x.own.test. su=ann"), words));
   EXPECT_TRUE(Refused("dnsparam.fixall domains=own.test ns=ns.evil." + low, words));
   // Nor do domains that are made later begin so.
-  for (const std::string setting : {"ns=ns.evil.", "mx=mx.evil.", "default_spf=any"})
+  for (const std::string setting : {"ns=ns.evil.", "mx=mx.evil.", "default_spf=any", "email=me@evil.example"})
     EXPECT_TRUE(Refused("dnsparam sok=ok " + setting + low, "New domains get")) << setting;
   Must("dnsparam sok=ok 'mx=mail mail' subdom='www ftp mail smtp pop'" + low);
   EXPECT_TRUE(Answers("panel.own.test A", "192.0.2.9"));

@@ -285,7 +285,7 @@ TEST_F(BackupSettingsTest, ACustomersStorageIsNeverAFolderOfThisServer) {
   EXPECT_THAT(Sh("cat var/fixlist_panvera"), HasSubstr("close_folders"));
 }
 
-TEST_F(BackupSettingsTest, OnlySuperAdministratorsChooseTheServersStorage) {
+TEST_F(BackupSettingsTest, OnlySuperAdministratorsChangeHowTheServerIsSaved) {
   Must(
       "backup2.settings sok=ok enabled=on storage_type=stype_ftp url=192.0.2.1 username=keeper "
       "password=keeper-secret path_ftp=panel arch_password=closed full_count=3");
@@ -295,10 +295,13 @@ TEST_F(BackupSettingsTest, OnlySuperAdministratorsChooseTheServersStorage) {
   EXPECT_THAT(shown, HasSubstr("<url>192.0.2.1</url>"));
   for (const auto& secret : StringVector{"keeper-secret", "closed", storage})
     EXPECT_THAT(shown, Not(HasSubstr(secret)));
-  Must(Local + "path_local=/srv/all arch_password= full_count=4 exclude_files=tmp su=rad");
-  Must("backup2.settings sok=ok enabled=off daily_count=2 su=rad");
+  // By these the server's own backups would go, or be empty.
+  EXPECT_NE(Call("backup2.settings sok=ok full_count=1 exclude_files=etc su=rad").code, 0);
+  EXPECT_NE(Call(Local + "path_local=/srv/all arch_password= su=rad").code, 0);
+  Must("backup2.rescan su=rad");
   EXPECT_EQ(Setting("BackupToken"), storage);
-  EXPECT_EQ(Setting("BackupCountLimit") + Sh("cat etc/panvera_backup2.exclude"), "4:2tmp");
+  EXPECT_THAT(Setting("BackupCountLimit") + Sh("cat etc/panvera_backup2.exclude 2>&1 || true"),
+              testing::AllOf(testing::StartsWith("3"), Not(testing::EndsWith("etc"))));
   Must("admin.delete elid=rad");
 }
 
