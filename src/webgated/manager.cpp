@@ -39,7 +39,8 @@ std::string SocketPath(const std::string& name) {
 
 /// Whether requests from outside may go to that manager.
 bool ManagerExists(const std::string& name) {
-  if (name == "core") return true;
+  // Where other managers are installed it can't run: each request of a stranger's would start it in vain, every second.
+  if (name == "core") return !axo_file::Exists("bin/index");
   // With a slash it would be a second name for a manager, and one by which its core could be started again.
   if (name.ends_with(".adm") || name.find('/') != std::string::npos) return false;
   struct stat info {};

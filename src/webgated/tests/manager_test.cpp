@@ -132,6 +132,7 @@ TEST(Manager, IsStartedWhenItDoesNotRun) {
   EXPECT_THAT(Front::Get("/panvera"), StartsWith("HTTP/1.1 423 "));
   testkit::WriteFile("etc/webgated_errpage/manager_panvera.html", "Moving to a new server");
   EXPECT_THAT(Front::Get("/panvera"), AllOf(StartsWith("HTTP/1.1 500 "), EndsWith("Moving to a new server")));
-  for (const char* path : {"/panvera.adm", "/none", "/api2/panvera", "/api2/none/x", "/manager/../panvera", "/a/b"})
+  for (const char* path :
+       {"/core", "/panvera.adm", "/none", "/api2/panvera", "/api2/none/x", "/manager/../panvera", "/a/b"})
     EXPECT_THAT(Front::Get(path), StartsWith("HTTP/1.1 404 ")) << path;
 }
