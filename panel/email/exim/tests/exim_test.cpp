@@ -45,6 +45,26 @@ TEST_F(MailTest, WhoeverGuessesAddressesFillsNoLog) {
   EXPECT_THAT(InPanel(Swaks("x@guessed.example", "long", "--helo $(printf %0256d 1)")).text, HasSubstr("at most 255"));
 }
 
+TEST_F(MailTest, AdministratorsHearOfWhoeverSendsSpam) {
+  AddDomain("stolen.example");
+  AddBox("ann@stolen.example");
+  AddBox("quiet@stolen.example");
+  Sh("echo 'ManyLettersAnHour 3' >>etc/panvera.conf");
+  // A customer's folder can't put a line about his neighbour into the log.
+  Sh(R"sh(runuser -u bob -- bash -c 'folder=/tmp/bob/$'"'\n$(date -d tomorrow +'%F %T') 1 by eve for 9 from x'"'
+    mkdir -p "$folder" /tmp/bob/uploads && cd "$folder" && echo | sendmail far@elsewhere.example
+    cd /tmp/bob/uploads && for i in 1 2 3; do echo | sendmail far@elsewhere.example; done')sh");
+  ASSERT_TRUE(Sent("a@elsewhere.example,b@elsewhere.example,c@elsewhere.example", "x", LoggedIn("ann@stolen.example")));
+  ASSERT_TRUE(Sent("a@elsewhere.example", "x", LoggedIn("quiet@stolen.example")));
+  Must("email.senders");
+  const std::string problems = Must("problems");
+  for (const char* told : {"name of bob letters went to 4 recipients", "most of them from /tmp/bob/uploads. ",
+                           "name of ann@stolen.example letters went to 3", "from 198.51.100.2. "})
+    EXPECT_THAT(problems, HasSubstr(told));
+  EXPECT_THAT(problems, Not(testing::ContainsRegex("name of (eve|quiet)")));
+  Sh("sed -i /ManyLetters/d etc/panvera.conf");
+}
+
 TEST_F(MailTest, NoCustomerHandsFilesToTheDaemon) {
   InPanel(R"sh(runuser -u bob -- timeout 9 python3 -c "import array, socket
 for _ in range(30):
