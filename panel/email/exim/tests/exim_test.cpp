@@ -63,6 +63,12 @@ TEST_F(MailTest, AdministratorsHearOfWhoeverSendsSpam) {
     EXPECT_THAT(problems, HasSubstr(told));
   EXPECT_THAT(problems, Not(testing::ContainsRegex("name of (eve|quiet)")));
   Sh("sed -i /ManyLetters/d etc/panvera.conf");
+
+  // As the README tells.
+  EXPECT_TRUE(
+      Soon("(cd /var/spool/exim4/input && grep -rlxE -e '--?auth_id (bob|.*@stolen.example)' . | "
+           "sed 's|.*/||; s|-H$||' | xargs -r exim4 -Mrm); exim4 -bpc",
+           "0\n"));
 }
 
 TEST_F(MailTest, NoCustomerHandsFilesToTheDaemon) {
