@@ -11,7 +11,7 @@ using testing::Not;
 
 class Zones : public dnskit::DnsTest {
  protected:
-  static void SetUpTestSuite() { NameServer("bind", {.installed = "nftables", .offered = dnskit::Debs}); }
+  static void SetUpTestSuite() { NameServer("bind", {.offered = dnskit::Debs}); }
 
   static void Shell(const std::string& line) {
     const auto result = InPanel(line);
