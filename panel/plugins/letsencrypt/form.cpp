@@ -5,6 +5,7 @@
 #include <plugins/letsencrypt/letsencrypt.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -47,7 +48,10 @@ struct Domain {
 
   StringVector Names(const Session& ses) const {
     StringVector names = OwnNames(user, kind, name);
-    DropServersNames(ses, cert->Eof() ? "" : cert->Aliases.AsString(), names);
+    std::string held = cert->Eof() ? "" : cert->Aliases.AsString();
+    // Installers call a server just "mail". Its full name is then also the one by which mail programs ask for the domain.
+    if (kind == Mail && !tvo_api::IsAbovePanelsName(name)) held += " mail." + name;
+    DropServersNames(ses, held, names);
     return names;
   }
 

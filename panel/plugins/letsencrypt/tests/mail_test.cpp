@@ -23,6 +23,9 @@ TEST_F(Neighbours, MailServersShowIt) {
   AddSite("bobs.example", "aliases=alias.example");
   Must("emaildomain.edit sok=ok name=post.example owner=bob");
   Point("post.example mail.post.example");
+  // The server is called "mail", and its administrator has opened the panel by its full name.
+  Sh("echo 'OpenedNames mail.post.example' >>etc/panvera.conf");
+  Restart();
   Must(Order("@post.example"));
   ASSERT_TRUE(Marked("post.example_mail_le", "letsencrypt"));
   for (const std::string port : {"993", "465"})
