@@ -49,7 +49,7 @@ struct Domain {
   StringVector Names(const Session& ses) const {
     StringVector names = OwnNames(user, kind, name);
     std::string held = cert->Eof() ? "" : cert->Aliases.AsString();
-    // Installers call a server just "mail". Its full name is then also the one by which mail programs ask for the domain.
+    // A server can be called just "mail". Its full name is then also the one by which mail programs ask for the domain.
     if (kind == Mail && !tvo_api::IsAbovePanelsName(name)) held += " mail." + name;
     DropServersNames(ses, held, names);
     return names;
