@@ -192,13 +192,18 @@ bool Cf::Rest(const std::string& end) {
   data_.StartRead();
   const size_t start = data_.Peek().pos;
   conf::Value value;
-  bool quote_first = false, quote_last = false;
+  bool quote_first = false, quote_last = false, is_over = false;
   for (bool found = false; !found && !data_.IsLineEnd(); data_.input.GetToken()) {
     const Token& next = data_.Peek();
     const bool quote = data_.IsQuote(next);
-    if (IsGap(next) && !quote) continue;
+    if (IsGap(next) && !quote) {
+      // A comment with a line end inside. Scripts read some files by their lines, and would take one in there for a
+      // setting: no value goes on behind it, and so none can bring it.
+      is_over |= value.IsHere() && next.text.find('\n') < next.text.size() - 1;
+      continue;
+    }
     found = !end.empty() && !quote && next.text == end;
-    if (found) continue;
+    if (found || is_over) continue;
     if (!value.IsHere()) {
       value.begin = next.pos;
       quote_first = quote;

@@ -91,6 +91,26 @@ TEST_F(Config, ChangesReachTheFileAndGoWithTheirRequest) {
   EXPECT_EQ(axo_cf::GetPath("p"), "");
 }
 
+// Root's scripts read the file by its lines.
+TEST_F(Config, NoValueBringsLinesOfItsOwn) {
+  axo_cf::AddParam("Mail", "");
+  const auto group = axo_cf::Main().Get<axo_cf::Group>();
+  group->Create("1");
+  group->Name.Set("Sales");
+  group->Post();
+  const std::string before = ReadFile("etc/m.conf"), line = "\npath program /tmp/x\n";
+  for (const std::string& value :
+       {"a /*" + line + "*/ b", "/*" + line + "*/ b", "a /*" + line + "*/", "a" + line + "b", "\"a" + line + "b\""}) {
+    EXPECT_EQ(Caught([&] { axo_cf::SetParam("Mail", value); }), "value value") << value;
+    EXPECT_EQ(Caught([&] { axo_cf::SetPath("ifconfig", value); }), "value value") << value;
+    const auto changed = axo_cf::Main().Get<axo_cf::Group>();
+    changed->Find("1");
+    changed->DefaultUser.Set(value);
+    EXPECT_EQ(Caught([&] { changed->Post(); }), "value DefaultUser") << value;
+    EXPECT_EQ(ReadFile("etc/m.conf"), before);
+  }
+}
+
 TEST_F(Config, OthersChangesCountFromTheNextRequest) {
   WriteFile("etc/m.conf", "LongRequest 1\n");
   for (const char* value : {"22", "333"}) {
