@@ -208,7 +208,7 @@ class SlaveServers : public tvo_api::StdListAction {
     const std::string url = str::Trim(sent("url", slave->Url)), user = str::Trim(sent("username", slave->UserName));
     const std::string password = sent("password", slave->Password);
     if (HostOf(url).empty()) throw axo_err::Value("url", url);
-    if (user.empty() || user.find_first_of("@:") != user.npos) throw axo_err::Value("username", user);
+    if (user.empty() || user.find_first_of("@:\r\n") != user.npos) throw axo_err::Value("username", user);
     // The stored password goes only to the address for which it was given: at another port anybody may listen.
     if (password.empty() || (ses.Param("password").empty() && url != slave->Url.AsString()))
       throw axo_err::Value("password", "");

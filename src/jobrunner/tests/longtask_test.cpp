@@ -97,7 +97,7 @@ TEST_F(LongTaskTest, RunsItsProgramAndTellsHowItEnded) {
     stat -L -c %F /dev/stdin >>out/env; (ls /proc/$$/fd >out/fds); wc -l <out/fds >>out/env
     echo trouble; echo more >&2; exit $1)");
   for (const std::string code : {"0", "3"}) {
-    LongTask(show, code, "q").SetParams({code, "", "a b\n--option"}).SetEnv("SECRET", "tell-nobody").Start(kNow);
+    LongTask(show, code, "q").SetParams({code, "", "a b", "--option"}).SetEnv("SECRET", "tell-nobody").Start(kNow);
     EXPECT_TRUE(IsRuning(show, code, "q"));
     EXPECT_EQ(Mode("var/run/q/show." + code), 0600);
     ASSERT_TRUE(Soon([&] { return !IsRuning(show, code, "q"); }));
@@ -295,7 +295,8 @@ TEST_F(LongTaskTest, RefusesWhatWouldRunAsSomethingElse) {
     const char* what;
     std::function<void()> start;
   } cases[] = {
-      {"a section in a parameter", [] { LongTask("p", "", "").SetParam("a\n[environment]\nA=b").Start(kNow); }},
+      {"a section for a parameter", [] { LongTask("p", "", "").SetParams({"[environment]", "A=b"}).Start(kNow); }},
+      {"a second parameter", [] { LongTask("p", "", "").SetParam("a\n--option").Start(kNow); }},
       {"a second variable", [] { LongTask("p", "", "").SetEnv("A", "b\nLD_PRELOAD=x").Start(kNow); }},
       {"a way out by the id", [] { LongTask("p", "/../../../etc/x", "").Start(kNow); }},
       {"two names in the queue's list", [] { LongTask("p", "a\nb", "q").Start(kNow); }},

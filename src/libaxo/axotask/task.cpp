@@ -36,18 +36,17 @@ bool IsWorkedOn(const std::string& queue, const std::string& running) {
   return false;
 }
 
-/// The runner cuts the content into lines: a value must not look like several of them, or like the name of a section.
+/// The runner cuts the content into lines: a second one would be another argument, an option of root's programs, say.
 /// The error does not repeat the value, which may be a secret.
 void CheckLine(const char* what, const std::string& value) {
   if (value.find('\n') != std::string::npos) throw axo_err::Value(what, "line feed");
 }
 
-void CheckLines(const char* what, const std::string& value) {
-  for (const char* section : {"[params]", "[environment]", "[result]"}) {
-    if (("\n" + value + "\n").find("\n" + std::string(section) + "\n") != std::string::npos) {
-      throw axo_err::Value(what, section);
-    }
-  }
+/// Nor must an argument look like the name of a section.
+void CheckParam(const std::string& value) {
+  CheckLine("longtask_param", value);
+  if (value == "[params]" || value == "[environment]" || value == "[result]")
+    throw axo_err::Value("longtask_param", value);
 }
 
 }  // namespace
@@ -89,7 +88,7 @@ LongTask& LongTask::SetDepend(const std::string& name) {
 std::string LongTask::GetContent() const {
   CheckLine("longtask_name", name_);
   for (const std::string& depend : depend_) CheckLine("longtask_depend", depend);
-  for (const std::string& param : params_) CheckLines("longtask_param", param);
+  for (const std::string& param : params_) CheckParam(param);
   for (const auto& [name, value] : env_) CheckLine("longtask_env", name + value);
 
   const auto lines = [](const std::string& before, const auto& items, const std::string& separator) {

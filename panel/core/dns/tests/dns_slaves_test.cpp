@@ -137,6 +137,10 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   EXPECT_TRUE(this->Refused("slaveserver.edit su=rad sok=ok url=https://192.0.2.2:8443/panvera elid=root@" + Url,
                             "enter the password"));
 
+  // The second line would be another option of root's program.
+  EXPECT_TRUE(this->Refused("slaveserver.edit su=rad sok=ok nocheck=on password=x 'username=x\n--manager' url=" + Url,
+                            "The name can't be empty"));
+
   // As if it had been set up anew.
   ASSERT_EQ(this->InPanel("sed -i 's|sha256//...|sha256//new|' etc/known_panels").code, 0);
   const std::string again = "slaveserver.edit sok=ok username=root url=" + Url + " password=" + this->RootPassword;
