@@ -785,10 +785,16 @@ void TakeFurtherNumbers() try {
 
 // After an administrator's "chmod -R 755" customers could read each other's passwords and letters for good.
 void CloseHomes(const std::string& path) try {
+  // After a 777 they could put a link to any file in the place of a log, which root opens.
+  const auto keep_out = [](const std::string& folder, const axo_file::Attrs& attrs) {
+    if (attrs.owner() == 0 && attrs.mode() & 02) axo_file::Attrs(attrs.mode() & ~026).SafeSet(folder);
+  };
+  keep_out(path, axo_file::Info(path).GetAttrs());
   for (axo_file::Dir homes(path); homes.Read();) {
     const auto home = homes.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     if (home.IsMissed() || !home.IsDir()) continue;
     const auto attrs = home.GetAttrs();
+    if (homes.name() == "httpd-logs" || homes.name().starts_with("php-")) keep_out(homes.FullName(), attrs);
     // An administrator's ACL for another customer shows as the group's rights, but lets no owner write.
     if (attrs.group() == SecureGroup && (attrs.mode() & 0210) == 0210)
       axo_file::Attrs(attrs.mode() & 0701).SafeSet(homes.FullName());

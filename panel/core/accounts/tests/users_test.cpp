@@ -102,8 +102,9 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' " + name).code, 0) << name;
     EXPECT_EQ(InPanel(std::string("stat -c '%a %U:%G' ") + c.top).text, c.rights) << name;
   }
-  InPanel("chmod -R 755 /var/www");
+  InPanel("mkdir -p /var/www/httpd-logs && chmod -R 777 /var/www");
   Must("periodic");
+  EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2").text, "") << "customers may write there";
   EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' abe").code, 0);
   EXPECT_EQ(InPanel("su -s /bin/sh -c 'touch /var/www/eve/data/own' eve").code, 0);
   Must("user.delete elid=eve");
