@@ -68,7 +68,7 @@ case $1 in
   --tidy)
     # An administrator's "chmod -R 755 /var/www" keeps the web server out, and his 777 lets everybody in. The folders come
     # first: where customers may write, one could put a link to any file of root's in a socket's place.
-    find ${sockets%/*} $sockets -maxdepth 0 -type d -perm -2 -exec chmod o-w {} \; 2>/dev/null || true
+    find ${sockets%/*} $sockets -maxdepth 0 -type d -perm -2 -exec chmod go-w {} \; 2>/dev/null || true
     find $sockets -type d ! -user root -prune -o -type s ! -perm 660 -exec chmod 660 {} + 2>/dev/null || true
     # Quickly, for a request that comes meanwhile has only ten seconds. The second place is that of older kernels' servers.
     cd /sys/fs/cgroup
