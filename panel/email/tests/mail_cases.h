@@ -275,6 +275,18 @@ TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
   Sh("systemctl stop far far-dns");
 }
 
+// No SPF record names the server's IPv6 address, and it seldom has a name: others refuse for good what comes from there.
+TEST_F(MailTest, ALetterThatIsToComeAgainLaterDoesNotComeByIPv6AtOnce) {
+  if (server.software == "sendmail") return;
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
+  ASSERT_TRUE(Soon("ip netns exec outside ss -Hltn", ":25"));
+  Sh("printf 'Subject: again\n\n' | sendmail you@far.example");
+  ASSERT_TRUE(Soon("cat /tmp/far.again"));
+  EXPECT_THAT(Sh("sleep 1; cat /tmp/far.again; mailq"), AllOf(HasSubstr("198.51.100.1"), HasSubstr("you@far.example")));
+  Sh("systemctl stop far far-dns");
+}
+
 /// A line of shell, with its ";".
 inline std::string RunQueue() {
   if (server.software == "postfix") return "postqueue -f; sleep 3; ";
