@@ -36,6 +36,8 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
   mysql_options(server_.get(), MYSQL_SET_CHARSET_NAME, "utf8mb4");
   // Otherwise any server could ask for files of this machine.
   mysql_options(server_.get(), MYSQL_OPT_LOCAL_INFILE, &no);
+  // Since MariaDB 11.4 the library would go to no server elsewhere, or in a container, that has no certificate.
+  mysql_options(server_.get(), MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &no);
   const auto [host, port] = axo_db::SplitHost(params.host);
   // "localhost" means the socket, unless a port says that another server is meant.
   if (port != 0) mysql_options(server_.get(), MYSQL_OPT_PROTOCOL, &tcp);
