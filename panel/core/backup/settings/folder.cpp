@@ -9,6 +9,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
+#include <libaxo/axotask.h>
 #include <storage/storage_mark.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
@@ -25,6 +26,7 @@ axo_log::Module logger("main", "panvera");
 const std::string Lists = "var/backup/panvera", Param = "server";
 /// The id of a folder that isn't used until its note is back, or the settings are saved again.
 const std::string Lost = "none";
+constexpr char IdFile[] = "etc/panvera_backup2.server";
 constexpr char Gone[] = "backup2_folder_lost", Taken[] = "backup2_folder_taken";
 
 /// Another server may begin its night in the same second.
@@ -41,13 +43,13 @@ std::string Machine() {
 
 /// The storage knows the id as soon as it is written there, whatever becomes of this request: it isn't a part of it.
 ServerMark ThisServer() {
-  const std::string path = "etc/panvera_backup2.server", machine = Machine();
+  const std::string machine = Machine();
   static std::mutex alone;
   const std::lock_guard section(alone);
-  const std::string known = axo_file::ReadAny(path), id = str::CGetWord(known, '\n');
+  const std::string known = axo_file::ReadAny(IdFile), id = str::CGetWord(known, '\n');
   if (!id.empty() && known == id + machine) return {id, axo_net::GetHostName()};
   const std::string fresh = str::hex::Encode(str::Random(16));
-  axo_file::Replace(path, fresh + machine);
+  axo_file::Replace(IdFile, fresh + machine);
   return {fresh, axo_net::GetHostName()};
 }
 
@@ -153,6 +155,11 @@ void ForgetLists(const std::string& folder) {
 
 void AddStorageCheck() {
   new ActionCheckFolder;
+  // A copy of a server, such as one for tests, would delete what the first one has stored until its first night.
+  const std::string known = axo_file::ReadAny(IdFile);
+  if (known.empty() || known == str::CGetWord(known, '\n') + Machine()) return;
+  axo_task::LongTask task("sbin/axoctl", "backup2.storage", "backup2");
+  task.SetParams({"-m", "panvera", "backup2.storage"}).Start(axo_task::AtCommit | axo_task::Reenter);
 }
 
 }  // namespace backup2

@@ -19,7 +19,7 @@ void KeepClaim(const BackupToken& old, BackupToken& token);
 /// files of programs at work, and those of the server that a restore has replaced.
 void ForgetLists(const std::string& folder);
 
-/// Registers "backup2.storage", with which each night begins.
+/// Registers "backup2.storage", with which each night begins, and the first start of a server's copy.
 void AddStorageCheck();
 
 }  // namespace backup2

@@ -152,8 +152,8 @@ TEST_F(BackupSettingsTest, AFolderHoldsTheBackupsOfOneServer) {
 
   // This is a copy of another server, with all that it had.
   Sh("sed -i '2s/^/other/' etc/panvera_backup2.server");
-  Must("backup2.storage");
-  EXPECT_THAT(Setting("BackupToken"), HasSubstr("path=" + own + "/SERVER-"));
+  Restart();
+  EXPECT_TRUE(Soon("grep BackupToken etc/panvera.conf", "path=" + own + "/SERVER-"));
 
   // In some containers nothing can be read that tells the server from its copies.
   Sh("mv /etc/machine-id /etc/away; mkdir /etc/machine-id");
