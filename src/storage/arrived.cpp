@@ -65,7 +65,8 @@ void RemoveCut(const std::string& user, const std::string& folder, const StringS
 void MakeWay(const std::string& user, const std::string& folder, const StringSet& links) {
   constexpr char script[] = R"sh(for link; do
   link=./$link page=$link/webstat/index.html
-  [ ! -L "$link" ] && [ -d "$link" ] && [ -z "$(find "$link" ! -type d ! -path "$page" -print -quit)" ] || continue
+  [ ! -L "$link" ] && [ -d "$link" ] || continue
+  [ -z "$(find "$link" '(' -name cur -o ! -type d ! -path "$page" ')' -print -quit)" ] || continue
   rm -f "$page"
   find "$link" -depth -type d -delete
 done)sh";

@@ -13,7 +13,8 @@ namespace backup2 {
 void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files);
 
 /// Removes those that are folders without files of his, as their owner. The panel makes one for each site, and tar
-/// would leave it where a link comes that leads to the site's present version.
+/// would leave it where a link comes that leads to the site's present version. Those of mailboxes stay: who has moved
+/// them to another disk has a link there that may lead nowhere now.
 void MakeWay(const std::string& user, const std::string& folder, const StringSet& links);
 
 /// The same for Dovecot's lists of letters that have come out of a backup: new letters get higher numbers than any that

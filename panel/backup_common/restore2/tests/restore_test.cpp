@@ -154,13 +154,16 @@ echo 2026-01-05 data/site >list; echo 2026-01-04 root/etc/x >roots)sh"),
 TEST_F(RestoreTest, ASiteThatIsALinkComesBackAsOne) {
   EXPECT_EQ(Run(R"sh(
 mkdir -p home/data/releases/5; echo page >home/data/releases/5/page; cd home/data
-for site in shop full; do ln -s releases/5 $site; done; cd ../..; chown -hR nobody home; save nobody F 2026-01-04 home data
-rm -r home/data/*; mkdir -p home/data/{shop/cgi-bin,full}; echo new >home/data/full/page; chown -R nobody home)sh"),
+for site in shop full; do ln -s releases/5 $site; done; ln -s /disk2/mail email; cd ../..; chown -hR nobody home
+save nobody F 2026-01-04 home data
+rm -r home/data/*; mkdir -p home/data/{shop/cgi-bin,full,email/box/.maildir/{cur,new,tmp}}
+echo new >home/data/full/page; chown -R nobody home)sh"),
             "");
   Restore("--user nobody --date 2026-01-04 --present completed", {Place("home"), Place("home")});
   EXPECT_EQ(Run("cat home/data/{shop,full}/page"), "page\nnew\n");
   Restore("--user nobody --date 2026-01-04", {Place("home")});
   EXPECT_EQ(Run("cat home/data/{shop,full}/page; readlink home/data/shop"), "page\nnew\nreleases/5\n");
+  EXPECT_EQ(Run("ls home/data/email"), "box\n") << "nothing may be where the link leads, and no letter would arrive";
   EXPECT_THAT(Report(), HasSubstr("name=\"full\""));
 }
 
