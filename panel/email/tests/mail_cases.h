@@ -284,6 +284,12 @@ TEST_F(MailTest, ALetterThatIsToComeAgainLaterDoesNotComeByIPv6AtOnce) {
   Sh("printf 'Subject: again\n\n' | sendmail you@far.example");
   ASSERT_TRUE(Soon("cat /tmp/far.again"));
   EXPECT_THAT(Sh("sleep 1; cat /tmp/far.again; mailq"), AllOf(HasSubstr("198.51.100.1"), HasSubstr("you@far.example")));
+  if (server.software == "exim") {
+    // Networks of its own, as for containers, are no way out by IPv4: then the other address counts.
+    Sh("ip route del default; printf 'Subject: again\n\n' | sendmail you@far.example");
+    EXPECT_TRUE(Soon("cat /tmp/far.again", "2001:db8::1"));
+    Sh("ip route add default via 192.0.2.2");
+  }
   Sh("systemctl stop far far-dns");
 }
 
