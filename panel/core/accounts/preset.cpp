@@ -9,6 +9,7 @@
 #include <tvoapi/filter.h>
 #include <tvoapi/unsent.h>
 #include <tvoapi/userrights.h>
+#include <tvoapi/xmlcache.h>
 #include <tvocommonbase/common_functions.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
@@ -148,20 +149,23 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
   Filter filter_;
 };
 
+// A call that makes a user from a preset, and names no limits, means those of the preset.
+void TakeLimits(Session& ses) {
+  const std::string name = ses.Param("preset");
+  if (name.empty() || name == Custom || account::SendsLimits(ses)) return;
+  const auto preset = tvo_db::GetCache()->Get<tvo_db::Preset>();
+  preset->AssertByName(name);
+  tvo_api::KeepUnsent(ses, [&](Session& form) { tvo_limit::GetLimits(preset, form, false); });
+}
+
 /// Offers the presets in the form of a user, and fills it in when one is chosen.
 class EventUserEdit : public tvo_api::Event {
  public:
   EventUserEdit() : Event("user.edit", "preset", After, "") {}
 
-  // A call that makes a user from a preset, and names no limits, means those of the preset. Somebody who is there keeps
-  // his: others could take PHP from his sites, or lead them to another version.
+  // Somebody who is there keeps his limits: others could take PHP from his sites, or lead them to another version.
   void BeforeExecute(Session& ses) const override {
-    const std::string name = ses.Param("preset");
-    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || name.empty() || name == Custom || account::SendsLimits(ses))
-      return;
-    const auto preset = tvo_db::GetCache()->Get<tvo_db::Preset>();
-    preset->AssertByName(name);
-    tvo_api::KeepUnsent(ses, [&](Session& form) { tvo_limit::GetLimits(preset, form, false); });
+    if (ses.IsSubmitted() && ses.Param("elid").empty()) TakeLimits(ses);
   }
 
   void AfterExecute(Session& ses) const override {
@@ -187,6 +191,18 @@ class EventUserEdit : public tvo_api::Event {
       if (str::StartsWith(value.Name(), "limit_") && !filled.insert(value.Name()).second) value.Unlink();
     }
     ses.GetNode("backup").SetContent(str::OnOff(preset->Backup));
+  }
+};
+
+/// In the wizard the limits also decide whether a site, a mail domain and an FTP account are made along with the user.
+struct EventUserAdd : tvo_api::Event {
+  EventUserAdd() : Event("user.add", "preset", Before, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    if (!ses.IHas("sok") || ses.Has("snext") || ses.Has("sback")) return;  // a page has the limits in its fields
+    ses.xml.GetRoot().AppendChild(tvo_api::GetMetadata("user.edit").GetRoot());
+    TakeLimits(ses);
+    ses.xml.RemoveNodes("/doc/metadata");
   }
 };
 
@@ -228,6 +244,7 @@ class ActionRestore : public tvo_api::Action {
 TVO_MODULE(preset, "tvolimit") {
   new ActionPreset;
   new EventUserEdit;
+  new EventUserAdd;
   new EventBackup;
   new ActionRestore;
   common_functions::FixPresetBackup();

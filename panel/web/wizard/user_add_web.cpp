@@ -34,7 +34,6 @@ void MakeSite(Session& ses, const std::string& application) {
                   {{"owner", ses.Param("name")},
                    {"name", site},
                    {"aliases", tvopriv_action_webdomain::DefaultAliases(site)},
-                   {"ipsrc", "manual"},
                    {"ipaddrs", ses.Param("webdomain_ip")},
                    {"email", "webmaster@" + site},
                    {"cgi", ses.Param("limit_cgi")},

@@ -38,3 +38,9 @@ TEST_F(Wizard, MakesNoSiteUnaskedAndNoUserWhenHisSiteFails) {
               HasSubstr("taken.example"));
   Sh("getent passwd fay gil && ! getent passwd hal");
 }
+
+TEST_F(Wizard, MakesAUserWithHisSiteInOneCall) {
+  Must("preset.edit sok=ok name=gold limit_webdomains=");
+  Must("user.add sok=ok name=ivy passwd=secret1 preset=gold webdomain=on webdomain_name=ivy.example");
+  EXPECT_THAT(Must("webdomain su=ivy"), HasSubstr("ivy.example"));
+}
