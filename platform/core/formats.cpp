@@ -60,7 +60,8 @@ class JsonFormat : public OutputFormat {
     document[reply.GetRoot().Name()] = Value(reply.GetRoot());
     Json::StreamWriterBuilder builder;
     builder["indentation"] = "";
-    builder["emitUTF8"] = true;
+    // As they are, the bytes of a single name in another encoding would make the whole answer unreadable.
+    builder["emitUTF8"] = false;
     std::unique_ptr<Json::StreamWriter>(builder.newStreamWriter())->write(document, &out);
   }
 
