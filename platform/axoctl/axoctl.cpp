@@ -145,7 +145,7 @@ extern "C" int tvomain(int argc, char** argv) {
         axo_client::Local(call.manager, "axoctl").Query("func=" + str::url::Encode(call.func), call.params);
     if (const auto rows = answer.elems()) PrintRows(rows);
     PrintValues(answer.xml.GetRoot());
-    return 0;
+    return answer.xml.GetNode("/doc/warning/error") ? 1 : 0;  // of several rows, some have failed
   } catch (const axo_err::Error& error) {
     std::fprintf(stderr, "%s\n", Words(call.manager, error).c_str());
     return 1;

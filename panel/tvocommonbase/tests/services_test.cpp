@@ -244,6 +244,7 @@ TEST_F(ServicesTest, DeletesSitesAsTheCallerAndTellsOfEachFailure) {
   EXPECT_THAT(Call(confirm + "'stuck, two'").text,
               AllOf(HasSubstr("<warning elid=\"stuck\""), HasSubstr("groupfail_delete")));
   EXPECT_EQ(Calls(), "bob deletes one on\nbob deletes two on\n");
+  EXPECT_EQ(Call("webdomain.delete.confirm sok=ok su=bob 'elid=stuck, two'").code, 1) << "not all is done";
 }
 
 TEST_F(ServicesTest, OnlyWhoMayHaveDatabasesSeesTheirWebInterface) {
