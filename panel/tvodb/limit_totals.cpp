@@ -19,7 +19,7 @@ UserUsages GetTotals(const std::set<int>& users) {
   const auto user = cache->Get<tvo_db::User>();
   UserUsages totals;
   std::map<const CountsAll*, UsedByUser> counted;
-  const auto row = cache->Query("SELECT users, name, value FROM userprops WHERE value NOT IN ('', 'on', 'off')");
+  const auto row = cache->Query("SELECT users, name, value FROM userprops WHERE value NOT IN ('on', 'off')");
   for (; !row->Eof(); row->Next()) {
     const int id = row->AsInt(0);
     const std::string name = row->AsString(1);

@@ -160,8 +160,9 @@ TEST_F(SystemPages, NoRequestRemovesAnotherFileThanASnapshot) {
 TEST_F(SystemPages, UsageIsSummedOverUsers) {
   InPanel("printf 3 > var/db");
   ASSERT_EQ(Call("user.edit sok=ok name=bob passwd=secretbob1 limit_db=5").code, 0);
+  ASSERT_EQ(Call("user.edit sok=ok name=carl passwd=secretcarl1 limit_db=").code, 0);
   const auto all = Ask("adminstat");
-  EXPECT_EQ(Text(all, "/doc/elem[key='limit_db']/usages_used"), "6");
+  EXPECT_EQ(Text(all, "/doc/elem[key='limit_db']/usages_used"), "9") << "also of who has no limit";
   EXPECT_EQ(Text(all, "/doc/elem[key='limit_db']/usages_total"), "15");
   EXPECT_EQ(Text(all, "/doc/elem[key='limit_memory']/units"), "mib");
   const auto details = Ask("adminstat.details elid=limit_memory");
