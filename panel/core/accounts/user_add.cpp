@@ -2,6 +2,7 @@
 #include <core/accounts/user_add.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/xmlcache.h>
 
@@ -91,6 +92,14 @@ class ActionUserAdd : public Wizard {
   }
 };
 
+/// "Bob" is made as "bob", and the further steps have to find him.
+struct EventName : tvo_api::Event {
+  EventName() : Event("user.add", "name", Before, "") {}
+  void BeforeExecute(Session& ses) const override {
+    if (std::string name = ses.Param("name"); test::UnixUserName(name)) ses.SetParam("name", name);
+  }
+};
+
 class ActionUserAddFinish : public Wizard {
  public:
   ActionUserAddFinish() : Wizard("user.add", "user.add.finish", axo_access::AccessReseller, After, "user.add.user") {}
@@ -101,6 +110,7 @@ class ActionUserAddFinish : public Wizard {
 
 TVO_MODULE(user_add, "user axo:last") {
   new ActionUserAdd;
+  new EventName;
   new ActionUserAddFinish;
   new tvo_api::ActionUserAddInfo("user.add", "user.add.addinfo", axo_access::AccessReseller, Wizard::After,
                                  "user.add.user");
