@@ -8,6 +8,7 @@
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/stdconfig_file.h>
 #include <tvoapi/unfinished.h>
+#include <tvoapi/unfinished_later.h>
 #include <tvoapi/userconf_file.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/userrights/store.h>
@@ -158,26 +159,35 @@ void ForMemberships(const std::string& user, Change change) {
     if (groups->members.Find(user)) change(*groups);
 }
 
-const char Memberships[] = "user.groups";
-
-// A user whose deletion was cut short would be free of all that his groups forbid.
-void Rejoin(const std::string& user, StringMap ids) {
-  if (!UserExists(user)) return;
-  const auto groups = axo_cf::Main().Get<axo_cf::Group>();
-  for (const auto& [id, was_member] : ids)
-    if (groups->Find(id) && groups->members.Create(user)) groups->members.Post();
+void Forget(const std::string& user) {
+  for (const auto& file : FilesOf(user)) new axo_job::RemoveFile(file);
+  ForMemberships(user, [](axo_cf::Group& group) { group.members.Delete(); });
 }
+
+const char Gone[] = "user.groups";
+
+/// Not before he has gone: these files change for everybody at once, and an administrator who keeps calling could do in
+/// his last moment what had been forbidden to him.
+struct ForgetJob : axo_job::SafeJob {
+  explicit ForgetJob(const std::string& name) : user(name) {}
+  void onCommit() override {
+    try {
+      Forget(user);
+    } catch (...) {
+      KeepUnfinished({Gone});
+      throw;
+    }
+  }
+  const std::string user;
+};
 
 struct EventUserDelete : Event {
   EventUserDelete() : Event("user.ondelete", "group", After, "") {}
   void AfterExecute(Session& ses) const override {
     const std::string user = ses.Param("user");
     if (user.empty()) return;
-    ForMemberships(user, [&](axo_cf::Group& group) {
-      NoteUnfinished(Memberships, user, {{group.id.Str(), "on"}});
-      group.members.Delete();
-    });
-    for (const auto& file : FilesOf(user)) new axo_job::RemoveFile(file);
+    NoteUnfinished(Gone, user);
+    new ForgetJob(user);
   }
 };
 
@@ -203,7 +213,9 @@ struct EventUserRename : Event {
 void MakeEvents() {
   new EventUserRights;
   new EventUserDelete;
-  OnUnfinished(Memberships, &Rejoin);
+  OnUnfinished(Gone, [](const std::string& user, StringMap) {
+    if (!UserExists(user)) Forget(user);
+  });
   new EventUserRename;
 }
 

@@ -283,7 +283,10 @@ TEST_F(RightsTest, RightsGoWithTheirUser) {
   EXPECT_EQ(GetFuncAccess("cid", 16, "sites"), 39);
   EXPECT_EQ(testkit::ReadFile("etc/panvera.conf"), Group("f1", "\tMember max\n"));
   EXPECT_TRUE(std::filesystem::exists("var/userconf/panvera.max.dashboard.xml"));
-  panelkit::Call(panelkit::User("", 31), "user.ondelete", "user=max");
+  tvo_api::InternalCall("user.ondelete", "user=max");
+  EXPECT_EQ(GetFuncAccess("max", 16, "sites"), 16) << "he is still there";
+  EXPECT_EQ(testkit::ReadFile("etc/panvera.conf"), Group("f1", "\tMember max\n"));
+  panelkit::Commit();
   EXPECT_EQ(GetFuncAccess("max", 16, "sites"), 39);
   EXPECT_EQ(testkit::ReadFile("etc/panvera.conf"), Group("f1", ""));
 }
