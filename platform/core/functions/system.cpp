@@ -34,8 +34,10 @@ std::vector<Disk> Disks() {
     Disk disk;
     disk.device = str::GetWord(line);
     disk.mount = str::Replace(str::GetWord(line), "\\040", " ");
-    // The root counts whatever it lies on; of the others only what is on a device, once.
-    if (disk.mount != "/" && (disk.device.front() != '/' || seen.contains(disk.device))) continue;
+    // The root counts whatever it lies on; of the others only what is on a device, once. "//host/share" is another
+    // server's: while that is away, whoever asks for its room waits for minutes.
+    const bool own = disk.device.starts_with('/') && !disk.device.starts_with("//");
+    if (disk.mount != "/" && (!own || seen.contains(disk.device))) continue;
     struct statvfs info;
     if (statvfs(disk.mount.c_str(), &info) || !info.f_blocks) continue;
     seen.insert(disk.device);

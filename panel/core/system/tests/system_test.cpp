@@ -68,6 +68,12 @@ TEST_F(SystemPages, AdministratorsAreToldOfADiskThatFillsUp) {
   InPanel("umount /var/lib/docker");
 }
 
+TEST_F(SystemPages, AnotherServersShareIsNotAskedForItsRoom) {
+  ASSERT_EQ(InPanel("mount -t tmpfs //box.example/backup /mnt").code, 0);
+  EXPECT_THAT(Call("sysinfo.disk").text, testing::AllOf(HasSubstr("/"), Not(HasSubstr("box.example"))));
+  InPanel("umount /mnt");
+}
+
 TEST_F(SystemPages, AdministratorsAreToldThatRootsPasswordEndsHisJobs) {
   const std::string cure = "chage -M -1 -d $(date +%F) root";
   for (const char* cause : {"chage -M 90 -d $(date -d '-80 days' +%F) root", "chage -d 0 root"}) {
