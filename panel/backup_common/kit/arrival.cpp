@@ -18,7 +18,8 @@ std::string InAscii(const std::string& domain) {
 
 bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused) {
   const auto cert = site.find("ssl_cert");
-  const bool is_certificate = error.object() == "configtest" || error.object() == "sslcert";
+  const bool is_certificate =
+      error.type() == "cert_weak" || error.object() == "configtest" || error.object() == "sslcert";
   if (is_certificate && cert != site.end() && cert->second != "selfsigned") {
     refused.certificate = std::exchange(cert->second, "selfsigned");
     return true;

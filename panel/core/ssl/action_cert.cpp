@@ -82,6 +82,7 @@ class ActionSSLCert : public tvo_api::StdListAction {
       ses.NewNode("ssl_key", cert.Path("ssl_key"));
       ses.NewNode("ssl_crtbundle", cert.Path("ssl_crt_and_ca"));
       if (cert.paths.contains("ssl_cacrt")) ses.NewNode("ssl_bundle", cert.Path("ssl_cacrt"));
+      if (!sslcert::ServersAccept(cert.crt + "\n" + cert.Text("ssl_cacrt"))) ses.NewNode("ssl_weak", "on");
     }
     const struct {
       const char *role, *field, *backup;

@@ -15,10 +15,14 @@ bool HasCertificate(const Session& ses, const SiteCursor& site, const std::strin
   return false;
 }
 
+bool IsWeak(const std::string& owner, const std::string& name) {
+  return GetCertificateFiles(owner, name).contains("ssl_weak");
+}
+
 // It is called like the site, if it can be. One of that name that covers the site serves again, unless it ends soon.
 std::string MakeSelfSigned(const Session& ses, const SiteCursor& site, const std::string& owner) {
   std::string name = str::puny::Decode(site->Name);
-  if (HasCertificate(ses, site, owner, name) && !sslcert::EndsSoon(owner, name)) return name;
+  if (HasCertificate(ses, site, owner, name) && !sslcert::EndsSoon(owner, name) && !IsWeak(owner, name)) return name;
   name = sslcert::GetSelfsignedCertName(name, owner);
   StringMap params = {{"su", owner},
                       {"end_date", sslcert::SelfsignedEndDate()},
@@ -46,7 +50,7 @@ axo_xml::XmlNode ListCertificates(const Session& ses, const std::string& owner, 
 StringMap GetCertificateFiles(const std::string& owner, const std::string& name) {
   const auto reply = tvo_api::InternalCall("sslcert.edit", StringMap{{"elid", owner + "%#%" + name}});
   StringMap files;
-  for (const std::string file : {"ssl_key", "ssl_crt", "ssl_bundle", "ssl_crtbundle"})
+  for (const std::string file : {"ssl_key", "ssl_crt", "ssl_bundle", "ssl_crtbundle", "ssl_weak"})
     if (const auto path = reply.GetNode("/doc/" + file); path && !path.Str().empty()) files[file] = path.Str();
   if (!files.contains("ssl_key") || !files.contains("ssl_crt"))
     throw axo_err::Value("ssl_cert", name, "site_certificate", "");
@@ -57,6 +61,9 @@ void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& o
   if (site->SslCert == "selfsigned") site->SslCert = MakeSelfSigned(ses, site, owner->Name);
   const std::string name = site->SslCert;
   ses.SetIParam("ssl_cert_name", name);
+  // Apache's own test reads none: at the next reload it would end, and all sites with it.
+  const bool is_chosen = ses.OldValue("secure") != "on" || ses.OldValue("ssl_cert") != name;
+  if (is_chosen && IsWeak(owner->Name, name)) throw axo_err::Error("cert_weak").add_param("input", "ssl_cert");
 
   for (const auto& [file, path] : GetCertificateFiles(owner->Name, name)) ses.SetIParam(file, path);
 

@@ -10,8 +10,8 @@ namespace tvopriv_action_webdomain {
 axo_xml::XmlNode ListCertificates(const Session& ses, const std::string& owner, const std::string& names);
 
 /// The files of the owner's certificate: "ssl_crt" and "ssl_key", and with a chain "ssl_bundle" and, for both in one,
-/// "ssl_crtbundle". Throws the store's error. The panel asks in its own name: a site has to be saved and suspended also
-/// when its owner may not open the page of a certificate.
+/// "ssl_crtbundle". One that the servers refuse also has "ssl_weak". Throws the store's error. The panel asks in its own
+/// name: a site has to be saved and suspended also when its owner may not open the page of a certificate.
 StringMap GetCertificateFiles(const std::string& owner, const std::string& name);
 
 /// For the save of a site with HTTPS: makes the certificate when the site asks for a "selfsigned" one, and leaves the

@@ -25,6 +25,18 @@ TEST_F(ApacheTls, AClientThatTrustsOnlyTheRootGetsTheChainAlsoFromASuspendedSite
   EXPECT_EQ(Sh("grep -r ChainFile /etc/apache2/vhosts var/usrtmp || true"), "");
 }
 
+// Its own test passes them, and the next reload ended it, with everybody's sites.
+TEST_F(ApacheTls, NoCertificateThatItRefusesEndsIt) {
+  AddSite("c.example", "secure=on");
+  Sh("cd /root/ca && openssl req -x509 -newkey rsa:1024 -nodes -days 999 -keyout short.key -out short.crt "
+     "-subj /CN=d.example -addext subjectAltName=DNS:c.example,DNS:d.example");
+  Must(Import("bob", "d.example", "short", "short"));
+  EXPECT_EQ(Refusal("webdomain.edit sok=ok elid=c.example ssl_cert=d.example"), "cert_weak");
+  AddSite("d.example", "secure=on");
+  for (const std::string site : {"c.example", "d.example"})
+    EXPECT_TRUE(Answers("https://" + site + "/", "<h1>" + site));
+}
+
 TEST_F(ApacheTls, EverySiteAnswersAChallenge) {
   AddSite("plain.example", "autosubdomain=autosubdomain_subdir");
   AddSite("safe.example", "secure=on redirect_http=on");
