@@ -2,9 +2,13 @@
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_utf8.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
+#include <wctype.h>
+
+#include <algorithm>
 
 namespace tvopriv_email {
 namespace {
@@ -22,20 +26,42 @@ std::string Quoted(const std::string& text) {
   return quoted + '"';
 }
 
-/// A pattern as a regular expression. Dovecot's own patterns aren't safe: "?iagra*" fits every text there, so a rule
-/// that throws such mail away would take all, and with a "\" at the end no delivery to the box succeeds.
-std::string AsRegex(const std::string& pattern) {
-  std::string regex = "^";
-  for (size_t at = 0; at < pattern.size(); ++at) {
-    if (pattern[at] == '*' || pattern[at] == '?') {
-      regex += pattern[at] == '*' ? ".*" : ".";
+/// Whether Dovecot would take a text's capital and small letters for different ones: it knows only those of English.
+bool HasOtherLetters(const std::string& text) {
+  return std::ranges::any_of(text, [](unsigned char c) { return c >= 0x80; });
+}
+
+/// A letter in both its forms, by its code point.
+std::string InBothCases(unsigned letter) {
+  static const locale_t letters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  const wint_t small = letters ? towlower_l(letter, letters) : letter;
+  const wint_t other = letters && small == letter ? towupper_l(letter, letters) : small;
+  const std::string text = str::utf8::Char(letter);
+  return other == letter ? text : "(" + text + "|" + str::utf8::Char(other) + ")";
+}
+
+/// A text or pattern as a regular expression. Dovecot's own patterns aren't safe: "?iagra*" fits every text there, so a
+/// rule that throws such mail away would take all, and with a "\" at the end no delivery to the box succeeds.
+std::string AsRegex(const std::string& text, bool is_pattern) {
+  std::string regex;
+  for (size_t at = 0; at < text.size(); ++at) {
+    if (is_pattern && (text[at] == '*' || text[at] == '?')) {
+      regex += text[at] == '*' ? ".*" : ".";
       continue;
     }
-    if (pattern[at] == '\\' && at + 1 < pattern.size()) ++at;
-    if (std::string_view("\\^$.[]|()*+?{}").find(pattern[at]) != std::string_view::npos) regex += '\\';
-    regex += pattern[at];
+    if (is_pattern && text[at] == '\\' && at + 1 < text.size()) ++at;
+    if (const auto lead = static_cast<unsigned char>(text[at]); lead >= 0xC0 && lead < 0xF0) {  // beyond are no letters
+      const unsigned letter = str::utf8::iterator(&text[at]).code();
+      if (const std::string whole = str::utf8::Char(letter); text.compare(at, whole.size(), whole) == 0) {
+        regex += InBothCases(letter);
+        at += whole.size() - 1;
+        continue;
+      }
+    }
+    if (std::string_view("\\^$.[]|()*+?{}").find(text[at]) != std::string_view::npos) regex += '\\';
+    regex += text[at];
   }
-  return regex + "$";
+  return regex;
 }
 
 std::string Test(const Clause& condition) {
@@ -44,12 +70,17 @@ std::string Test(const Clause& condition) {
   std::string match = condition["match"];
   const bool negated = match.starts_with("not_");
   if (negated) match.erase(0, 4);
-  const bool is_pattern = match == "matches";
   const std::string headers = what == "to" ? R"(["to", "cc"])" : Quoted(what == "header" ? condition["header"] : what);
   // As a whole, a sender is his address, without the name before it.
   const bool address = (what == "from" || what == "to") && match != "contains";
-  return std::string(negated ? "not " : "") + (address ? "address :" : "header :") + (is_pattern ? "regex" : match) +
-         " " + headers + " " + Quoted(is_pattern ? AsRegex(condition["text"]) : condition["text"]);
+  std::string text = condition["text"];
+  if (const bool is_pattern = match == "matches"; is_pattern || HasOtherLetters(text)) {
+    text = AsRegex(text, is_pattern);
+    if (match != "contains") text = "^" + text + "$";
+    match = "regex";
+  }
+  return std::string(negated ? "not " : "") + (address ? "address :" : "header :") + match + " " + headers + " " +
+         Quoted(text);
 }
 
 std::string Command(const Clause& action) {
