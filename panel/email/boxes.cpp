@@ -277,10 +277,10 @@ void ActionBoxes::List(Session& ses) const {
   }
 }
 
-/// The name that a mail program is given: the certificate there has to fit it.
+/// The name that a mail program is given: the certificate there has to fit it. Many know no letters such as "ü".
 void TellServer(Session& ses, const Domain& domain) {
   const std::string own = domain && domain->Secure ? domain->SecureAlias.AsString() : "";
-  ses.NewNode("server", own.empty() ? axo_net::GetHostName() : str::puny::Decode(own));
+  ses.NewNode("server", own.empty() ? axo_net::GetHostName() : own);
 }
 
 void ActionBoxes::GetDefaults(Session& ses) {
