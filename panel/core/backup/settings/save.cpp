@@ -79,7 +79,10 @@ std::string GetSizeLimit(const Session& ses, const std::string& old) {
   // The page shows a rounded one, which isn't another one.
   if (text.empty() || text == bytes->Decode(old)) return old == "0" || text.empty() ? "" : old;
   std::string limit = bytes->Encode(text);
-  if (!test::Numeric(limit)) throw axo_err::Value("size_limit", text);
+  // "1.000 GiB" are a thousand to half of the world. Taken for one, they would have the oldest backups deleted.
+  const size_t point = text.find('.');
+  const bool grouped = point != text.npos && text.find_first_not_of("0123456789", point + 1) == point + 4;
+  if (grouped || !test::Numeric(limit)) throw axo_err::Value("size_limit", text);
   return limit == "0" ? "" : limit;
 }
 
