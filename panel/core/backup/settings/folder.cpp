@@ -62,13 +62,18 @@ bool MayBegin(Storage& storage) {
   return known.empty() || !names.empty();
 }
 
-/// Whether a folder without a note has backups that were made elsewhere, by an older version.
+/// Whether a folder without a note has backups that were made elsewhere, by an older version. Each server saves its own
+/// files, so a folder of this one's has days that are known here.
 bool HoldsStrangers(Storage& storage) {
+  StringList names, days;
+  storage.List(names, "");
+  if (std::ranges::find(names, "root") == names.end()) return false;
+  storage.List(days, "root");
   StringVector known;
-  GetInfoFiles(known, Lists, true, "", "");
-  StringList names;
-  if (known.empty()) storage.List(names, "");
-  return std::ranges::find(names, "root") != names.end();  // each server saves its own files
+  GetInfoFiles(known, Lists, true, "root", "");
+  return std::ranges::none_of(known, [&](const std::string& file) {
+    return std::ranges::find(days, axo_file::Name(axo_file::SplitPath(file).first)) != days.end();
+  });
 }
 
 /// Goes on in a folder of this server's own below another one's.

@@ -187,6 +187,9 @@ TEST_F(BackupSettingsTest, NothingThatLiesThereGoesByALimitThatNobodyHasChosen) 
 
   // Those of a lost server, with its note and without.
   EXPECT_THAT(Call(into).text, HasSubstr("take its folder over"));
+  // Also when this server has some of its own by now.
+  Sh("mkdir -p var/backup/panvera/root/2026-02-01 && touch var/backup/panvera/root/2026-02-01/2026-02-01.root.info");
+  EXPECT_THAT(Call(into).text, HasSubstr("take its folder over"));
   const std::string note = "printf 'id=far\nname=far.example\n' >/srv/full/SERVER.txt";
   Sh(note);
   EXPECT_THAT(Call(into).text, HasSubstr("far.example"));
