@@ -202,6 +202,19 @@ TEST_F(SystemPages, CronSeesEachOfManyChangesInOneSecond) {
   InPanel("crontab -r -u alice");
 }
 
+TEST_F(SystemPages, CronPassesOverATableThatWouldTakeAllMemory) {
+  const auto rights = [](const std::string& variables) {
+    return InPanel("{ seq -f 'V%g=" + std::string(900, 'x') + "' " + variables +
+                   "; seq -f '0 0 %g * * true' 31; } | crontab -u alice - && sbin/crontables.sh && "
+                   "stat -c %a /var/spool/cron/crontabs/alice")
+        .text;
+  };
+  EXPECT_EQ(rights("3"), "600\n");
+  EXPECT_EQ(rights("500"), "700\n");
+  EXPECT_EQ(rights("3"), "600\n") << "she has mended it";
+  InPanel("crontab -r -u alice");
+}
+
 TEST_F(SystemPages, AJobWhoseOutputIsDroppedStillWritesItsFiles) {
   const std::string form = "scheduler.edit su=alice run_every=every_day ";
   Must(form + "sok=ok hideout=on 'command=echo all >/tmp/dump; echo loud # nightly'");
