@@ -493,6 +493,13 @@ int listen(int socket, int backlog) noexcept {
   return static_cast<int>(syscall(SYS_listen, socket, backlog));
 }
 
+/// mod_fcgid keeps its table in /dev/shm, which a customer's program can fill: Apache would end at its next reload. Its
+/// processes inherit the table, so it needs no name.
+int shm_open(const char* name, int flags, mode_t mode) {
+  static const auto share = reinterpret_cast<int (*)(const char*, int, mode_t)>(dlsym(RTLD_NEXT, "shm_open"));
+  return IsApache() && geteuid() == 0 && flags & O_CREAT ? memfd_create(name, MFD_CLOEXEC) : share(name, flags, mode);
+}
+
 /// Apache takes its visitors here.
 int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
   const int fd = static_cast<int>(syscall(SYS_accept4, listener, peer, size, flags));

@@ -140,6 +140,14 @@ TEST_F(Wrappers, NoUserEndsApacheByRemovingHisWrapper) {
 }
 
 // As after Apache was removed with its modules, and the other kind of it is installed.
+TEST_F(Wrappers, NoUserEndsApacheByFillingTheSharedMemory) {
+  Sh("systemctl stop apache2; mount -o remount,size=1m /dev/shm");
+  As("eve", "head -c 2M /dev/zero >/dev/shm/full || true");
+  Sh("systemctl start apache2");
+  EXPECT_TRUE(Answers("http://bob.fcgi/who.php", "Run by bob"));
+  Sh("rm /dev/shm/full; mount -o remount,size=50% /dev/shm; systemctl restart apache2");
+}
+
 TEST_F(Wrappers, ApacheIsSetUpWithoutAModuleWhosePackageHasGone) {
   Sh("echo 'LoadModule gone_module /usr/lib/apache2/modules/mod_gone.so' >/etc/apache2/mods-available/gone.load");
   Sh("a2enmod -q gone && PACKAGES_ON='httpd logrotate nginx php phpfpm' etc/features/panvera-pkg-httpd.sh on");
