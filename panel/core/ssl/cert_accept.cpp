@@ -18,9 +18,11 @@ auto NextCert(BIO* in) {
   return std::unique_ptr<X509, decltype(&X509_free)>(PEM_read_bio_X509_AUX(in, nullptr, nullptr, NoPhrase), X509_free);
 }
 
+/// None with a pass phrase, not even an empty one: its owner says how long each try takes, and the servers would all try.
 auto ReadKey(const std::string& text) {
+  const auto refuse = [](char*, int, int, void*) { return -1; };
   return std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)>(
-      PEM_read_bio_PrivateKey(Reader(text).get(), nullptr, nullptr, NoPhrase), EVP_PKEY_free);
+      PEM_read_bio_PrivateKey(Reader(text).get(), nullptr, refuse, nullptr), EVP_PKEY_free);
 }
 
 }  // namespace

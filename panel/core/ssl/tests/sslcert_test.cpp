@@ -58,10 +58,12 @@ TEST_F(Certs, ASelfSignedOneNeedsNeitherDatesNorALength) {
 
 TEST_F(Certs, WhatIsRefusedLeavesNoFile) {
   Sh("cd /root/ca; echo garbage >garbage.crt; (cat chain.crt; head -n 5 root.crt) >broken.crt; openssl genrsa -out "
-     "long.key 4104; (cat chain.crt; yes | head -c 300000) >junk.crt");
+     "long.key 4104; (cat chain.crt; yes | head -c 300000) >junk.crt; "
+     "openssl pkcs8 -topk8 -in a.key -passout pass: -out empty.key");
   Issue("long", "long", "shop.example", "DNS:shop.example");
   const std::pair<std::string, std::string> cases[] = {
       {Import("eve", "x", "shop", "b"), "value key"},
+      {Import("eve", "x", "shop", "empty"), "value key"},
       {Import("eve", "x", "long", "long"), "cert_slow"},
       {Import("eve", "x", "garbage", "a"), "crypto decode"},
       {Import("eve", "x", "shop", "a") + Pem("cacrt", "broken.crt"), "value cacrt"},
