@@ -214,6 +214,24 @@ struct Periodic : tvo_api::Action {
   }
 };
 
+/// While a customer was suspended his domain may have ended, too, and his certificates with it. When he is back they are
+/// tried in the next round, and not up to a week later.
+struct EventResume : tvo_api::Event {
+  EventResume() : Event("user.resume.one", "letsencrypt", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const auto row = tvo_db::GetCache()->Query(
+        "SELECT l.id FROM letsencrypt_ssl l JOIN users u ON u.id=l.users WHERE l.failures>0 AND u.name=?",
+        ses.Param("elid"));
+    for (const Cert cert = GetCursor(); !row->Eof(); row->Next()) {
+      if (!cert->Find(row->AsString(0))) continue;
+      cert->Failures = 1;
+      cert->NextTry = 0;
+      cert->Post();
+    }
+  }
+};
+
 }  // namespace
 
 void CertTable::ClearFailures() {
@@ -245,6 +263,7 @@ void MakeOrders() {
   new Use;
   new Failed;
   new Periodic;
+  new EventResume;
   axo_cf::AddParam("LetsencryptPeriod", "1440");
   periodic::RegisterAction("letsencrypt.periodic", "", "LetsencryptPeriod");
 }
