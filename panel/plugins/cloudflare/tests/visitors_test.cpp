@@ -28,6 +28,7 @@ TEST_F(Visitors, AreKnownByTheirOwnAddressesAndOnlyCloudflareIsBelieved) {
   } servers[] = {{"", "php_mode_fcgi_nginxfpm"}, {"", "php_mode_mod"}, {"-phpfpm -nginx", "php_mode_mod"}};
   AddSite("shop.example", "php=on php_mode=php_mode_mod");
   Put("shop.example", "who.php", "<?php echo 'For ', $_SERVER['REMOTE_ADDR'];");
+  Put("shop.example", "how.php", "<?php echo 'By ', $_SERVER['HTTP_X_FORWARDED_PROTO'];");
   for (const auto& [software, php] : servers) {
     SCOPED_TRACE(std::string(software) + " " + php);
     if (*software) Software(software);
@@ -35,6 +36,10 @@ TEST_F(Visitors, AreKnownByTheirOwnAddressesAndOnlyCloudflareIsBelieved) {
     Edit("shop.example", std::string("php_mode=") + php);
     EXPECT_EQ(Seen("173.245.48.9"), "203.0.113.7 203.0.113.7 ");
     EXPECT_EQ(Seen("192.0.2.2"), "192.0.2.2 192.0.2.2 ");
+    // Cloudflare's "Flexible" asks by HTTP for those who come by HTTPS. A site that sends them there again never opens.
+    EXPECT_THAT(Get("http://shop.example/how.php",
+                    "--interface 173.245.48.9 -H 'CF-Connecting-IP: 203.0.113.7' -H 'X-Forwarded-Proto: https'"),
+                HasSubstr("By https"));
   }
   EXPECT_THAT(Complaints(), Not(HasSubstr("ERROR")));
 }
