@@ -157,8 +157,10 @@ class OrderForm : public tvo_api::FormAction {
     cert->Replaces = domain.uses;
     cert->Post();
     // A domain that has a certificate keeps it until there is a better one.
-    if (domain.uses.empty() || (!order && domain.uses != name))
-      tvo_api::Submit(ses, domain.kind + ".edit", UseParams(*cert));
+    StringMap use = UseParams(*cert);
+    // A program that was set up without HTTPS, as some shops, leads visitors back to HTTP: HSTS would make that a circle.
+    if (domain.uses.empty() && domain.kind == Site) use["hsts"] = "off";
+    if (domain.uses.empty() || (!order && domain.uses != name)) tvo_api::Submit(ses, domain.kind + ".edit", use);
     if (order) StartOrder(*cert, true);
     ses.Ok(Session::OkList, "sslcert");  // which tells how the order goes
   }

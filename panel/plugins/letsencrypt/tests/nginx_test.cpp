@@ -68,6 +68,8 @@ TEST_F(Orders, ASiteThatLeadsToAnotherHostGetsOneToo) {
   ASSERT_TRUE(Marked("former.example_le", "letsencrypt"));
   EXPECT_TRUE(Trusted("former.example"));
   EXPECT_TRUE(Answers("https://former.example/page", "https://new.example/page"));
+  // Where such a redirect leads back to HTTP, HSTS would make it a circle.
+  EXPECT_THAT(Get("https://former.example/page"), Not(HasSubstr("Strict-Transport-Security")));
 }
 
 // Some need no token, and stand before ours in every second answer.
