@@ -1,14 +1,24 @@
 #!/bin/sh
 # crontables.sh: before cron starts, sets aside customers' tables of jobs by which it would end, and with it everybody's.
-# For each job it keeps a copy of all variables that stand before it: a table of 2 MB can need 15 GB of memory.
+# For each job it keeps a copy of all variables that stand before it: a table of 2 MB can need 15 GB of memory. One that is
+# set again takes the place of the former.
 #
 # cron passes over a table with such rights, and its log says so. Its owner can still read and replace it.
 cd /var/spool/cron/crontabs || exit
 {
-  find . -type f -size +10M # cron takes 10,000 lines of 1,000 letters
-  find . -type f ! -size +10M -exec awk '
-    FNR == 1 { variables = memory = 0 }
+  find . -type f ! -name root -size +10M # cron takes 10,000 lines of 1,000 letters
+  find . -type f ! -name root ! -size +10M -exec awk '
+    FNR == 1 { variables = memory = 0; split("", sizes) }
     /^[ \t]*(#|$)/ { next }
-    /^[ \t]*[0-9*@][^ \t=]*[ \t]+[^ \t=]/ { memory += variables; if (memory > 1e7) { print FILENAME; nextfile } next }
+    /^[ \t]*[0-9*@][^[:space:]=]*[[:space:]]+[^[:space:]=]/ {
+      memory += variables
+      if (memory > 1e7) { print FILENAME; nextfile }
+      next
+    }
+    match($0, /^[ \t]*[A-Za-z0-9_]+[ \t]*=/) {
+      name = substr($0, 1, RLENGTH)
+      variables -= sizes[name]
+      sizes[name] = length
+    }
     { variables += length }' {} +
 } | xargs -r -d '\n' chmod u+x
