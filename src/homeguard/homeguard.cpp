@@ -497,7 +497,8 @@ int listen(int socket, int backlog) noexcept {
 /// processes inherit the table, so it needs no name.
 int shm_open(const char* name, int flags, mode_t mode) {
   static const auto share = reinterpret_cast<int (*)(const char*, int, mode_t)>(dlsym(RTLD_NEXT, "shm_open"));
-  return IsApache() && geteuid() == 0 && flags & O_CREAT ? memfd_create(name, MFD_CLOEXEC) : share(name, flags, mode);
+  const int fd = IsApache() && geteuid() == 0 && flags & O_CREAT ? memfd_create(name, MFD_CLOEXEC) : -1;
+  return fd < 0 ? share(name, flags, mode) : fd;  // the kernels of some containers have no such memory
 }
 
 /// Apache takes its visitors here.
