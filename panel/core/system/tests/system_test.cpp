@@ -212,6 +212,12 @@ TEST_F(SystemPages, CronPassesOverATableThatWouldTakeAllMemory) {
   EXPECT_EQ(rights("3"), "600\n");
   EXPECT_EQ(rights("500"), "700\n");
   EXPECT_EQ(rights("3"), "600\n") << "she has mended it";
+  // Of a variable that is set again before each job cron keeps the last value alone.
+  EXPECT_EQ(InPanel("for job in $(seq 200); do echo V=" + std::string(900, 'x') +
+                    "; echo \"0 0 * * * true $job\"; done | crontab -u alice - && sbin/crontables.sh && "
+                    "stat -c %a /var/spool/cron/crontabs/alice")
+                .text,
+            "600\n");
   InPanel("crontab -r -u alice");
 }
 
