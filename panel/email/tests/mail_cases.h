@@ -290,6 +290,9 @@ TEST_F(MailTest, ALetterThatIsToComeAgainLaterDoesNotComeByIPv6AtOnce) {
     EXPECT_TRUE(Soon("cat /tmp/far.again", "2001:db8::1"));
     Sh("ip route add default via 192.0.2.2");
   }
+  // The next cases count what waits.
+  const std::string ids = "find /var/spool/exim4/input -name '*-H' | sed 's|.*/||; s|-H||'";
+  Sh(server.software == "exim" ? ids + " | xargs exim4 -Mrm" : "postsuper -d ALL");
   Sh("systemctl stop far far-dns");
 }
 

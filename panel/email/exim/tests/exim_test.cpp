@@ -49,7 +49,7 @@ TEST_F(MailTest, AdministratorsHearOfWhoeverSendsSpam) {
   AddDomain("stolen.example");
   AddBox("ann@stolen.example");
   AddBox("quiet@stolen.example");
-  Sh("echo 'ManyLettersAnHour 3' >>etc/panvera.conf");
+  Sh("echo 'ManyLettersAnHour 3' >>etc/panvera.conf; : >/var/log/exim4/mainlog");  // other cases have sent letters, too
   // A customer's folder can't put a line about his neighbour into the log.
   Sh(R"sh(runuser -u bob -- bash -c 'folder=/tmp/bob/$'"'\n$(date -d tomorrow +'%F %T') 1 by eve for 9 from x'"'
     mkdir -p "$folder" /tmp/bob/uploads && cd "$folder" && echo | sendmail far@elsewhere.example

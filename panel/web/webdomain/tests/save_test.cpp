@@ -187,7 +187,7 @@ TEST_F(Save, ANameByWhichASuperAdministratorOpensThePanelIsNoCustomers) {
                {"owner=eve name=panel.hoster.example", "saved"},
                {"su=eve elid=panel.hoster.example aliases=a.panel.hoster.example", "saved"}};
   for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
-  Sh("hostname server.example");
+  Sh("hostname server.example; pkill -x webgated");
 }
 
 TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
