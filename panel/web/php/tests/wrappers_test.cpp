@@ -139,7 +139,6 @@ TEST_F(Wrappers, NoUserEndsApacheByRemovingHisWrapper) {
   Edit("eve.fcgi", "php=on php_mode=php_mode_fcgi_apache");
 }
 
-// As after Apache was removed with its modules, and the other kind of it is installed.
 TEST_F(Wrappers, NoUserEndsApacheByFillingTheSharedMemory) {
   Sh("systemctl stop apache2; mount -o remount,size=1m /dev/shm");
   As("eve", "head -c 2M /dev/zero >/dev/shm/full || true");
@@ -148,6 +147,7 @@ TEST_F(Wrappers, NoUserEndsApacheByFillingTheSharedMemory) {
   Sh("rm /dev/shm/full; mount -o remount,size=50% /dev/shm; systemctl restart apache2");
 }
 
+// As after Apache was removed with its modules, and the other kind of it is installed.
 TEST_F(Wrappers, ApacheIsSetUpWithoutAModuleWhosePackageHasGone) {
   Sh("echo 'LoadModule gone_module /usr/lib/apache2/modules/mod_gone.so' >/etc/apache2/mods-available/gone.load");
   Sh("a2enmod -q gone && PACKAGES_ON='httpd logrotate nginx php phpfpm' etc/features/panvera-pkg-httpd.sh on");
