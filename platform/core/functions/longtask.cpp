@@ -101,8 +101,10 @@ class ActionLongTask : public tvo_api::StdListAction {
 
   // Stops it if it still runs, and forgets it.
   void Del(Session& ses, const std::string& elid) const override {
-    const Task task = Find(ses, elid);
+    Task task = Find(ses, elid);
     if (axo_task::IsRuning(task.name, task.id, task.queue)) {
+      if (ses.auth.level() < axo_access::Super && str::Int(task.info["level"]) >= axo_access::Super)
+        throw axo_err::Access("longtask", elid);
       axo_task::Kill(task.name, task.id, task.queue, 5);
     } else {
       axo_file::Remove(axo_task::TaskInfoFile(task.name, task.id, task.queue));

@@ -6,6 +6,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <libaxo/axothread_state.h>
 
 #include "state.h"
 
@@ -96,9 +97,11 @@ std::string LongTask::GetContent() const {
     return joined.empty() ? joined : before + joined;
   };
   const std::string manager = axo_env::GetEnv("AXO_NAME");
+  const std::string level = axo_thread::GetInfo("level");  // of whoever asks for it, in a request
   return "status=PRE\ncreated=" + axo_date::AccurateDateTime().AsDateTime() + "\nrealname=" + name_ +
-         (manager.empty() ? "" : "\nmanager=" + manager) + lines("\ndepend=", depend_, "\ndepend=") +
-         lines("\n[params]\n", params_, "\n") + lines("\n[environment]\n", env_, "\n");
+         (manager.empty() ? "" : "\nmanager=" + manager) + (level.empty() ? "" : "\nlevel=" + level) +
+         lines("\ndepend=", depend_, "\ndepend=") + lines("\n[params]\n", params_, "\n") +
+         lines("\n[environment]\n", env_, "\n");
 }
 
 void LongTask::Start(int mode) const {

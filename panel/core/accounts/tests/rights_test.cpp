@@ -99,6 +99,12 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
   EXPECT_NE(Call("longtask.delete su=cid elid=userimport/moving.tulip").code, 0);
   EXPECT_THAT(Must("longtask"), HasSubstr("tulip"));
 
+  // What a super administrator has asked for goes on.
+  InPanel("printf 'status=PRE\\nlevel=30\\ncreated=1\\nrealname=going\\n' >var/run/userimport/going.rose");
+  EXPECT_THAT(Call("longtask.delete su=cid elid=userimport/going.rose").text, HasSubstr("only one can stop it"));
+  Must("longtask.delete elid=userimport/going.rose");
+  Must("longtask.delete su=cid elid=userimport/going.rose");  // it has ended
+
   Must("preset.edit sok=ok name=bed");
   for (const std::string user : {"rose", "tulip"}) Must("user.edit sok=ok preset=bed elid=" + user);
   Must("preset.edit su=cid sok=ok name=bed apply=on limit_shell=on elid=bed");
