@@ -30,11 +30,14 @@ class ActionGlobalIndex : public tvo_api::ListAction {
     auto* db = tvo_api::GetDb();
     for (const auto& word : words) {
       std::set<Hit> found;
-      // A range instead of LIKE: it uses the index, and nothing in the word has a meaning.
-      const auto rows = db->Query(
-          "SELECT table_name, table_field, record_id FROM global_index WHERE field_value >= ? AND field_value < ?",
-          word, word + "\xF4\x8F\xBF\xBF");
-      for (; !rows->Eof(); rows->Next()) found.insert({{rows->AsString(0), rows->AsString(1)}, rows->AsString(2)});
+      // The database knows more letters than English has. Words from before it did are as they were then.
+      for (const auto& form : StringSet{word, db->Query("SELECT LOWER(?)", word)->Str()}) {
+        // A range instead of LIKE: it uses the index, and nothing in the word has a meaning.
+        const auto rows = db->Query(
+            "SELECT table_name, table_field, record_id FROM global_index WHERE field_value >= ? AND field_value < ?",
+            form, form + "\xF4\x8F\xBF\xBF");
+        for (; !rows->Eof(); rows->Next()) found.insert({{rows->AsString(0), rows->AsString(1)}, rows->AsString(2)});
+      }
       for (const auto& hit : found) ++hits[hit];
     }
     for (const auto& [hit, count] : hits) {

@@ -1,9 +1,12 @@
 #include "sqlite.h"
 
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstring>
 
 namespace sqlite {
 namespace {
@@ -16,6 +19,42 @@ std::string FileAt(const char* path) {
   struct stat info;
   if (!path || !*path || stat(path, &info) != 0) return "";
   return std::to_string(info.st_dev) + ":" + std::to_string(info.st_ino);
+}
+
+// SQLite's own LIKE and LOWER know only the letters of English: "MÜLLER" was not found for "müller".
+
+bool HasOtherLetters(const char* text) {
+  return std::any_of(text, text + std::strlen(text), [](unsigned char c) { return c >= 0x80; });
+}
+
+std::string Fold(const char* text) {
+  const std::string lower = str::Lower(text);
+  if (!HasOtherLetters(text)) return lower;
+  try {
+    return str::utf8::toCasefold(lower);
+  } catch (const std::exception&) {  // it refuses emoji
+    return lower;
+  }
+}
+
+const char* Text(sqlite3_value* value) {
+  return reinterpret_cast<const char*>(sqlite3_value_text(value));
+}
+
+// The pattern is the first one. With an escape character SQLite's own function goes on.
+void Like(sqlite3_context* context, int, sqlite3_value** values) {
+  const char *pattern = Text(values[0]), *text = Text(values[1]);
+  if (!pattern || !text) return;
+  if (sqlite3_value_bytes(values[0]) >
+      sqlite3_limit(sqlite3_context_db_handle(context), SQLITE_LIMIT_LIKE_PATTERN_LENGTH, -1))
+    return sqlite3_result_error(context, "LIKE or GLOB pattern too complex", -1);
+  const bool differs = HasOtherLetters(pattern) ? sqlite3_strlike(Fold(pattern).c_str(), Fold(text).c_str(), 0)
+                                                : sqlite3_strlike(pattern, text, 0);
+  sqlite3_result_int(context, !differs);
+}
+
+void Lower(sqlite3_context* context, int, sqlite3_value** values) {
+  if (const char* text = Text(values[0])) sqlite3_result_text(context, Fold(text).c_str(), -1, SQLITE_TRANSIENT);
 }
 
 }  // namespace
@@ -36,6 +75,9 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
   file_ = FileAt(sqlite3_db_filename(database, "main"));
   sqlite3_extended_result_codes(database, 1);
   sqlite3_busy_handler(database, WaitForWriter, this);
+  constexpr int Kind = SQLITE_UTF8 | SQLITE_DETERMINISTIC;
+  sqlite3_create_function(database, "like", 2, Kind, nullptr, Like, nullptr, nullptr);
+  sqlite3_create_function(database, "lower", 1, Kind, nullptr, Lower, nullptr, nullptr);
   Control("PRAGMA foreign_keys=ON");
 }
 

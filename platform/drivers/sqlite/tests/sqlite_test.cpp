@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <random>
 
 #include "kit/testkit.h"
@@ -52,6 +53,27 @@ TEST(Sqlite, RunsAStatementAsItIsWritten) {
   EXPECT_EQ(db->Query("SELECT * FROM t WHERE id='1'")->ColCount(), 3);
   Open("written.db")->Query("ALTER TABLE t ADD COLUMN late TEXT DEFAULT 'new'");
   EXPECT_EQ(db->Query("SELECT * FROM t WHERE id='2'")->AsString("late"), "new");
+}
+
+TEST(Sqlite, FindsTextInCapitalLettersOfAllLanguages) {
+  std::filesystem::create_directories("skins");
+  std::filesystem::create_directory_symlink(testkit::PanelDir() + "/skins/common", "skins/common");
+  const auto db = Open("letters.db");
+  const struct {
+    const char *condition, *result;
+  } cases[] = {
+      {"'Autohaus MÜLLER' LIKE '%müller'", "1"},
+      {"'müller.example' LIKE 'MÜLLER%'", "1"},
+      {"'muller' LIKE 'müller'", "0"},
+      {"'müller 😀' LIKE '%müller%'", "1"},
+      {"'web' LIKE 'W_B'", "1"},
+      {"'ä' LIKE '_'", "1"},
+      {"'Ä%' LIKE 'ä!%' ESCAPE '!'", "0"},
+      {"(NULL LIKE 'ä') IS NULL", "1"},
+      {"LOWER('MÜLLER GmbH')", "müller gmbh"},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(db->Query(std::string("SELECT ") + c.condition)->Str(), c.result) << c.condition;
 }
 
 TEST(Sqlite, HeldReadsAreOfOneMomentAndHoldUpNobody) {
