@@ -1,6 +1,8 @@
 #include <libaxo/axofile.h>
+#include <libaxo/axohash.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axothread.h>
@@ -95,6 +97,11 @@ std::string FromWindows(const std::string& text) {
   return str::Conv(Windows, Utf8).Convert(text);
 }
 
+/// By which the form knows again what it was opened with.
+std::string Digest(const std::string& content) {
+  return str::base64::Encode(axo_hash::Hash(axo_hash::htSha256).Update(content));
+}
+
 class RecipeAxo : public tvo_api::StdListAction {
  public:
   RecipeAxo() : StdListAction("recipeaxo", axo_access::AccessUser) {}
@@ -125,7 +132,8 @@ class RecipeAxo : public tvo_api::StdListAction {
     const auto encodings = ses.NewSelect("encoding");
     for (const char* name : {Utf8, Windows}) encodings.AppendChild("val", name);
     const auto errors = ses.NewSelect("saveerror");
-    for (const char* name : {"saveerror_other", "saveerror_exists_file", "saveerror_exists_recipe"})
+    for (const char* name :
+         {"saveerror_other", "saveerror_exists_file", "saveerror_exists_recipe", "saveerror_changed"})
       errors.AppendChild("msg", name);
     std::string encoding = Utf8;
     if (elid.empty()) {
@@ -147,6 +155,10 @@ class RecipeAxo : public tvo_api::StdListAction {
       ses.NewNode("filename", axo_file::Name(info->path));
       ses.NewNode("filename_old", axo_file::Name(info->path));
       ses.NewNode("fdata", content);
+      ses.NewNode("digest", Digest(info->content));
+      // Whoever was told that it has changed may write over that.
+      if (ses.Param("internal_error").find("object=\"changed\"") != std::string::npos)
+        ses.xml.RemoveNodes("/doc/metadata/form/field/input[@name='digest']");
     }
     ses.NewNode("encoding", encoding);
     if (const auto area = ses.xml.GetNode("/doc/metadata/form/field[@name='fdata']/textarea"))
@@ -208,7 +220,9 @@ class RecipeAxo : public tvo_api::StdListAction {
   void Apply(Session& ses) const {
     try {
       // Customers send no file name.
-      ses.NewNode("filename_old", Save(ses).substr(std::string(LocalRepo).size() + 2));
+      const std::string name = Save(ses).substr(std::string(LocalRepo).size() + 2);
+      ses.NewNode("filename_old", name);
+      ses.NewNode("digest", Digest(axo_file::Read(LocalPath(name))));
       ses.NewNode("remote_repository", "");
       ses.NewNode("savetime", axo_date::DateTime().AsDateTime());
       ses.NewNode("saveerror_trigger", "");
@@ -216,7 +230,11 @@ class RecipeAxo : public tvo_api::StdListAction {
       axo_job::Rollback();  // the request goes on, and would make the half of it final
       ses.NewNode("savetime", "");
       ses.NewNode("saveerror_trigger", "on");
-      ses.NewNode("saveerror", e.type() == "exists" ? "saveerror_exists_" + e.object() : "saveerror_other");
+      const bool changed = e.object() == "changed";
+      if (changed) ses.NewNode("digest", "");  // the next time it is written over
+      ses.NewNode("saveerror", e.type() == "exists" ? "saveerror_exists_" + e.object()
+                               : changed            ? "saveerror_changed"
+                                                    : "saveerror_other");
     }
   }
 
@@ -268,6 +286,9 @@ class RecipeAxo : public tvo_api::StdListAction {
       // A file that isn't listed has no owner whom one could ask.
       if (!admin && (old == all.end() || old->second.owner != ses.auth.name()))
         throw axo_err::Access("recipe", info.id);
+      const std::string opened = ses.Param("digest"), now = axo_file::ReadE(LocalPath(old_name));
+      if (!opened.empty() && opened != Digest(now) && info.content != now)
+        throw axo_err::Error("recipe", "changed", old_name);
       if (name != old_name) {
         if (axo_file::Exists(info.path)) throw axo_err::Exists("file", name);
         catalogue.DeleteLocalParams(info.id);

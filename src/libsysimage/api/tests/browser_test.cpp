@@ -86,7 +86,11 @@ TEST_F(TemplatesInTheBrowser, ATemplateIsInstalledAndRecipesAreWritten) {
   browser.Tick("form.sheet button.do-apply");
   browser.Await("[name=saveerror_trigger][value=on]");
   EXPECT_THAT(browser.Text("form.sheet"), HasSubstr("needs a name"));
+  // In another window he has changed it meanwhile.
+  InPanel("echo : >>/srv/recipes/local/recipe_2");
   browser.Type("[name=fdata]", Recipe("his_own"));
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text(".notice.bad"), HasSubstr("has changed since you opened it"));
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("his_own"));
   EXPECT_EQ(browser.Errors(), "");

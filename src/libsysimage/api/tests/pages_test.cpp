@@ -126,13 +126,14 @@ TEST_F(TemplatePages, RecipesBelongToTheirWriters) {
   EXPECT_EQ(ReadFile("recipes/local/recipe_1"), Recipe("his_own"));
 
   // Saved without leaving the form: a refusal shows there and leaves the recipe as it was.
-  const auto apply = [&](const std::string& text) {
+  const auto apply = [&](const std::string& text, const std::string& digest = {}) {
     return bob.Ask("func=recipeaxo.edit&sv_field=apply&filename_old=recipe_1&elid=" + his + "&" +
-                   Query({{"fdata", text}}));
+                   Query({{"fdata", text}, {"digest", digest}}));
   };
   EXPECT_EQ(Text(apply("no header"), "/doc/saveerror"), "saveerror_other");
   EXPECT_EQ(ReadFile("recipes/local/recipe_1"), Recipe("his_own"));
   EXPECT_EQ(Text(apply(Recipe("his_own")), "/doc/filename_old"), "recipe_1");
+  EXPECT_EQ(Text(apply(Recipe("other"), "of another text"), "/doc/saveerror"), "saveerror_changed");
   EXPECT_EQ(Error(Ask("func=recipeaxo.edit&sv_field=apply&" + Query({{"fdata", Recipe("planted")}}),
                       {{"HTTP_COOKIE", "trialses5=" + bob.Id()}, {"HTTP_SEC_FETCH_SITE", "cross-site"}})),
             "access site");
