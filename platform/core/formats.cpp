@@ -43,7 +43,7 @@ class DevelFormat : public OutputFormat {
 };
 
 /// The same as JSON: attributes begin with "$", text stands under "$", elements that repeat are a list. Rows and
-/// choices are lists even when there is one. A reply that is JSON already stays as it is.
+/// choices are lists even when there is one or, of rows, none. A reply that is JSON already stays as it is.
 class JsonFormat : public OutputFormat {
  public:
   JsonFormat() : OutputFormat("json") {}
@@ -55,9 +55,11 @@ class JsonFormat : public OutputFormat {
       out << json.Str();
       return;
     }
+    const bool list = !!reply.GetNode("/doc/metadata[@type='list']");
     reply.RemoveNodes("/*/metadata | /*/messages");
     Json::Value document;
-    document[reply.GetRoot().Name()] = Value(reply.GetRoot());
+    Json::Value& root = document[reply.GetRoot().Name()] = Value(reply.GetRoot());
+    if (list && !root.isMember("elem")) root["elem"] = Json::arrayValue;
     Json::StreamWriterBuilder builder;
     builder["indentation"] = "";
     // As they are, the bytes of a single name in another encoding would make the whole answer unreadable.
@@ -71,11 +73,12 @@ class JsonFormat : public OutputFormat {
     StringList attributes;
     node.AllProps(attributes);
     for (const auto& name : attributes) value["$" + name] = node.GetProp(name);
+    const bool choices = node.Name() == "slist";
     bool elements = false;
     for (auto child = node.FirstChild(); child; child = child.Next()) {
       if (!child.IsNode()) continue;
       elements = true;
-      Add(value[child.Name()], Value(child), child.Name() == "elem" || child.Name() == "slist");
+      Add(value[child.Name()], Value(child), choices || child.Name() == "elem" || child.Name() == "slist");
     }
     if (!elements)
       if (const std::string text = node.Str(); !text.empty()) value["$"] = text;

@@ -764,8 +764,9 @@ TEST_F(CoreProcess, AnswersWithJson) {
   EXPECT_THAT(call("total", {ann[0], {"HTTP_SEC_FETCH_SITE", "cross-site"}}), HasSubstr(R"("$object":"site")"));
   EXPECT_EQ(Text(Browser("ann", "ann's word").Ask("func=api2&api2=dummy"), "/doc/json"), R"({"test":"ok"})");
 
-  NewNote(bob, "M\xFCller");
+  const std::string note = NewNote(bob, "M\xFCller");
   EXPECT_THAT(bob.Open("func=note&out=json"), HasSubstr(R"("M\ufffdller")"));
+  EXPECT_THAT(bob.Open("func=note.remark&out=json&elid=" + note), HasSubstr(R"("elem":[])"));
 }
 
 // ---- Many at once
