@@ -69,6 +69,7 @@ struct QuotaGroup : Quota {
 /// The file system with the users' homes.
 struct Place {
   std::string mount;  // empty: it can't limit anybody
+  std::uint64_t size = 0;  // in KiB
   double inodes_per_kib = 0;
 };
 
@@ -83,8 +84,8 @@ class UnixQuota : public sys_quota::Interface {
   void Repair(const std::string& gid) const;
   /// Gives a user more room on the server than he has, until Repair.
   void Lend(const User& user) const;
-  /// Keeps users from giving their files to the group that they share, where these would count for nobody.
-  void GuardSharedGroup() const;
+  /// Keeps users from filling the disk with files of groups that they share, where these count for nobody.
+  void GuardSharedGroups() const;
   /// For the users of a version that limited more than their groups.
   void FreeOwners() const;
 
@@ -237,10 +238,15 @@ account::Outcome UnixQuota::SetLimits(const std::string& kind, const std::string
                : Run({"setquota", kind, id, size, size, files, files, place_.mount});
 }
 
-void UnixQuota::GuardSharedGroup() const {
-  // For all of them: the folders around the homes belong to it, and on XFS limits hold root back too.
-  const auto set = SetLimits("-g", account::SecureGroupName, Elsewhere, FilesElsewhere);
-  if (set.code) AXO_LOG(logger, ERROR, "Users can get around their quotas: '%s'", set.output.c_str());
+void UnixQuota::GuardSharedGroups() const {
+  // For all of them, and on XFS for root too. The folders around the homes belong to the first group, tables of jobs to
+  // the second, and to the third the accounts' own mailboxes, where what jobs print gathers for years.
+  const std::pair<const char*, std::uint64_t> limits[] = {
+      {account::SecureGroupName, Elsewhere}, {"crontab", Elsewhere}, {"mail", std::max(Elsewhere, place_.size / 4)}};
+  for (const auto& [group, size] : limits) {
+    const auto set = SetLimits("-g", group, size, FilesElsewhere);
+    if (set.code) AXO_LOG(logger, ERROR, "Users can get around their quotas: '%s'", set.output.c_str());
+  }
 }
 
 // An earlier version also limited what belongs to them outside their group. But their backups on this disk do: who had
@@ -372,6 +378,7 @@ bool Measure(const std::string& mount, const std::string& options, Place& place)
           static_cast<long long>(size), static_cast<long long>(total.f_files));
   if (!(size >> KiB)) return false;
   place.mount = mount;
+  place.size = size >> KiB;
   place.inodes_per_kib = static_cast<double>(total.f_files) / static_cast<double>(size >> KiB) *
                          static_cast<double>(Param("QuotaInodeMultiply"));
   return true;
@@ -414,7 +421,7 @@ TVO_MODULE(sysquota, "sysuser tvolimit") {
   tvo_db::GetCache()->Register<QuotaGroup>();
   quota = new UnixQuota(place);
   sys_quota::RegisterInterface(quota);
-  quota->GuardSharedGroup();
+  quota->GuardSharedGroups();
   quota->FreeOwners();
   new CheckId<QuotaUser>("checkuid", "uid");
   new CheckId<QuotaGroup>("checkgid", "gid");

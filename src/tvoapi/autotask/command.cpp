@@ -28,6 +28,7 @@ const FieldKind Kinds[] = {
 };
 
 constexpr long None = -1;
+const char Alphanumeric[] = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
 
 long Number(const std::string& text) {
   const bool digits = !text.empty() && text.find_first_not_of("0123456789") == std::string::npos;
@@ -50,6 +51,21 @@ bool IsItem(std::string item, const FieldKind& kind) {
   if (range.find('-') == std::string::npos) return !has_step && Value(range, kind) != None;
   const long first = Value(str::GetWord(range, '-'), kind);
   return first != None && first <= Value(range, kind);
+}
+
+// Without what cron passes over: all behind a whole item that is no comma, as in "5;" or "*x".
+std::string Counted(const std::string& field) {
+  size_t at = 0;
+  const auto skip_word = [&] { at = std::min(field.find_first_not_of(Alphanumeric, at), field.size()); };
+  const auto skip = [&](char c) { return field[at] == c && ++at; };
+  do {
+    if (!skip('*')) {
+      skip_word();
+      if (skip('-')) skip_word();
+    }
+    if (skip('/')) skip_word();
+  } while (skip(','));
+  return field.substr(0, at);
 }
 
 bool IsField(std::string text, const FieldKind& kind) {
@@ -102,6 +118,7 @@ bool CronCommand::ReadTime(std::string& line) {
   special_.clear();
   for (size_t i = 0; i < std::size(Kinds); ++i) {
     if (i) word = str::GetWord(line);
+    word = Counted(word);
     if (!IsField(word, Kinds[i])) return false;
     fields_[i] = word;
   }
@@ -109,7 +126,8 @@ bool CronCommand::ReadTime(std::string& line) {
 }
 
 bool CronCommand::SetTime(std::string time) {
-  return ReadTime(time) && (special_.empty() || time.empty());
+  const std::string wanted = Normalize(time) + " ";
+  return ReadTime(time) && str::StartsWith(wanted, Time() + " ") && (special_.empty() || time.empty());
 }
 
 bool CronCommand::Next() {

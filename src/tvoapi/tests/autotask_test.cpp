@@ -35,6 +35,7 @@ TEST(CronCommand, FindsEntriesAmongOtherLines) {
       "### no entry, but words\n"
       "@reboot\n@reboot /bin/boot\n"
       " 1 1 1 1 1 /bin/indented\n"
+      "5;x *x 1-2; */5. 1,2;,x /bin/odd\n"
       "* * * * *";
   task::CronCommand entry(text);
   std::string found;
@@ -44,6 +45,7 @@ TEST(CronCommand, FindsEntriesAmongOtherLines) {
             "[### 0 4 * * *\t/bin/off\n]"
             "[@reboot\t/bin/boot\n]"
             "[1 1 1 1 1\t/bin/indented\n]"
+            "[5 * 1-2 */5 1,2\t/bin/odd\n]"
             "[* * * * *\t\n]");
 
   EXPECT_TRUE(entry.First());

@@ -14,7 +14,8 @@ class QuotaTest : public PanelTest {
     if (IsSkipped() || !InPanel("mountpoint -q /var/www").code) return;
     ASSERT_EQ(InPanel("mknod /dev/loop-control c 10 237; for n in $(seq 0 63); do mknod /dev/loop$n b 7 $n; done; "
                       "truncate -s 100M /tmp/homes && mkfs.ext4 -q /tmp/homes && mkdir -p /var/www && "
-                      "mount -o loop /tmp/homes /var/www")
+                      "mount -o loop /tmp/homes /var/www && touch /var/www/{jobs,letters} && "
+                      "chgrp crontab /var/www/jobs && chgrp mail /var/www/letters")
                   .code,
               0);
     // The kernel that runs the tests counts nobody's files: `quotacheck` does.
@@ -50,8 +51,9 @@ TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
   ASSERT_EQ(Call("sysquotarenew").code, 0);
   EXPECT_THAT(Call("-o xml user").text, HasSubstr("<quota_total>30</quota_total><quota_used>5</quota_used>"));
 
-  // All are in that group, and could give it their files.
-  EXPECT_EQ(Limits("axosecure"), "1048576 1048576 100000 100000\n");
+  // All could give their files to the first group, and write into files of the others.
+  for (const char* shared : {"axosecure", "crontab", "mail"})
+    EXPECT_EQ(Limits(shared), "1048576 1048576 100000 100000\n") << shared;
   // His backups count for nothing.
   const std::string owner = "repquota -u -n /var/www | awk -v u=\"#$(id -u bob)\" '$1 == u { print $5, $8 }'";
   EXPECT_EQ(InPanel(owner).text, "0 0\n");
