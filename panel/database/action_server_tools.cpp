@@ -78,7 +78,7 @@ StringSet Unassigned(const Driver& driver, const ServerCursor& server) {
 bool IsTrusted(const std::string& name, const std::string& value) {
   const auto has = [&name](const char* word) { return name.find(word) != std::string::npos; };
   if (std::ranges::any_of(StringVector{"command", "cmd", "librar", "plugin", "udf", "provider", "init", "datadir",
-                                       "basedir", "grant", "secure"},
+                                       "basedir", "chroot", "grant", "secure"},
                           [&has](const auto& word) { return has(word.c_str()); }))
     return true;
   if (TypeOf(value) != "str") return false;  // a log file's size, say

@@ -157,12 +157,15 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
           .text,
       HasSubstr("object=\"type\""));
   if (!mysql) return;
-  // Its files' lines end after 4094 bytes, and what follows is a setting of its own.
+  // Its files' lines end after 4094 bytes, and what follows is a setting of its own. "\n" shows an option to us that it
+  // doesn't have, and root's script for upgrades takes what stands behind a blank for its own.
+  using std::literals::operator""s;
   const std::string filler(4080, 'x');
-  EXPECT_THAT(Call("-o xml db.server.settings.edit su=rad plid=MySQL elid=report-user sok=ok type_str=on str_value=" +
-                   filler + "skip-grant-tables")
-                  .text,
-              HasSubstr("object=\"value\""));
+  for (const std::string& text : {filler + "skip-grant-tables", R"('a\nuser  mysql')"s, "'x --srcdir=tmp'"s})
+    EXPECT_THAT(
+        Call("-o xml db.server.settings.edit su=rad plid=MySQL elid=report-user sok=ok type_str=on str_value=" + text)
+            .text,
+        HasSubstr("object=\"value\""));
   EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok elid=MySQL change_password=on password=" + filler).text,
               HasSubstr("object=\"password\""));
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
