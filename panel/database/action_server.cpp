@@ -216,8 +216,9 @@ void ActionDbServer::CheckServer(const Session& ses, const ServerCursor& server)
   const bool new_password =
       !server->IsNew() && params.user == server->UserName.OldValue() && params.password != server->Password.OldValue();
   const bool change = new_password && ses.Checked("change_password");
-  // He runs programs as the server's account, in whose folders Debian's own scripts work as root.
-  if (change && params.type == "postgresql" && ses.auth.level() < axo_access::Super)
+  // PostgreSQL's runs programs as the server's account, in whose folders Debian's own scripts work as root. And at each
+  // upgrade of MariaDB root starts it on what he has left in its tables. A container's has only that.
+  if (change && !InContainer(ses) && ses.auth.level() < axo_access::Super)
     throw axo_err::Error("dbms", "superuser_password");
   RequireAddress(params.host);
   try {
