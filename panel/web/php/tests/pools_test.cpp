@@ -26,6 +26,16 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
     EXPECT_TRUE(MailsAsItself(site));
 }
 
+// Plug-ins save all sites of an agency in the same minutes of the night.
+TEST_F(Pools, MoreThanTenScriptsRunAtATimeWhereThereIsMemory) {
+  Put("bob.example", "backup/index.php",
+      "<?php touch($_GET['site']); for ($i = 0; $i < 100; ++$i, usleep(100000)) if (count(scandir('.')) == 15) exit;"
+      "unlink($_GET['site']);");
+  Sh("for i in $(seq 12); do " + Curl("http://bob.example/backup/index.php", "-G -d site=$i") +
+     " >/dev/null 2>&1 & done");
+  EXPECT_TRUE(Soon("[ $(ls " + Root("bob.example") + "/backup | wc -l) = 13 ]"));
+}
+
 TEST_F(Pools, NobodyFindsTheLockByWhichANeighboursScriptsWait) {
   ASSERT_TRUE(Answers("http://bob.example/who.php", "Run by bob"));
   const std::string lock = Sh("readlink /proc/$(pgrep -o -u bob php-fpm)/fd/* | grep ZendSem");

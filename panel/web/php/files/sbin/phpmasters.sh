@@ -56,10 +56,14 @@ case $1 in
     mkdir -pm 751 "${tmp%/*}" || true
     [ "$(stat -c %u "$tmp" 2>/dev/null)" = "$(id -u "$2")" ] ||
       { rm -rf "$tmp" && install -d -m 700 -o "$2" -g "$(id -g "$2")" "$tmp"; } || true
+    # Some applications keep a request open for each visitor, and others wait for a slow service: all his sites share these
+    # places. With more memory he gets more than the pool's ten, unless an administrator has set another number.
+    places=$(awk '/^MemTotal/ { n = int($2 / 200000); print (n < 10 ? 10 : n > 50 ? 50 : n) }' /proc/meminfo)
     # An administrator may have added logs, which only root could open. And this cache has only his own scripts: programs
     # that write their settings as PHP tell it so, or it would give them the old ones.
     { cat global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
-      grep -vE '^ *(slowlog|request_slowlog.*|access\.log|php_admin_value.opcache\.restrict_api.) *=' "$2.conf" &&
+      grep -vE '^ *(slowlog|request_slowlog.*|access\.log|php_admin_value.opcache\.restrict_api.) *=' "$2.conf" |
+      sed "s/^pm.max_children = 10$/pm.max_children = ${places:-10}/" &&
       { [ ! -d "$tmp" ] || grep -q open_basedir "$2.conf" || echo "php_admin_value[sys_temp_dir] = $tmp"; }; } |
       install -m 640 -g "$(id -g "$2")" /dev/stdin "$run/$2.conf"
     echo "PROGRAM=${his% *}" >"$run/$2.php"
