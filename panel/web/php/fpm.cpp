@@ -43,7 +43,11 @@ std::string NewPool(const UserCursor& user, const std::string& version) {
   std::string text = web::NewFpmPool(*user);
   StringSet open;
   GetRecommend(open);
-  for (const auto& [name, value] : GetOwnDirectives(user, version)) {
+  StringMap own = GetOwnDirectives(user, version);
+  // What he hasn't chosen for this version is as in the one that he comes from, unless somebody has removed that.
+  if (const std::string former = GetCurrentUserFPMVersion(user); cgi_modules->contains(former))
+    own.merge(GetOwnDirectives(user, former));
+  for (const auto& [name, value] : own) {
     if (!open.contains(name)) continue;
     try {
       text += "php_value[" + name + "] = " + IniValue(name, value, false) + "\n";

@@ -86,12 +86,20 @@ Folder ObtainHomeFolder(const UserCursor& user, const Folder& home, const std::s
   return OpenFolder(home, bin);
 }
 
-void ObtainDotIni(const UserCursor& user, const Folder& folder) {
+void ObtainDotIni(const UserCursor& user, const Folder& home, const Folder& folder) {
   if (const auto entry = folder.Info(DotIni); !entry.IsMissed()) return CheckUserFile(folder, DotIni, entry);
-  StringMap values;
-  GetDefaultCgiParams(user, values);
   std::string text;
-  for (const auto& [name, value] : values) text += name + " = " + value + "\n";
+  if (cgi_modules->contains(Native)) {
+    // His settings come along to another version; its extensions are others.
+    const auto loads = [](const std::string& name, const std::string&) { return IsExtensionLine(name); };
+    if (const Folder system = OpenFolder(home, GetCgiMainValues(Native).bin_folder))
+      text = ServerIni::Without(ReadUserFile(system, DotIni), loads);
+  }
+  if (text.empty()) {
+    StringMap values;
+    GetDefaultCgiParams(user, values);
+    for (const auto& [name, value] : values) text += name + " = " + value + "\n";
+  }
   new axo_job::safe::CreateFile(folder, DotIni, text, His(user, 0400));
 }
 
@@ -300,7 +308,7 @@ PHPEnvParams ObtainPhpCGIEnv(const UserCursor& user, const std::string& version,
 
   StringMap made;
   env.home_bin_folder = ObtainHomeFolder(user, home, main.bin_folder);
-  ObtainDotIni(user, env.home_bin_folder);
+  ObtainDotIni(user, home, env.home_bin_folder);
   env.bin_folder = env.secure ? ObtainSecureFolder(user, env.bin_dir, 0551, made) : env.home_bin_folder;
   if (StringMap none; !quota::IsExceeded(user)) ObtainSecureFolder(user, GetTmpPath(user->Name), 0700, none);
   ObtainWrapper(user, env, param);

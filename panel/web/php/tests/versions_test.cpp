@@ -32,9 +32,9 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   EXPECT_TRUE(Runs("bob.fpm", true));
   EXPECT_TRUE(Runs("eve.fpm", false));
   EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob in fpm-fcgi"));
-  EXPECT_TRUE(Has("bob.fpm", "upload_max_filesize", "128M"));
+  EXPECT_TRUE(Has("bob.fpm", "memory_limit", "77M"));
   Sh("truncate -s 140M /tmp/large");
-  EXPECT_TRUE(Answers("http://bob.fpm/who.php", " 413 ", "-T /tmp/large"));
+  EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob", "-T /tmp/large"));
   EXPECT_THAT(Row("phpversions su=bob", "<key>tvo-php82<"), AllOf(HasSubstr("(alt)"), HasSubstr("<default_fpm>")));
   EXPECT_EQ(Sh("systemctl is-enabled php-fpm82"), "enabled\n");
   EXPECT_THAT(Refusal("package_tvophp82_fpm=off"), HasSubstr("bob"));
@@ -109,6 +109,7 @@ TEST_F(Versions, ASiteHasAVersionWithItsOwnSettingsAndExtensions) {
   EXPECT_TRUE(Runs("bob.cgi", true));
   EXPECT_TRUE(Has("bob.cgi", "opcache.lockfile_path", "/var/lib/php/sessions"));  // there nobody else finds it
   EXPECT_TRUE(Has("bob.cgi", "precision", "9"));
+  EXPECT_TRUE(Has("bob.cgi", "memory_limit", "77M")) << "his settings stay with the former version";
   EXPECT_TRUE(Has("eve.cgi", "precision", "14"));
 
   Must("phpextensions.resume plid=tvo-php82 elid=ctype");
