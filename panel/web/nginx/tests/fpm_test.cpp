@@ -2,6 +2,7 @@
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 class PhpFpm : public web::tests::PhpTest {
@@ -62,6 +63,11 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   for (const char* file : {"/app/none.png", "/none.shtml", "/edit/old.php.bak"})
     EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
+  EXPECT_THAT(Get("http://a.example/app/wp-sitemap.xsl"), HasSubstr("App at"));
+  // Payment services send customers back by a form.
+  Put("a.example", "thanks.html", "Thank you");
+  EXPECT_THAT(Get("http://a.example/thanks.html", "-d paid=yes"), AllOf(HasSubstr(" 200 "), HasSubstr("Thank you")));
+  EXPECT_THAT(Get("http://a.example/thanks.html", "-X DELETE"), HasSubstr(" 405 "));
   // A site may lead from one of its names to another, and strangers may ask it for any.
   Put("a.example", "name.php", "<?php echo '[', $_SERVER['SERVER_NAME'], ']';");
   EXPECT_THAT(Get("https://www.a.example/name.php"), HasSubstr("[www.a.example]"));

@@ -12,6 +12,13 @@ limits=/etc/systemd/system/nginx.service.d/panvera.conf
 mkdir -p /etc/nginx/vhosts /etc/nginx/vhosts-includes /etc/nginx/vhosts-resources
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 for lines in challenges old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
+# An administrator's error pages for all sites wouldn't count beside one of a site.
+if grep -qs '^[[:space:]]*error_page' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf; then
+  rm -f /etc/nginx/vhosts-includes/posts.conf
+else
+  put $from/posted-page.conf /etc/nginx/conf.d/posted-page.conf
+  put $from/posts.conf /etc/nginx/vhosts-includes/posts.conf
+fi
 # nginx refuses this setting a second time.
 grep -qs '^[[:space:]]*client_max_body_size' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/uploads.conf /etc/nginx/conf.d/uploads.conf
@@ -87,6 +94,10 @@ done
 grep -rlsZ 'set $ssi_place' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i -e '/^\tset $ssi_place /d' \
   -e '/^\tif ($uri ~ .* {$/{N;N;/\n\t\tset $visited_/d}' \
   -e 's/^\tif ($ssi_place ~ "^0+\(.*\)") {$/\tif ($included ~ "^0(?!(\1)).*:(?1)") {/'
+
+# Earlier versions looked for the style of an application's list of pages in the site's root.
+grep -rlsZF '(?:html?|xml|txt|json)$)' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
+  xargs -0r sed -i 's/(?:html?|xml|txt|json)\$)/(?:html?|xml|xsl|kml|txt|json)$)/'
 
 prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs too
 # An administrator's own buffers for a site may contradict those for all. nginx names these first where both do.
