@@ -358,8 +358,9 @@ bool IsReserved(const std::string& name) {
   // or "polkitd" would get root's power, and a user "mysql" all databases.
   static const auto daemons = str::Split<StringSet>(
       "bind clamav cockpit-ws container-mysql debian-spamd dnsmasq docker dovecot dovenull ftp greylist haproxy "
-      "incus-admin libvirt lpadmin lxd memcache mysql nginx opendkim panvera-phpmyadmin pdns polkitd postdrop postfix "
-      "postgres postgrey proftpd pure-ftpd redis shellinabox smmsp smmta spamass-milter sshd ssl-cert unbound wheel",
+      "incus-admin libvirt lpadmin lxd memcache microk8s mysql netdev nginx opendkim panvera-phpmyadmin pdns polkitd "
+      "postdrop postfix postgres postgrey proftpd pure-ftpd redis shellinabox smmsp smmta spamass-milter sshd ssl-cert "
+      "unbound wheel wireshark",
       " ");
   return folders.contains(name) || daemons.contains(name) || name.starts_with("php-bin-") ||
          name.starts_with("systemd-");
