@@ -137,7 +137,9 @@ bool CronCommand::Next() {
     std::string line = GetLine();
     if (Eof()) return false;
     const size_t mark = line.find_first_of(" \t=");
-    if (mark == std::string::npos || line[mark] == '=') continue;  // empty, or a variable
+    if (mark == std::string::npos) continue;
+    const bool timed = line.find_first_of("0123456789*") == 0;  // `5;="x" * * * * true` sets nothing
+    if (line[mark] == '=' && !timed) continue;                  // a variable
     if (str::StartsWith(line, "## ")) {
       SetBegin();
       comment = line.substr(3);

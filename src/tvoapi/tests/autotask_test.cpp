@@ -35,7 +35,7 @@ TEST(CronCommand, FindsEntriesAmongOtherLines) {
       "### no entry, but words\n"
       "@reboot\n@reboot /bin/boot\n"
       " 1 1 1 1 1 /bin/indented\n"
-      "5;x *x 1-2; */5. 1,2;,x /bin/odd\n"
+      "5;='x' *x 1-2; */5. 1,2;,x /bin/odd\n"
       "* * * * *";
   task::CronCommand entry(text);
   std::string found;

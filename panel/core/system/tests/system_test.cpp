@@ -203,14 +203,15 @@ TEST_F(SystemPages, CronSeesEachOfManyChangesInOneSecond) {
 }
 
 TEST_F(SystemPages, CronPassesOverATableThatWouldTakeAllMemory) {
-  const auto rights = [](const std::string& variables) {
+  const auto rights = [](const std::string& variables, const std::string& minute = "0") {
     return InPanel("{ seq -f 'V%g=" + std::string(900, 'x') + "' " + variables +
-                   "; seq -f '0 0 %g * * true' 31; } | crontab -u alice - && sbin/crontables.sh && "
+                   "; seq -f \"" + minute + " 0 %g * * true\" 31; } | crontab -u alice - && sbin/crontables.sh && "
                    "stat -c %a /var/spool/cron/crontabs/alice")
         .text;
   };
   EXPECT_EQ(rights("3"), "600\n");
   EXPECT_EQ(rights("500"), "700\n");
+  EXPECT_EQ(rights("500", "0;='0'"), "700\n") << "for cron that sets no variable";
   EXPECT_EQ(rights("3"), "600\n") << "she has mended it";
   // Of a variable that is set again before each job cron keeps the last value alone.
   EXPECT_EQ(InPanel("for job in $(seq 200); do echo V=" + std::string(900, 'x') +
@@ -218,6 +219,11 @@ TEST_F(SystemPages, CronPassesOverATableThatWouldTakeAllMemory) {
                     "stat -c %a /var/spool/cron/crontabs/alice")
                 .text,
             "600\n");
+  // Such a job sets none anew.
+  EXPECT_EQ(InPanel("for n in $(seq 170); do printf '%0*d=%0800d\\n%0*d=\"x\" 0 * * * true\\n' $n 0 0 $n 0; done | "
+                    "crontab -u alice - && sbin/crontables.sh && stat -c %a /var/spool/cron/crontabs/alice")
+                .text,
+            "700\n");
   InPanel("crontab -r -u alice");
 }
 

@@ -10,12 +10,12 @@ cd /var/spool/cron/crontabs || exit
   find . -type f ! -name root ! -size +10M -exec awk '
     FNR == 1 { variables = memory = 0; split("", sizes) }
     /^[ \t]*(#|$)/ { next }
-    /^[ \t]*[0-9*@][^[:space:]=]*[[:space:]]+[^[:space:]=]/ {
+    /^[ \t]*[0-9*@]/ { # a job, also with a "=" in it that sets nothing for cron, as in "5;=\"x\" * * * * true"
       memory += variables
       if (memory > 1e7) { print FILENAME; nextfile }
-      next
     }
-    match($0, /^[ \t]*[A-Za-z0-9_]+[ \t]*=/) {
+    /^[ \t]*[0-9*@][^[:space:]=]*[[:space:]]+[^[:space:]=]/ { next }
+    match($0, /^[ \t]*[A-Za-z_][A-Za-z0-9_]*[ \t]*=/) {
       name = substr($0, 1, RLENGTH)
       variables -= sizes[name]
       sizes[name] = length
