@@ -11,7 +11,8 @@
         </xsl:for-each>
       </ol>
     </xsl:if>
-    <form method="post" class="sheet" enctype="multipart/form-data">
+    <!-- A phone would write "Shop" for a database "shop", and correct names that it doesn't know. -->
+    <form method="post" class="sheet" enctype="multipart/form-data" autocapitalize="none" autocorrect="off">
       <!-- A program of the front server takes what is too large for the panel. -->
       <xsl:if test="metadata/form/@action"><xsl:attribute name="action"><xsl:value-of select="metadata/form/@action"/></xsl:attribute></xsl:if>
       <input type="hidden" name="func" value="{@func}"/>
@@ -228,7 +229,7 @@
           <xsl:if test="$key = $value or $multiple and contains(concat(', ', $value, ','), concat(', ', $key, ','))"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
           <xsl:choose>
             <xsl:when test="self::msg or . = '*'"><xsl:call-template name="word"><xsl:with-param name="name" select="string(.)"/><xsl:with-param name="otherwise" select="string(.)"/></xsl:call-template></xsl:when>
-            <xsl:otherwise><xsl:value-of select="."/></xsl:otherwise>
+            <xsl:otherwise><xsl:if test="not(contains(., ' '))"><xsl:attribute name="translate">no</xsl:attribute></xsl:if><xsl:value-of select="."/></xsl:otherwise>
           </xsl:choose>
         </option>
       </xsl:for-each>
@@ -246,7 +247,11 @@
             <xsl:with-param name="otherwise" select="string($word)"/>
           </xsl:call-template>
         </xsl:when>
-        <xsl:otherwise><xsl:value-of select="/doc/*[name() = current()/@name][1]"/></xsl:otherwise>
+        <xsl:otherwise>
+          <xsl:variable name="value" select="string(/doc/*[name() = current()/@name][1])"/>
+          <xsl:if test="not(contains($value, ' '))"><xsl:attribute name="translate">no</xsl:attribute></xsl:if>
+          <xsl:value-of select="$value"/>
+        </xsl:otherwise>
       </xsl:choose>
     </output>
   </xsl:template>

@@ -37,6 +37,7 @@ TEST_F(BrowserTest, CreatesChangesAndDeletesAUser) {
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text("h1"), "Users");
   EXPECT_THAT(browser.Text("tbody"), testing::HasSubstr("Bob <b>Builder</b>"));
+  EXPECT_EQ(browser.Text("tbody [translate=no]"), "bob");
   EXPECT_EQ(system().Run("id bob").code, 0);
 
   for (const std::string shell : {"on", "off"}) {  // a box that isn't ticked is a value, too
