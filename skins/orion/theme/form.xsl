@@ -229,7 +229,7 @@
           <xsl:if test="$key = $value or $multiple and contains(concat(', ', $value, ','), concat(', ', $key, ','))"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
           <xsl:choose>
             <xsl:when test="self::msg or . = '*'"><xsl:call-template name="word"><xsl:with-param name="name" select="string(.)"/><xsl:with-param name="otherwise" select="string(.)"/></xsl:call-template></xsl:when>
-            <xsl:otherwise><xsl:if test="not(contains(., ' '))"><xsl:attribute name="translate">no</xsl:attribute></xsl:if><xsl:value-of select="."/></xsl:otherwise>
+            <xsl:otherwise><xsl:call-template name="no-words"><xsl:with-param name="text" select="string(.)"/></xsl:call-template><xsl:value-of select="."/></xsl:otherwise>
           </xsl:choose>
         </option>
       </xsl:for-each>
@@ -249,7 +249,7 @@
         </xsl:when>
         <xsl:otherwise>
           <xsl:variable name="value" select="string(/doc/*[name() = current()/@name][1])"/>
-          <xsl:if test="not(contains($value, ' '))"><xsl:attribute name="translate">no</xsl:attribute></xsl:if>
+          <xsl:call-template name="no-words"><xsl:with-param name="text" select="$value"/></xsl:call-template>
           <xsl:value-of select="$value"/>
         </xsl:otherwise>
       </xsl:choose>

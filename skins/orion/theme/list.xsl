@@ -87,8 +87,7 @@
                       <xsl:variable name="name" select="string(@name)"/>
                       <td data-name="{@label}">
                         <xsl:if test="@date"><xsl:attribute name="class">date</xsl:attribute></xsl:if>
-                        <!-- A browser that translates the page would call the database "shop" by another name. -->
-                        <xsl:if test="@plain and not(contains($row/*[name() = $name], ' '))"><xsl:attribute name="translate">no</xsl:attribute></xsl:if>
+                        <xsl:if test="@plain"><xsl:call-template name="no-words"><xsl:with-param name="text" select="string($row/*[name() = $name])"/></xsl:call-template></xsl:if>
                         <xsl:choose>
                           <xsl:when test="position() = 1 and $row/@href"><a href="{$row/@href}"><xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></a></xsl:when>
                           <xsl:when test="@plain"><xsl:value-of select="$row/*[name() = $name]"/></xsl:when>

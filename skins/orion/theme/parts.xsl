@@ -16,6 +16,12 @@
     </xsl:choose>
   </xsl:template>
 
+  <!-- A browser that translates the page would call the database "shop" by another name, and write "v=spf1 ein mx". -->
+  <xsl:template name="no-words">
+    <xsl:param name="text"/>
+    <xsl:if test="not(contains($text, ' ')) or translate($text, '=/@', '') != $text"><xsl:attribute name="translate">no</xsl:attribute></xsl:if>
+  </xsl:template>
+
   <xsl:template name="title">
     <xsl:variable name="field" select="metadata/form/@title"/>
     <xsl:variable name="whole" select="string(*[name() = $field][1] | tparams/elid[$field = 'elid'])"/>
