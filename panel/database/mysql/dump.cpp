@@ -23,6 +23,9 @@ namespace {
 constexpr char Charset[] = "utf8mb4";
 constexpr char AnyRowFits[] = "--max-allowed-packet=1G";
 constexpr char Heading[] = "-- MySQL dump";  // by which a dump that is cut off is known
+// For the server a comment can hold what the client takes for a command: "\!" would run as whoever loads the dump by
+// hand. Behind this line the client refuses those; the dump program writes it too, but the routines stand before that.
+constexpr char Sandbox[] = "/*M!999999\\- enable the sandbox mode */ ";
 constexpr int LongestCheck = 30 * 60;        // seconds; it waits for tables that their owner has locked
 
 std::string OptionLine(const std::string& name, const std::string& value) {
@@ -75,7 +78,7 @@ StringMap LostViews(const Server& reader, const std::string& db) {
 /// As a dump program would write them, but for their definers: whoever loads them becomes that.
 std::string Script(const Objects& routines, const StringMap& lost_views) {
   const std::string usual = std::string(UsualSettings) + ";\n";
-  std::string text = std::string(Heading) + "\n";
+  std::string text = std::string(Sandbox) + "\n" + Heading + "\n";
   for (const auto& [view, select] : lost_views)
     text += "-- " +
             str::Replace("Left out, for it names what is gone or not the owner's: VIEW " + Name(view) + " AS " + select,

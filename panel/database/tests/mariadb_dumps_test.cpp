@@ -246,6 +246,19 @@ TEST_F(Dumps, HoldPackagesWhichAreNoStatementsInOtherModes) {
   EXPECT_EQ(As("packed", "packed", "SET sql_mode = ORACLE; SELECT p.f()").text, "3\n");
 }
 
+/// For the server its text is a comment, and for the client a command.
+TEST_F(Dumps, RunNothingOfACustomersAsWhoeverLoadsThemByHand) {
+  AddFilled("trap");
+  ASSERT_EQ(As("trap", "trap",
+               "EXECUTE IMMEDIATE CONCAT('CREATE FUNCTION f() RETURNS INT BEGIN --', CHAR(1, 32, 92 USING latin1),"
+               " '! touch /tmp/ran', CHAR(10), 'RETURN 1; END')")
+                .text,
+            "");
+  Must("db.dump name=trap backuptmpdir=/tmp server=MySQL");
+  EXPECT_THAT(InPanel("mariadb trap </tmp/trap.sql 2>&1; ls /tmp/ran").text,
+              AllOf(HasSubstr("sandbox"), HasSubstr("cannot access")));
+}
+
 TEST_F(Dumps, HoldTheHistoryOfVersionedTables) {
   AddFilled("past");
   ASSERT_EQ(As("past", "past", "ALTER TABLE t ADD SYSTEM VERSIONING; UPDATE t SET n = 8").text, "");
