@@ -4,14 +4,14 @@
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/action_group.h>
 
-#include <algorithm>
-
 namespace tvo_api {
 namespace {
 
 std::string StoredKey(const std::string& key) {
   const std::string name = str::CGetWord(key, '/');
-  return str::puny::TryEncode(name).value_or(name) + key.substr(name.size());
+  std::string stored = str::Lower(str::puny::TryEncode(name).value_or(name));
+  if (stored.ends_with('.')) stored.pop_back();
+  return stored + key.substr(name.size());
 }
 
 }  // namespace
@@ -22,7 +22,7 @@ void StoredNames::BeforeAction(Session& ses) const {
   const bool inside = !ses.Param("plid").empty();
   const char* const param = inside ? "plid" : "elid";
   const std::string key = ses.Param(param);
-  if (std::ranges::all_of(key, [](char letter) { return letter > 0; })) return;
+  if (key.empty()) return;
   const bool several = ses.action.type() == "group" || function.ends_with(".request");
   if (inside || !several) return ses.SetParam(param, StoredKey(key));
   StringVector keys;

@@ -46,7 +46,7 @@ TEST_F(Automatic, ASiteBringsItsZoneMovesItAndTakesItAlong) {
   EXPECT_TRUE(Answers("any.xn--80aairftm.example A", ""));
 
   Must("user.suspend elid=ann");
-  Must("webdomain.delete elid=www.shop.example");
+  Must("webdomain.delete elid=www.Shop.example.");
   Must("user.resume elid=ann");
   EXPECT_TRUE(Unknown("shop.example"));
   EXPECT_EQ(Remembered("shop.example"), "");

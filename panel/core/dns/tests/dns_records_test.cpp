@@ -83,7 +83,7 @@ TYPED_TEST(Records, InternationalAndReverseZones) {
   EXPECT_THAT(this->Must(gone + ", two'"), Not(HasSubstr("groupsuccess")));
   EXPECT_THAT(this->Must(gone + ", , two'"), HasSubstr("groupsuccess_delete"));
   EXPECT_TRUE(this->Answers("co.xn--e1afmkfd.xn--p1ai TXT", ""));
-  this->Must("domain.delete su=ann 'elid=Пример.рф'");
+  this->Must("domain.delete su=ann 'elid=Пример.рф.'");
   EXPECT_TRUE(this->Unknown("xn--e1afmkfd.xn--p1ai"));
 
   const std::string whole = "2.0.192.in-addr.arpa", part = "64/26.100.51.198.in-addr.arpa",
