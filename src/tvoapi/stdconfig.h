@@ -21,5 +21,7 @@ void SetPathDefault(const std::string& name, const std::string& value);
 void SetParam(const std::string& name, const std::string& value);
 void SetPath(const std::string& name, const std::string& value);
 void SetOption(const std::string& name, bool on);
+/// Leaves the parameter empty, where SetParam would bring its default value back.
+void ClearParam(const std::string& name);
 
 }  // namespace axo_cf

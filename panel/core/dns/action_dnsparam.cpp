@@ -38,15 +38,16 @@ const struct {
   const char *field, *param;
   bool (*check)(std::string& word);
   bool is_list;
-  bool proves = false;  // by it an authority could take somebody for the owner of a new domain
-} settings[] = {{"subdom", "DefaultARecords", IsOwnHost, true},
+  bool proves = false;       // by it an authority could take somebody for the owner of a new domain
+  bool can_be_none = false;  // where it is emptied new domains have no such records; of the others each needs some
+} settings[] = {{"subdom", "DefaultARecords", IsOwnHost, true, false, true},
                 {"email", "DomainContact", IsContact, false, true},
                 {"ns", "NameServers", OfHost<&test::SubDomain>, true, true},
                 {"mx", "MailServers", OfHost<&test::SrvRecordTarget>, true, true},
                 {"nsips", "NsIps", test::Or<&test::Ip, &test::Net>, true},
                 {"dnshostname", "DnsHostname", OfHost<&test::SubDomain>, false},
-                {"default_dmarc", "DefaultDMARC", test::AsciiPrintable, false},
-                {"default_spf", "DefaultSPF", test::AsciiPrintable, false, true}};
+                {"default_dmarc", "DefaultDMARC", test::AsciiPrintable, false, false, true},
+                {"default_spf", "DefaultSPF", test::AsciiPrintable, false, true, true}};
 
 void FixAllZones(const Session& ses) {
   StringVector zones;
@@ -163,7 +164,8 @@ class DnsParam : public tvo_api::FormAction {
         const auto former = str::Words(axo_cf::GetParam("FormerMailServers") + ' ' + axo_cf::GetParam(setting.param));
         axo_cf::SetParam("FormerMailServers", str::Join(StringSet(former.begin(), former.end()), " "));
       }
-      axo_cf::SetParam(setting.param, str::Trim(value));
+      value = str::Trim(value);
+      value.empty() && setting.can_be_none ? axo_cf::ClearParam(setting.param) : axo_cf::SetParam(setting.param, value);
     }
     if (!tvo_api::HasFeature("dns")) {
       if (ses.Checked("fixall")) throw axo_err::Error("dnsparam", "fixall_without_dns_module");

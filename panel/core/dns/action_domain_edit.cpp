@@ -87,8 +87,9 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
 }
 
 void AddMailRecords(tvo_dns::Zone& zone) {
-  if (!axo_cf::FindOption("NoSPFRecord"))
-    zone.Append("@", "TXT", str::Replace(axo_cf::GetParam("DefaultSPF"), "_ip_", dns_common::GetSPFIpString()));
+  const std::string spf = axo_cf::GetParam("DefaultSPF");
+  if (!spf.empty() && !axo_cf::FindOption("NoSPFRecord"))
+    zone.Append("@", "TXT", str::Replace(spf, "_ip_", dns_common::GetSPFIpString()));
   int priority = 0;
   for (const std::string& server : str::Words(axo_cf::GetParam("MailServers"))) {
     zone.New("MX").SetName("@").SetAddr(server).SetValue("prio", str::Str(priority += 10));

@@ -229,6 +229,10 @@ void SetParam(const std::string& name, const std::string& value) {
   });
 }
 
+void ClearParam(const std::string& name) {
+  ConfigPrivate::Get().Change(ConfigPrivate::OfParam, name, "", [&] { WriteLine<Params>(name, ""); });
+}
+
 void SetPath(const std::string& name, const std::string& value) {
   ConfigPrivate::Get().Change(ConfigPrivate::OfPath, name, NotEmpty(value), [&] {
     if (!value.empty()) return WriteLine<Path>(name, value);

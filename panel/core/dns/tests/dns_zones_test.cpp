@@ -317,8 +317,11 @@ TEST_F(Zones, SettingsChangeOnlyWhatIsSentAndShapeNewZones) {
   EXPECT_TRUE(Answers("ns.test NS", "a.ns.test.|b.ns.test."));
   EXPECT_TRUE(Answers("whatever.ns.test A", "192.0.2.1"));
   EXPECT_TRUE(Soon(Dig("+short ns.test SOA"), "a.ns.test. dns.ns.test."));
-  Must("dnsparam sok=ok subdom= ns= email= dnshostname=");
-  EXPECT_THAT(Must("dnsparam"), HasSubstr("subdom: www ftp"));
+  Must("dnsparam sok=ok subdom= default_spf= default_dmarc= ns= email= dnshostname=");
+  AddZone("bare.test", "ann");
+  EXPECT_TRUE(Answers("bare.test NS", "ns1.server.example.|ns2.server.example."));
+  for (const char* none : {"www.bare.test A", "bare.test TXT"}) EXPECT_TRUE(Answers(none, ""));
+  Must("dnsparam sok=ok subdom='www ftp mail smtp pop' 'default_spf=v=spf1 _ip_ a mx ~all'");
 }
 
 TEST_F(Zones, ChangesAtTheSameTimeAreAllKept) {
