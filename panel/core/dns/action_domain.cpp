@@ -157,6 +157,7 @@ void DomainManagement::Del(Session& ses, const std::string& name) const {
   const bool found = FindAndCheck(ses, domain, name);
   if (found) {
     owner = GetDomainOwner(domain);
+    KeepKeys(domain);
     domain->Delete();
   } else if (ses.auth.level() < axo_access::Admin) {
     tvo_api::SkipOne();

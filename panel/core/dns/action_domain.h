@@ -69,6 +69,12 @@ class DomainManagement : public tvo_api::TableNameListAction<dns_db::DomainTable
   };
 };
 
+/// A domain can be deleted and made again while its registrar still vouches for its keys: with others, or none, nobody
+/// would find it. These keep such keys of a zone that is about to go, and sign its owner's next one of that name with
+/// them; somebody else's makes an end of them. Both: backup.cpp.
+void KeepKeys(const Domain& domain);
+bool TakeKeptKeys(const Domain& domain, tvo_dns::View& view);
+
 /// A reverse zone's network behind the words for it, with that between them; any other zone's name as people read it.
 std::string ZoneTitle(const tvo_api::Session& ses, const std::string& name, const std::string& gap);
 

@@ -5,6 +5,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/ipdb/ipbind.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/name_owner.h>
@@ -126,6 +127,22 @@ StringMap Fields(const XmlNode& elem) {
     if (param.Name() == "param") fields[param.GetProp("name")] = param.Str();
   return fields;
 }
+
+/// The keys of deleted zones for which the registrar still vouched.
+struct KeptKeysTable : axo_db::IdTable {
+  KeptKeysTable()
+      : IdTable("core_dnssec_kept"),
+        Domain(this, "domain", 254),
+        Owner(this, "users", axo_db::ReferenceType::Cascade),
+        Keys(this, "keys", tvo_db::GetPrivateKey()) {
+    AddIndex(axo_db::IndexType::Unique, Domain);
+    Owner.info().nullable = true;
+  }
+
+  axo_db::StringField Domain;
+  axo_db::ReferenceField Owner;  // as in the table of zones
+  axo_db::CryptedField Keys;     // what backups have of them
+};
 
 /// Without the keys for which its registrar vouches, nobody would find the domain any more. They come back where zones
 /// are signed the same way, and not in place of others that do their work. False when the domain lacks them.
@@ -249,12 +266,48 @@ class LoadDNSZone : public tvo_api::Action {
 
 TVO_MODULE(dnsbackup, "dnsdomain") {
   if (!tvo_api::HasFeature("dns")) return;
+  tvo_db::GetCache()->Register<KeptKeysTable>();
   new LoadDNSZone;
   for (const char* type : {"domain", "admindomain"}) new ActionDomainRestore(type);
   for (const char* kind : {"dnsdomain", "admindnsdomain"}) new EventDomainBackup(kind);
 }
 
 }  // namespace
+
+void KeepKeys(const Domain& domain) {
+  const std::string name = domain->Name;
+  if (!OpenView().HasPublishedKeys(name)) return;
+  std::string keys;
+  try {
+    keys = tvo_api::InternalCall(KeysFunction, StringMap{{"elid", name}}).Str();
+  } catch (const axo_err::Error& error) {  // the zone may be deleted because it is broken
+    AXO_LOG(logger, WARNING, "The keys of '%s' go with it: %s", name.c_str(), error.what());
+    return;
+  }
+  const auto kept = tvo_db::GetCache()->Get<KeptKeysTable>();
+  kept->DbDelete("domain=?", name);
+  kept->New();
+  kept->Domain = name;
+  kept->Owner = domain->Owner;
+  kept->Keys = keys;
+  kept->Post();
+}
+
+bool TakeKeptKeys(const Domain& domain, tvo_dns::View& view) {
+  const auto kept = tvo_db::GetCache()->Get<KeptKeysTable>();
+  if (!kept->DbFind("domain=?", domain->Name)) return false;
+  const bool are_his = kept->Owner.AsString() == domain->Owner.AsString();
+  const axo_xml::XmlString keys(kept->Keys.AsString());
+  kept->Delete();
+  if (!are_his || !axo_cf::FindOption("DNSSEC")) return false;
+  try {
+    RestoreKeys(domain->Name, keys, view);
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "'%s' isn't signed again: %s", domain->Name.AsString().c_str(), error.what());
+    view.RemoveKeys(domain->Name);
+  }
+  return view.isUsingDnssec();
+}
 
 void DomainManagement::Dump::Execute(Session& ses) const {
   for (const char* param : {"name", "backuptmpdir"})

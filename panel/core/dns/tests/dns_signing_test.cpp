@@ -62,7 +62,8 @@ TYPED_TEST(Signing, RestoredKeysValidateUnderTheOldDsAndStayTheirOwners) {
   const axo_xml::XmlString saved(this->Must("-o xml dnssec.backup.get elid=sub.top.test su=ann"));
   this->Must("domain.delete elid=sub.top.test");
   this->AddZone("sub.top.test", "ann", "'ns=ns1 ns2'");
-  EXPECT_TRUE(this->Answers("sub.top.test DNSKEY", ""));
+  EXPECT_TRUE(this->Validates("top.test", "www.sub.top.test")) << "the parent still vouches for the old keys";
+  EXPECT_TRUE(this->Idle());
   for (const auto& elem : saved.GetNodes("/doc/dnssec//elem")) {
     std::string request = "dnssec.backup.set su=ann plid=sub.top.test elid=" + elem.GetProp("elid");
     for (auto param = elem.FirstChild(); param; param = param.Next())
@@ -102,6 +103,7 @@ TYPED_TEST(Signing, AZoneThatIsUnsignedOrDeletedLeavesNoKeys) {
   EXPECT_TRUE(this->Validates("top.test", "sub.top.test"));
 
   // Who makes a zone of that name later gets no keys with it.
+  this->Sql("UPDATE core_dnssec_key SET published='on'");
   this->Must("domain.delete elid=top.test");
   this->Must("domain.edit sok=ok name=top.test owner=bob ip_existing=192.0.2.1");
   EXPECT_TRUE(this->Answers("top.test A", "192.0.2.1"));
