@@ -61,7 +61,11 @@
             <table>
               <thead>
                 <tr>
-                  <xsl:if test="$ticks"><th class="tick"><xsl:if test="$several"><input type="checkbox" class="all"><xsl:attribute name="aria-label"><xsl:call-template name="word"><xsl:with-param name="name">ui_all</xsl:with-param></xsl:call-template></xsl:attribute></input></xsl:if></th></xsl:if>
+                  <xsl:if test="$ticks"><th class="tick"><xsl:if test="$several">
+                    <xsl:variable name="word"><xsl:call-template name="word"><xsl:with-param name="name">ui_all</xsl:with-param></xsl:call-template></xsl:variable>
+                    <xsl:attribute name="data-name"><xsl:value-of select="$word"/></xsl:attribute>
+                    <input type="checkbox" class="all" aria-label="{$word}"/>
+                  </xsl:if></th></xsl:if>
                   <xsl:for-each select="metadata/coldata/col">
                     <th scope="col" title="{key('msg', concat('hint_', @name))[1]}">
                       <xsl:if test="@sorted"><xsl:attribute name="aria-sort"><xsl:value-of select="@sorted"/></xsl:attribute></xsl:if>
