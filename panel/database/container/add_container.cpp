@@ -83,10 +83,10 @@ void WriteSettings(const std::string& folder) {
   // As they come, a single connection can take the prepared statements of all, and most sites fail then. And where
   // there is a binary log, as in MySQL 8, it holds all that was written in 30 days and fills the disk, and only root can
   // make triggers and functions, or load dumps that have them. And MySQL doesn't start while a program of a customer's
-  // has nearly all that the kernel gives for native AIO.
+  // has nearly all that the kernel gives for native AIO. And tables with large files would come back from no backup.
   const std::string text =
       "[mysqld]\nmax_prepared_stmt_count = 1048576\nloose_log_bin_trust_function_creators = 1\n"
-      "loose_innodb_use_native_aio = 0\nloose_binlog_expire_logs_seconds = 86400\n";
+      "loose_innodb_use_native_aio = 0\nloose_binlog_expire_logs_seconds = 86400\nmax_allowed_packet = 256M\n";
   new axo_job::CreateFile(axo_file::ConcatPath(folder, "custom.cnf"), text, &open_file);
 }
 

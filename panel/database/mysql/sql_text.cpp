@@ -178,6 +178,19 @@ std::size_t DefinerFilter::AtCollation(Text text, std::size_t at, std::string& o
   return end + quote.size();
 }
 
+std::size_t DefinerFilter::EndOfOldDatabase(Text text, std::size_t at) {
+  const Text rest = text.substr(at);
+  const bool making = rest.starts_with("CREATE DATABASE ");
+  if (!making && !rest.starts_with("DROP DATABASE IF EXISTS `") && !rest.starts_with("USE `")) return None;
+  const auto begin = std::min(text.find('`', at), text.size());
+  auto end = EndOfToken(text, begin);
+  const Text name = text.substr(begin, end - begin);
+  if (old_database_.empty()) old_database_ = name;
+  if (name != old_database_) return None;
+  while (making && end < text.size() && text[end] != ';') end = EndOfToken(text, end);
+  return end;
+}
+
 std::size_t DefinerFilter::InCode(Text text, std::size_t at, std::string& out) {
   if (collating_ && text[at] != '=' && !std::isspace(static_cast<unsigned char>(text[at]))) {
     collating_ = false;
@@ -189,6 +202,10 @@ std::size_t DefinerFilter::InCode(Text text, std::size_t at, std::string& out) {
       out += "@unused";
       return at + own.size();
     }
+  if (const auto end = EndOfOldDatabase(text, at); end != None) {
+    out += "DO 0";
+    return end;
+  }
   // Where triggers are older than the database's collation, dumps set it for them. It may have another name here.
   if (constexpr Text alter = "ALTER DATABASE `"; text.substr(at).starts_with(alter)) {
     out += "ALTER DATABASE";

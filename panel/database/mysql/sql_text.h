@@ -28,7 +28,8 @@ StringSet NamesIn(const std::string& text, const std::string& before, const Stri
 std::string NearestCollation(const std::string& name, const StringSet& known, const StringMap& usual);
 
 /// Drops the clause DEFINER from the statements that create something, and leaves data alone. Only an administrator
-/// may name another definer than himself. Collations are replaced by what `collation` makes of them.
+/// may name another definer than himself. Collations are replaced by what `collation` makes of them. Many dumps make
+/// the database that they come from, and go there: they stay where they are loaded.
 class DefinerFilter : public tvopriv_dbms::DumpFilter {
  public:
   explicit DefinerFilter(std::function<std::string(const std::string& name)> collation)
@@ -39,11 +40,15 @@ class DefinerFilter : public tvopriv_dbms::DumpFilter {
   std::size_t InQuotes(std::string_view text, std::size_t at, std::size_t limit);
   std::size_t InComment(std::string_view text, std::size_t at, std::size_t limit);
   std::size_t InCode(std::string_view text, std::size_t at, std::string& out);
+  /// Behind what drops, makes or opens the database that the dump comes from, or npos. A second one is left to the
+  /// server, which refuses it: its tables would go over those of the first.
+  std::size_t EndOfOldDatabase(std::string_view text, std::size_t at);
   std::size_t AtCollation(std::string_view text, std::size_t at, std::string& out) const;
 
   const std::function<std::string(const std::string&)> collation_;
   char quote_ = 0;
   std::string_view comment_end_;
+  std::string old_database_;  // in its quotes
   bool backslashes_ = true;  // they escape in texts
   bool creating_ = false;    // the clause may follow the last word
   bool collating_ = false;   // the name of a collation comes next

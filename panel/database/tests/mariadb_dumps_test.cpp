@@ -89,15 +89,16 @@ TEST_F(Dumps, TextsWithoutAnEndCostOnlyTheirOwnerHisDump) {
   }
 }
 
-TEST_F(Dumps, BringBackTablesThatOnlyOlderServersMade) {
+TEST_F(Dumps, BringBackTablesThatOnlyOlderServersMadeAndLargeFiles) {
   AddFilled("wide");
+  AsRoot("CREATE TABLE wide.files SELECT REPEAT(CHAR(0), 15000000) AS file");
   AsRoot(
       "SET innodb_strict_mode = OFF; USE wide; CREATE TABLE w (n INT) CHARSET utf8mb4;"
       " SELECT CONCAT('ALTER TABLE w ADD (', GROUP_CONCAT('c', seq, ' VARCHAR(63)'), ')') INTO @sql FROM seq_1_to_45;"
       " PREPARE widen FROM @sql; EXECUTE widen; INSERT INTO w (n) VALUES (8)");
   Must("db.dump name=wide server=MySQL backuptmpdir=" + home);
   Must("db.restore type=db su=ann server=MySQL name=wide path=" + home + "/wide.sql");
-  EXPECT_EQ(AsRoot("SELECT n FROM wide.w"), "8\n");
+  EXPECT_EQ(AsRoot("SELECT n FROM wide.w; SELECT LENGTH(file) FROM wide.files"), "8\n15000000\n");
 }
 
 /// Each view names the next one, if only in a string, and the last one's table has gone.
@@ -120,6 +121,7 @@ TEST_F(Dumps, OfMySql8AreLoadedWithTheNearestCollation) {
   const std::string name = "utf8mb4_0900_ai_ci";
   // Rows of a unique column, which other collations take for the same.
   Must(Restore("eight",
+               "CREATE DATABASE `its_old_name` DEFAULT CHARSET utf8mb4; USE `its_old_name`;"
                "SET @MYSQLDUMP_TEMP_LOG_BIN = @@SESSION.SQL_LOG_BIN; SET @@SESSION.SQL_LOG_BIN= 0;"
                "SET @@GLOBAL.GTID_PURGED=/*!80000 '+'*/ '3E11FA47-71CA-11E1-9E33-C80AA9429562:1-5';"
                "CREATE TABLE t (a VARCHAR(30) COLLATE " +

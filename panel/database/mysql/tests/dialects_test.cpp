@@ -96,6 +96,17 @@ TEST(DefinerFilter, ChangesNoDataWhereverTheBlocksEnd) {
   }
 }
 
+TEST(DefinerFilter, KeepsADumpOfOneDatabaseWhereItIsLoaded) {
+  DefinerFilter filter([](const std::string& name) { return name; });
+  const std::string text =
+      "/*!40000 DROP DATABASE IF EXISTS `o;ld`*/;\n"
+      "CREATE DATABASE /*!32312 IF NOT EXISTS*/ `o;ld` /*!40100 DEFAULT CHARACTER SET latin1 */;\n"
+      "USE `o;ld`;\nINSERT INTO t VALUES ('USE `o;ld`;');\nUSE `other`;";
+  std::string out;
+  filter.Pass(text, text.size(), out);
+  EXPECT_EQ(out, "/*!40000 DO 0*/;\nDO 0;\nDO 0;\nINSERT INTO t VALUES ('USE `o;ld`;');\nUSE `other`;");
+}
+
 TEST(NearestCollation, IsOneThatTheServerHas) {
   const StringSet known = {"utf8mb4_general_ci", "utf8mb4_swedish_ci", "utf8mb4_bin", "utf8mb3_unicode_ci",
                            "utf8mb4_uca1400_nopad_ai_ci"};

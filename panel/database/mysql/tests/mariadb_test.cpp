@@ -78,6 +78,7 @@ TEST_F(MariaDb, ListensWhereItsSettingsSayThoughDebianHasSystemdListen) {
   ASSERT_THAT(InPanel("ss -Htln sport = 3306").text, HasSubstr("*:3306"));
   InPanel("etc/features/panvera-pkg-mysql.sh on");
   EXPECT_THAT(InPanel("ss -Htln sport = 3306").text, HasSubstr(" 127.0.0.1:3306"));
+  EXPECT_EQ(Root("SET time_zone = 'Europe/Berlin'"), "");  // as sites do
 }
 
 TEST_F(MariaDb, AUserDoesWhatWasGrantedFromWhereItWasAllowed) {
