@@ -181,8 +181,9 @@ std::size_t DefinerFilter::AtCollation(Text text, std::size_t at, std::string& o
 std::size_t DefinerFilter::EndOfOldDatabase(Text text, std::size_t at) {
   const Text rest = text.substr(at);
   const bool making = rest.starts_with("CREATE DATABASE ");
-  if (!making && !rest.starts_with("DROP DATABASE IF EXISTS `") && !rest.starts_with("USE `")) return None;
-  const auto begin = std::min(text.find('`', at), text.size());
+  if (!making && !rest.starts_with("DROP DATABASE ") && !rest.starts_with("USE `")) return None;
+  const auto begin = text.find_first_of("`;", at);
+  if (begin == None || text[begin] == ';') return None;  // written by hand
   auto end = EndOfToken(text, begin);
   const Text name = text.substr(begin, end - begin);
   if (old_database_.empty()) old_database_ = name;

@@ -98,13 +98,15 @@ TEST(DefinerFilter, ChangesNoDataWhereverTheBlocksEnd) {
 
 TEST(DefinerFilter, KeepsADumpOfOneDatabaseWhereItIsLoaded) {
   DefinerFilter filter([](const std::string& name) { return name; });
+  const std::string by_hand = "CREATE DATABASE old;\nUSE old;\nCREATE TABLE `t` (n INT);\n";
   const std::string text =
+      by_hand +
       "/*!40000 DROP DATABASE IF EXISTS `o;ld`*/;\n"
       "CREATE DATABASE /*!32312 IF NOT EXISTS*/ `o;ld` /*!40100 DEFAULT CHARACTER SET latin1 */;\n"
       "USE `o;ld`;\nINSERT INTO t VALUES ('USE `o;ld`;');\nUSE `other`;";
   std::string out;
   filter.Pass(text, text.size(), out);
-  EXPECT_EQ(out, "/*!40000 DO 0*/;\nDO 0;\nDO 0;\nINSERT INTO t VALUES ('USE `o;ld`;');\nUSE `other`;");
+  EXPECT_EQ(out, by_hand + "/*!40000 DO 0*/;\nDO 0;\nDO 0;\nINSERT INTO t VALUES ('USE `o;ld`;');\nUSE `other`;");
 }
 
 TEST(NearestCollation, IsOneThatTheServerHas) {

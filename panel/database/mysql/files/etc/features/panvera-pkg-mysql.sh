@@ -28,7 +28,7 @@ on)
   await mariadb-admin -s ping
   # Sites that choose their time by a zone's name, such as "Europe/Berlin", fail on a server that knows none.
   if [ "$(mariadb -Ne 'SELECT COUNT(*) FROM mysql.time_zone_name' 2>/dev/null)" = 0 ]; then
-    mariadb-tzinfo-to-sql /usr/share/zoneinfo 2>/dev/null | mariadb mysql >&2
+    mariadb-tzinfo-to-sql /usr/share/zoneinfo 2>/dev/null | mariadb mysql >&2 || true
   fi
   echo "path mysql_restart service mariadb restart"
   ;;
