@@ -14,10 +14,9 @@ put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 for lines in challenges old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
 # An administrator's error pages for all sites wouldn't count beside one of a site.
 if grep -qs '^[[:space:]]*error_page' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf; then
-  rm -f /etc/nginx/vhosts-includes/posts.conf
+  rm -f /etc/nginx/vhosts-includes/405.conf
 else
-  put $from/posted-page.conf /etc/nginx/conf.d/posted-page.conf
-  put $from/posts.conf /etc/nginx/vhosts-includes/posts.conf
+  put $from/405.conf /etc/nginx/vhosts-includes/405.conf
 fi
 # nginx refuses this setting a second time.
 grep -qs '^[[:space:]]*client_max_body_size' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
