@@ -336,7 +336,7 @@ void Change::TellServer() {
     const bool just_read = entry.created && !entry.deleted_slave;
     Attempt("tell the name server of '" + entry.id.name + "'", [&] {
       if (entry.slave) entry.id.server->Fetch(entry.id);
-      if (entry.waiting && !just_read) entry.id.server->Reload(entry.id);
+      if (entry.waiting) just_read ? entry.id.server->Announce(entry.id) : entry.id.server->Reload(entry.id);
     });
   }
 }

@@ -60,6 +60,7 @@ struct Bind : Server {
   }
 
   void Reconfigure() const override { Order({"rndc", "reconfig"}); }
+  void Announce(const ZoneId&) const override {}  // it does so by itself
   // BIND reads a file again only when that is newer than what it has read last.
   void Reload(const ZoneId& zone) const override {
     for (const auto& path : {zone.MasterFile(), zone.SignedFile()}) MakeNewest(path);
@@ -94,11 +95,12 @@ struct PowerDns : Server {
     Order({"pdns_control", "rediscover"});
     Order({"pdns_control", "purge"});  // or it goes on giving the answers that it gave before
   }
+  void Announce(const ZoneId& zone) const override { Order({"pdns_control", "notify", zone.name}); }
   // It remembers a zone's keys, and that there are none, for half a minute, whatever it reads again.
   void Reload(const ZoneId& zone) const override {
     Order({"pdns_control", "purge", zone.name});
     Order({"pdns_control", "bind-reload-now", zone.name});
-    Order({"pdns_control", "notify", zone.name});
+    Announce(zone);
   }
   void Fetch(const ZoneId& zone) const override { Order({"pdns_control", "retrieve", zone.name}); }
 

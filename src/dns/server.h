@@ -37,6 +37,8 @@ struct Server {
 
   /// Zones have come or gone.
   virtual void Reconfigure() const = 0;
+  /// A master zone has been read for the first time. There are slaves that wait for it, or make all that they hear of.
+  virtual void Announce(const ZoneId& zone) const = 0;
   /// The file of a master zone is new.
   virtual void Reload(const ZoneId& zone) const = 0;
   /// A slave zone is to be fetched.
