@@ -85,9 +85,11 @@ std::string Script(const Objects& routines, const StringMap& lost_views) {
                          {{"\n", "\n-- "}, {"\r", " "}}) +
             "\n";
   text += usual;
+  // That mode is no matter of routines, and MySQL 8 refuses it: customers move there, too.
   for (const auto& routine : routines)
-    text += "SET " + routine.settings + ";\nDROP " + routine.kind + " IF EXISTS " + Name(routine.name) +
-            ";\nDELIMITER ;;\nCREATE" + routine.head + routine.tail + "\n;;\nDELIMITER ;\n";
+    text += "SET " + str::Replace(routine.settings, "NO_AUTO_CREATE_USER,", "") + ";\nDROP " + routine.kind +
+            " IF EXISTS " + Name(routine.name) + ";\nDELIMITER ;;\nCREATE" + routine.head + routine.tail +
+            "\n;;\nDELIMITER ;\n";
   return text + usual;
 }
 
