@@ -131,7 +131,7 @@ void ChangeAddresses(const Session& ses, tvo_dns::View& view, const std::string&
 }
 
 void SwitchDnssec(Session& ses, tvo_dns::View& view, const Domain& domain, bool is_new) {
-  if (is_new && TakeKeptKeys(domain, view)) return;
+  if (is_new && TakeKeptKeys(domain, view)) return DelegateBelow(domain->Name);
   const std::string name = domain->Name, status = view.GetDnssecStatus();
   const bool offered = axo_cf::FindOption("DNSSEC");
   if (offered && ses.Checked("dnssec") && status == "off") {

@@ -60,9 +60,12 @@ TYPED_TEST(Signing, RestoredKeysValidateUnderTheOldDsAndStayTheirOwners) {
   EXPECT_NE(this->Call("dnssec.key.delete.all core_dnssec_domain=1 su=ann").code, 0);
 
   const axo_xml::XmlString saved(this->Must("-o xml dnssec.backup.get elid=sub.top.test su=ann"));
+  this->AddZone("low.sub.top.test", "ann");
   this->Must("domain.delete elid=sub.top.test");
   this->AddZone("sub.top.test", "ann", "'ns=ns1 ns2'");
   EXPECT_TRUE(this->Validates("top.test", "www.sub.top.test")) << "the parent still vouches for the old keys";
+  EXPECT_TRUE(this->Soon(this->Delv("top.test", "www.low.sub.top.test"), "; unsigned answer"));
+  this->Must("domain.delete elid=low.sub.top.test");
   EXPECT_TRUE(this->Idle());
   for (const auto& elem : saved.GetNodes("/doc/dnssec//elem")) {
     std::string request = "dnssec.backup.set su=ann plid=sub.top.test elid=" + elem.GetProp("elid");
