@@ -7,6 +7,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/axotest.h>
+#include <libaxo/axouser.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 #include <tvoapi/action.h>
@@ -240,13 +241,17 @@ account::Outcome UnixQuota::SetLimits(const std::string& kind, const std::string
 
 void UnixQuota::GuardSharedGroups() const {
   // For all of them, and on XFS for root too. The folders around the homes belong to the first group, tables of jobs to
-  // the second, and to the third the accounts' own mailboxes, where what jobs print gathers for years.
-  const std::pair<const char*, std::uint64_t> limits[] = {
-      {account::SecureGroupName, Elsewhere}, {"crontab", Elsewhere}, {"mail", std::max(Elsewhere, place_.size / 4)}};
-  for (const auto& [group, size] : limits) {
-    const auto set = SetLimits("-g", group, size, FilesElsewhere);
-    if (set.code) AXO_LOG(logger, ERROR, "Users can get around their quotas: '%s'", set.output.c_str());
+  // the second.
+  auto set = SetLimits("-g", account::SecureGroupName, Elsewhere, FilesElsewhere);
+  if (!set.code) set = SetLimits("-g", "crontab", Elsewhere, FilesElsewhere);
+  // The accounts' own mailboxes, where what jobs print gathers for years. Where an old server keeps all its letters in
+  // that group, none may be refused.
+  const std::uint64_t share = std::max(Elsewhere, place_.size / 4);
+  if (std::string report; Report("-g", report)) {
+    const auto used = static_cast<std::uint64_t>(Parse(report)[static_cast<int>(axo_user::GroupGid("mail"))].used);
+    if (!set.code) set = SetLimits("-g", "mail", used >> KiB > share ? 0 : share, 0);
   }
+  if (set.code) AXO_LOG(logger, ERROR, "Users can get around their quotas: '%s'", set.output.c_str());
 }
 
 // An earlier version also limited what belongs to them outside their group. But their backups on this disk do: who had

@@ -52,8 +52,9 @@ TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
   EXPECT_THAT(Call("-o xml user").text, HasSubstr("<quota_total>30</quota_total><quota_used>5</quota_used>"));
 
   // All could give their files to the first group, and write into files of the others.
-  for (const char* shared : {"axosecure", "crontab", "mail"})
+  for (const char* shared : {"axosecure", "crontab"})
     EXPECT_EQ(Limits(shared), "1048576 1048576 100000 100000\n") << shared;
+  EXPECT_EQ(Limits("mail"), "1048576 1048576 0 0\n");
   // His backups count for nothing.
   const std::string owner = "repquota -u -n /var/www | awk -v u=\"#$(id -u bob)\" '$1 == u { print $5, $8 }'";
   EXPECT_EQ(InPanel(owner).text, "0 0\n");
