@@ -141,6 +141,12 @@ boot() {
   for unit in systemd-udevd systemd-networkd systemd-resolved systemd-logind getty@tty1; do
     ln -sfn /dev/null /etc/systemd/system/$unit.service
   done
+  # systemd runs each of these whenever it reads its units anew, as each package and service has it do. In here only
+  # the one for old init scripts has something to say.
+  mkdir -p /etc/systemd/system-generators
+  for generator in /lib/systemd/system-generators/systemd-*; do
+    [[ $generator == *-sysv-generator ]] || ln -sfn /dev/null "/etc/systemd/system-generators/${generator##*/}"
+  done
   # Nothing runs that a test did not ask for, but cron, which the machine itself may have switched off.
   find /etc/systemd/system/{multi-user,timers,sockets}.target.wants ! -type d -delete 2>/dev/null || true
   mkdir -p /etc/systemd/system/multi-user.target.wants
