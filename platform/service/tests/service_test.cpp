@@ -73,6 +73,14 @@ TEST_F(Service, FinishesAKilledUpdateAndStaysDownWhenStopped) {
   EXPECT_EQ(Home(look), core) << "nothing is missing";
   Home("crontab -r; " + look);
   EXPECT_TRUE(Soon("crontab -l", "periodic"));
+
+  // Administrators need it just when the disk is full, for root too.
+  Home(
+      "systemctl stop panvera; mount -t tmpfs -o size=64m full /mnt; cp -a etc var /mnt; "
+      "for folder in etc var; do mount --bind /mnt/$folder $folder; done; systemctl start panvera; "
+      "cat /dev/zero >/mnt/filler; systemctl stop panvera; cat /dev/zero >>/mnt/filler; systemctl start panvera");
+  EXPECT_THAT(Home("sbin/axoctl -m panvera whoami"), HasSubstr("root"));
+  Home("systemctl stop panvera; umount -l etc var /mnt");
 }
 
 TEST_F(Service, MakesNoNewKeyForAnOldDatabase) {
