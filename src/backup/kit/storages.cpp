@@ -125,7 +125,7 @@ void Try(Session& ses, Storage& storage, const std::string& size) {
 
 /// What lies in the temporary folder is removed.
 void CheckPath(const Session& ses, const Storage& storage, const std::string& path) {
-  if (storage.settings()["path"] == path) return;
+  if (!path.empty() && storage.settings()["path"] == path) return;
   RequireSuper(ses, "storage", "local");
   CheckFolder("path", path);
   if (axo_file::IsChild(axo_file::RealPath(backup_engine::GetBackupTmpDir()), path)) throw axo_err::Value("path", path);
