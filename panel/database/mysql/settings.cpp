@@ -134,9 +134,11 @@ class jSetSrvParam : public tvopriv_dbms::SettingJob {
   }
 
   static bool Set(misc_cf::DataSet& lines, const std::string& name, const std::string& value) {
+    // That of our containers. MySQL would pass over the number of days.
+    const bool freed = OptionName(name) == "expire-logs-days" && Drop(lines, "loose-binlog-expire-logs-seconds");
     const StringVector names = Spellings(lines, name);
     const std::string spelled = names.empty() ? name : names.back();  // the last line counts
-    if (lines.Find(spelled) && lines.value.Str() == value) return false;
+    if (lines.Find(spelled) && lines.value.Str() == value) return freed;
     lines.Set(spelled, value);
     return true;
   }

@@ -54,12 +54,13 @@ class MariaDb : public DriverTest {
 
 TEST_F(MariaDb, SettingsChangeAndARefusedOneLeavesTheServerRunning) {
   const std::string show = "cat /etc/mysql/mariadb.conf.d/50-server.cnf";
+  InPanel("sed -i 's/^.mysqld]/&\\nloose_binlog_expire_logs_seconds = 86400/' /etc/mysql/mariadb.conf.d/50-server.cnf");
   Do("set bind-address *");
   EXPECT_THAT(Do("set expire-logs-days 3"), HasSubstr("[]"));
   EXPECT_THAT(Root("SELECT @@expire_logs_days"), testing::StartsWith("3"));
   EXPECT_THAT(Do("param bind-address"), HasSubstr("[*/"));
   const std::string before = InPanel(show).text;
-  EXPECT_THAT(before, Not(HasSubstr("expire-logs-days")));
+  EXPECT_THAT(before, Not(AnyOf(HasSubstr("expire-logs-days"), HasSubstr("binlog_expire"))));
 
   EXPECT_THAT(Refused("set sql-mode nonsense"), HasSubstr("\"restart_settings\""));
   Refused("unset expire-logs-days; fail");

@@ -37,6 +37,9 @@ for setting in 'max_prepared_stmt_count = 1048576' 'loose_log_bin_trust_function
   grep -sL "${setting% = *}" /etc/tvomysql/*/custom.cnf |
     xargs -r -d '\n' sed -i "0,/^\[mysqld\]\$/s//&\n$setting/" || true
 done
+# MySQL would pass over an administrator's own number of days.
+grep -sl '^ *\(loose[-_]\)\?expire[-_]logs[-_]days' /etc/tvomysql/*/custom.cnf |
+  xargs -r -d '\n' sed -i '/^loose_binlog_expire_logs_seconds = 86400$/d' || true
 
 # By an earlier version, those that are open to all addresses listened on the loopback only, where no site reached them.
 ps -C docker-proxy -o args= | sed -n 's/.* -host-ip 127\.0\.0\.1 -host-port \([0-9]*\) .*/\1/p' | while read -r port; do
