@@ -113,12 +113,37 @@ TEST_F(MailTest, AMapThatIsCutFailsTheRequestAndTheOldOneServes) {
   EXPECT_EQ(Sh("grep -aoe lost+ -e devnull /etc/mail/aliases.db | sort -u"), "devnull\n");
 }
 
+TEST_F(MailTest, AdministratorsHearOfWhoeverSendsSpam) {
+  AddDomain("stolen.example");
+  for (const char* box : {"ann@stolen.example", "quiet@stolen.example"}) AddBox(box);
+  Sh("echo 'ManyLettersAnHour 3' >>etc/panvera.conf");
+  // Anybody can write into the log.
+  Sh("runuser -u bob -- sh -c 'logger -p mail.info -t sm-mta 1: by:eve:9:x; "
+     "for i in 1 2; do echo | sendmail quiet@stolen.example ann@stolen.example; done'");
+  ASSERT_TRUE(Sent("a@elsewhere.example,b@elsewhere.example,c@elsewhere.example", "x", LoggedIn("ann@stolen.example")));
+  ASSERT_TRUE(Sent("a@elsewhere.example", "x", LoggedIn("quiet@stolen.example")));
+  const std::string problems = "sbin/axoctl -m panvera email.senders; sbin/axoctl -m panvera problems";
+  EXPECT_TRUE(
+      Soon(problems, "name of bob letters went to 4 recipients within an hour, most of them from /var/www/bob"));
+  EXPECT_TRUE(Soon(problems, "name of ann@stolen.example letters went to 3"));
+  EXPECT_THAT(Must("problems"), AllOf(HasSubstr("from 198.51.100.2. "), Not(testing::ContainsRegex("of (eve|quiet)"))));
+  Sh("sed -i /ManyLetters/d etc/panvera.conf");
+}
+
 TEST_F(MailTest, AServerThatComesAnewGetsAllDomainsAndBoxes) {
   AddDomain("moved.example");
   AddBox("ann@moved.example", "aliases=info");
   Software("-" + server.software);
+  // As hosters' images call it. Strict servers refuse letters by that.
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far +
+     "smtp; "
+     "hostname web1; echo 127.0.1.1 web1 >>/etc/hosts");
   Software("+" + server.software);
   EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", "moved"));
+  Sh("printf 'Subject: greets\n\n' | sendmail you@far.example");
+  EXPECT_TRUE(Delivered("grep X-Peer /tmp/far.greets", " here.example"));
+  Sh("hostname server.example; systemctl stop far far-dns");
 }
 
 }  // namespace mailkit

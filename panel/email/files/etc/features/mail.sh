@@ -10,6 +10,19 @@ default_certificate() {
   if [ ! -s "$mail_cert" ] || [ ! -s "$mail_key" ]; then make-ssl-cert generate-default-snakeoil --force-overwrite; fi
 } >&2
 
+# address_name: prints the name of this server's address where hosters' images call the server only "web1": others would
+# refuse its letters by that. Exim looks by itself; see exim4.conf.
+address_name() (
+  name=$(hostname -f || hostname)
+  case $name in
+  *.home | *.internal | *.lan | *.local | *.localdomain | *.novalocal) ;;
+  *.*) exit ;;
+  esac
+  route=$(ip -4 route get 203.0.113.1 || ip -6 route get 2001:db8::) || exit 0
+  address=$(echo "$route" | sed -n 's/.* src \([^ ]*\).*/\1/p')
+  dig +short +time=3 +tries=2 -x "$address" | sed -n 's/^\([A-Za-z0-9.-]*\)\.$/\1/p' | head -n 1
+)
+
 # restarts_freely SERVICE: systemd gives up on a service after five quick starts, and a restore asks for hundreds.
 restarts_freely() {
   printf '[Unit]\nStartLimitIntervalSec=0\n' | put - "/etc/systemd/system/$1.service.d/panvera.conf"

@@ -61,12 +61,15 @@ postconf -P trace/unix/cleanup_service_name=reports trace/unix/internal_mail_fil
 # Once Postfix is set up these are the administrator's.
 kept='inet_interfaces|message_size_limit|myhostname'
 [ -n "$(postconf -h panvera_users 2>/dev/null)" ] || kept=none
+[ -z "$(postconf -n smtp_helo_name)" ] || kept="$kept|smtp_helo_name"
+greeting=$(address_name)
 # In one call: each waits until the last change of main.cf is a second old.
 {
   sed '/^#/d; /^$/d' etc/features/postfix/main.cf | sed -z 's/\n  */ /g' | grep -vE "^($kept) ="
   postfix_filters milters
   postfix_filters policies
   echo "panvera_host = $host"
+  echo "panvera_greeting = \${{\$myhostname} == {$host} ? {${greeting:-$host}} : {\$myhostname}}"
   [ -n "$(postconf -h smtpd_tls_cert_file smtpd_tls_chain_files)" ] ||
     printf '%s\n' "smtpd_tls_cert_file = $mail_cert" "smtpd_tls_key_file = $mail_key" "smtpd_tls_security_level = may" \
       "smtp_tls_security_level = may"

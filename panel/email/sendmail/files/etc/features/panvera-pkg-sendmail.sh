@@ -21,11 +21,15 @@ if [ "$1" != on ]; then
   exit
 fi
 
+etc/features/sendmail/name.sh
+printf '[Service]\nExecStartPre=-%s/etc/features/sendmail/name.sh\n' "$PWD" |
+  put - /etc/systemd/system/sendmail.service.d/panvera-name.conf
 default_certificate
 put_once "$mail_cert" /etc/mail/server.crt
 put_once "$mail_key" /etc/mail/server.key 600
 make_tables sendmail
-for file in sendmail.mc submit.mc; do put "etc/features/sendmail/$file" "/etc/mail/$file" 644 root:smmsp; done
+sed "s|@GREETING@|$(address_name)|g" etc/features/sendmail/sendmail.mc | put - /etc/mail/sendmail.mc 644 root:smmsp
+put etc/features/sendmail/submit.mc /etc/mail/submit.mc 644 root:smmsp
 sed "s|@PANEL@|$PWD|" etc/features/sendmail/deliver.sh | put - /etc/mail/deliver.sh 755
 put etc/features/sendmail/full.pl /etc/mail/full.pl 755
 sendmail_configure sendmail
