@@ -14,9 +14,12 @@ TEST_F(FilterTest, MailIsSignedForItsOwnDomainAndNoOther) {
   Must("emaildomain.edit sok=ok elid=signed.example defaction=ignore");  // keeps the key
 
   const std::string names = R"( --h-From '=?UTF-8?Q?D=C3=B6e=2C_Ann?= <ann@signed.example>')"
-                            R"( --h-To "J. O'Brien <you@far.example>")";
+                            R"( --h-To "J. O'Brien <you@far.example>")"
+                            " --h-List-Unsubscribe-Post List-Unsubscribe=One-Click";
   ASSERT_TRUE(Sent("you@far.example", "own", LoggedIn("ann@signed.example") + names));
   EXPECT_TRUE(Delivered(Far("verify own 2026.Sel_2._domainkey.signed.example " + record) + " || ! cat /tmp/far.own"));
+  EXPECT_THAT(Sh("tr -d '[:space:]' </tmp/far.own"),
+              testing::ContainsRegex("h=[^;]*[Ll]ist-[Uu]nsubscribe-[Pp]ost[:;]"));
   ASSERT_TRUE(Sent("you@far.example", "forged", LoggedIn("bob@neighbour.example") + " --h-From ann@signed.example"));
   ASSERT_TRUE(Delivered("cat /tmp/far.forged", "From: ann@signed.example"));
   EXPECT_THAT(Sh("cat /tmp/far.forged"), Not(HasSubstr("DKIM-Signature")));

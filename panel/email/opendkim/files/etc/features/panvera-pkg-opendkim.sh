@@ -35,6 +35,9 @@ else
   sed -nE 's/^([^# ]+) ([^:]+):.*/\2 \1/p' /etc/opendkim/KeyTable | put_once - /etc/opendkim/SigningTable
   put etc/features/opendkim/own-domain.lua /etc/opendkim/own-domain.lua
   take_over etc/features/opendkim/opendkim.conf /etc/opendkim.conf
+  # An earlier version hadn't this line.
+  grep -qi '^SignHeaders' /etc/opendkim.conf ||
+    sed -i '$a SignHeaders *,+list-unsubscribe-post' /etc/opendkim.conf
   socket=$(filter_socket opendkim opendkim)
   sed -i "s|^Socket[[:space:]].*|Socket			local:$socket|" /etc/opendkim.conf
   restarts_freely opendkim
