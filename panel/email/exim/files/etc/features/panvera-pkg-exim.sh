@@ -43,6 +43,9 @@ put etc/features/exim/exim4.conf /etc/exim4/exim4.conf
 # Each minute there would be two lines for each letter that waits, or is frozen: a day of that can fill the disk. What is
 # logged is the administrator's choice.
 grep -qs log_selector /etc/exim4/local.conf || printf '\nlog_selector = -retry_defer -skip_delivery\n' >>/etc/exim4/local.conf
+# Many a program sends a whole newsletter by one connection, and as it comes Exim refuses each thousandth letter there.
+grep -qs smtp_accept_max_per_connection /etc/exim4/local.conf ||
+  printf '\nsmtp_accept_max_per_connection = 0\n' >>/etc/exim4/local.conf
 # Mail for the boxes that waits in the queue is not to do so for half an hour, nor until some silent hosts have had their
 # five minutes each: it has a run of its own. What the administrator has set stays.
 if [ -e /etc/default/exim4 ]; then
