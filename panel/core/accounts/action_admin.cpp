@@ -32,7 +32,10 @@ class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
   }
 
   bool Find(Session&, const Record& admin, const std::string& elid) const override {
-    return admin->Name.Lookup(elid) && admin->Level >= account::Admin;
+    if (admin->Name.Lookup(elid)) return admin->Level >= account::Admin;
+    // Whoever was made as "Rad" is "rad", and isn't gone.
+    if (admin->Name.Lookup(str::Lower(elid))) throw axo_err::Missed("elid", elid);
+    return false;
   }
 
   void TableGet(Session& ses, const Record& admin) const override {

@@ -46,6 +46,7 @@ TEST_F(AccountTest, ASuperAdministratorLosesHisPowerAtOnce) {
   Must("admin.edit sok=ok elid=max super=off");
   for (const auto& session : {as_kim, max})
     EXPECT_THAT(Call("-o xml whoami auth=" + session).text, Not(AnyOf(HasSubstr("\"kim\""), HasSubstr("\"max\""))));
+  EXPECT_NE(Call("admin.delete elid=Kim").code, 0) << "nobody is gone";
   Must("admin.delete elid='max, kim'");
 }
 
