@@ -97,14 +97,6 @@ grep -rlsZ 'set $ssi_place' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs
 # Earlier versions looked for the style of an application's list of pages in the site's root.
 grep -rlsZF '(?:html?|xml|txt|json)$)' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
   xargs -0r sed -i 's/(?:html?|xml|txt|json)\$)/(?:html?|xml|xsl|kml|txt|json)$)/'
-# Nor had they the lines for the sites of a WordPress network, which have to stand before the others.
-sed -n '/^\tset $network_file/,/^\tset $front_page/p' etc/templates/default/nginx-vhosts.template |
-  sed '/$front_page/,$d' >var/network.lines
-grep -rlsF 'set $front_page /index.php;' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | while read -r site; do
-  grep -qF 'set $network_file' "$site" || sed -i '/^\tset $front_page /e cat var/network.lines' "$site"
-done
-rm var/network.lines
-
 prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs too
 # An administrator's own buffers for a site may contradict those for all. nginx names these first where both do.
 for kind in proxy fastcgi; do
