@@ -204,7 +204,7 @@ TEST_F(SystemPages, CronSeesEachOfManyChangesInOneSecond) {
 
 TEST_F(SystemPages, CronPassesOverATableThatWouldTakeAllMemory) {
   const auto rights = [](const std::string& variables, const std::string& minute = "0") {
-    return InPanel("{ seq -f 'V%g=" + std::string(900, 'x') + "' " + variables +
+    return InPanel("rm -f /etc/cron.deny; { seq -f 'V%g=" + std::string(900, 'x') + "' " + variables +
                    "; seq -f \"" + minute + " 0 %g * * true\" 31; } | crontab -u alice - && sbin/crontables.sh && "
                    "stat -c %a /var/spool/cron/crontabs/alice")
         .text;
@@ -212,7 +212,8 @@ TEST_F(SystemPages, CronPassesOverATableThatWouldTakeAllMemory) {
   EXPECT_EQ(rights("3"), "600\n");
   EXPECT_EQ(rights("500"), "700\n");
   EXPECT_EQ(rights("500", "0;='0'"), "700\n") << "for cron that sets no variable";
-  EXPECT_EQ(rights("3"), "600\n") << "she has mended it";
+  EXPECT_NE(InPanel("echo '0 0 * * * true' | runuser -u alice crontab -").code, 0) << "she could bring it back";
+  EXPECT_EQ(rights("3"), "600\n") << "she may try again";
   // Of a variable that is set again before each job cron keeps the last value alone.
   EXPECT_EQ(InPanel("for job in $(seq 200); do echo V=" + std::string(900, 'x') +
                     "; echo \"0 0 * * * true $job\"; done | crontab -u alice - && sbin/crontables.sh && "
@@ -224,7 +225,7 @@ TEST_F(SystemPages, CronPassesOverATableThatWouldTakeAllMemory) {
                     "crontab -u alice - && sbin/crontables.sh && stat -c %a /var/spool/cron/crontabs/alice")
                 .text,
             "700\n");
-  InPanel("crontab -r -u alice");
+  InPanel("rm /etc/cron.deny; crontab -r -u alice");
 }
 
 TEST_F(SystemPages, AJobWhoseOutputIsDroppedStillWritesItsFiles) {

@@ -3,7 +3,8 @@
 # For each job it keeps a copy of all variables that stand before it: a table of 2 MB can need 15 GB of memory. One that is
 # set again takes the place of the former.
 #
-# cron passes over a table with such rights, and its log says so. Its owner can still read and replace it.
+# cron passes over a table with such rights, and its log says so. Its owner gets no other one until an administrator takes
+# him out of /etc/cron.deny: he could bring it back each minute, and cron would end before it runs anybody's jobs.
 cd /var/spool/cron/crontabs || exit
 {
   find . -type f ! -name root -size +10M # cron takes 10,000 lines of 1,000 letters
@@ -21,4 +22,8 @@ cd /var/spool/cron/crontabs || exit
       sizes[name] = length
     }
     { variables += length }' {} +
-} | xargs -r -d '\n' chmod u+x
+} | while read -r table; do
+  chmod u+x "$table"
+  name=${table#./}
+  ! id "$name" >/dev/null 2>&1 || grep -qsxF -e "$name" /etc/cron.deny || echo "$name" >>/etc/cron.deny
+done
