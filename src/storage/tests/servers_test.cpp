@@ -209,7 +209,7 @@ TEST_F(Servers, NoCustomersStorageIsOpenedWithRootsOwnKeys) {
 // Nobody can clear up on a server that is gone. What it has then must not look like a piece.
 TEST_F(Servers, KeepNoHalfPieceWhenTheyCannotBeReachedAnyMore) {
   WriteFile("large", "");
-  fs::resize_file("large", 4LL << 30);
+  fs::resize_file("large", 16LL << 30);  // on a busy machine the server's end takes seconds
   WriteFile("piece", "whole");
   int port = 30;  // each its own: a connection outlives its server
   for (const std::string type : {"ftp", "sftp"}) {

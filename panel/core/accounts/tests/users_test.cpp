@@ -201,12 +201,12 @@ TEST_F(UserTest, IsNotDeletedByHalves) {
       InPanel("setsid setpriv --reuid tom --clear-groups sleep 600 >/dev/null 2>&1 & sleep 0.5; pgrep -u tom").code, 0);
   Break("sbin/userdel");
   EXPECT_EQ(Call("user.delete elid=tom").code, 0);
-  Mend("sbin/userdel");
   EXPECT_NE(InPanel("pgrep -u tom").code, 0);
   EXPECT_NE(InPanel("ls /var/www/tom").code, 0) << "the disk may be full of them";
   EXPECT_THAT(InPanel("su tom -s /bin/sh -c id").text, HasSubstr("expired"));
   EXPECT_THAT(Call("user.edit sok=ok name=tom passwd=secret1").text, HasSubstr("taken"));
   EXPECT_THAT(Call("problems").text, HasSubstr("An account is left over"));
+  Mend("sbin/userdel");
   const auto solved = Call("problems.solve elid='user_left tom'");
   EXPECT_EQ(solved.code, 0) << solved.text;
   EXPECT_EQ(Traces("tom"), "");

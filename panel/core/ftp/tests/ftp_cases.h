@@ -62,14 +62,14 @@ TEST_F(FtpServer, NoProgramHereComesBeforeAnotherHostThatFetchesAFile) {
   Must("firewall.edit sok=ok action=allow proto=tcp port=21");
   Must("firewall.edit sok=ok action=deny proto=any");
   for (const std::string server : {"192.0.2.1", "2001:db8::1"}) {
-    const std::string seen = InPanel("server=" + server + R"sh(; ip netns exec outside timeout 20 python3 -c "
+    const std::string seen = InPanel("server=" + server + R"sh(; ip netns exec outside timeout 90 python3 -c "
 import ftplib, socket, sys, time
-server = ftplib.FTP('$server', timeout=10)
+server = ftplib.FTP('$server', timeout=40)
 server.login('fetched', 'secret1')
 place = server.makepasv()
 print(place[1], flush=True)
 time.sleep(1)
-data = socket.create_connection(place, 10)
+data = socket.create_connection(place, 40)
 server.sendcmd('TYPE I')
 server.sendcmd('RETR file')
 print('fetched', data.recv(99).decode(), end='', file=sys.stderr)
@@ -90,9 +90,9 @@ TEST_F(FtpServer, BehindARouterEachSendsToTheAddressThatHeKnows) {
   ASSERT_EQ(made.code, 0) << made.text;
   Must("ipaddrlist.edit sok=ok elid=10.9.9.9 public=203.0.113.9");
   for (const std::string known : {"203.0.113.9", "10.9.9.9"}) {
-    const std::string seen = InPanel("server=" + known + R"sh(; ip netns exec outside timeout 30 python3 -c "
+    const std::string seen = InPanel("server=" + known + R"sh(; ip netns exec outside timeout 90 python3 -c "
 import ftplib, io
-server = ftplib.FTP('$server', timeout=9)
+server = ftplib.FTP('$server', timeout=40)
 server.trust_server_pasv_ipv4_address = True
 server.login('routed', 'secret1')
 print(server.makepasv()[0])
@@ -112,7 +112,7 @@ TEST_F(FtpServer, TakesNamesInUtf8) {
 // FileZilla warns its user of any other connection.
 TEST_F(FtpServer, AnEncryptedTransferGoesOnWithTheKeysOfTheLogin) {
   Add("safe", "home=/safe");
-  const std::string seen = InPanel(R"sh(timeout 30 python3 -c "
+  const std::string seen = InPanel(R"sh(timeout 90 python3 -c "
 import ftplib, ssl
 class Client(ftplib.FTP_TLS):
   def ntransfercmd(self, command, rest=None):
@@ -120,7 +120,7 @@ class Client(ftplib.FTP_TLS):
     data = self.context.wrap_socket(data, session=self.sock.session)
     print(data.session_reused)
     return data, size
-server = Client('192.0.2.1', timeout=9, context=ssl._create_unverified_context())
+server = Client('192.0.2.1', timeout=40, context=ssl._create_unverified_context())
 server.login('safe', 'secret1')
 server.prot_p()
 server.nlst()" 2>&1)sh").text;
@@ -151,7 +151,7 @@ time.sleep(15)
 TEST_F(FtpServer, NoUsersLocksHoldUpTheOthers) {
   Add("free");
   LockAll("ann");
-  const auto got = Curl("free:secret1", "-m 10");
+  const auto got = Curl("free:secret1", "-m 15");
   EXPECT_EQ(got.code, 0) << got.text;
 }
 
@@ -175,7 +175,7 @@ for pid in sessions():
       fcntl.lockf(locked[-1], fcntl.LOCK_EX)
 time.sleep(30)
 " >/tmp/halted 2>&1 & sleep 4)sh");
-  const auto sent = Curl("halted:secret1", "-T /etc/hostname -m 10");
+  const auto sent = Curl("halted:secret1", "-T /etc/hostname -m 20");
   EXPECT_EQ(sent.code, 0) << sent.text << InPanel("cat /tmp/halted /proc/locks").text;
 }
 

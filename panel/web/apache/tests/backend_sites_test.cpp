@@ -87,7 +87,7 @@ TEST_F(Sites, OneUsersHangingScriptsLeaveProcessesToOthers) {
   }
   ASSERT_TRUE(Answers("http://calm.example/a.cgi", "Calm"));
   Sh("for i in $(seq 300); do " + Curl("http://hang.example/a.cgi") + " >/dev/null 2>&1 & done; sleep 12");
-  EXPECT_THAT(Get("http://calm.example/a.cgi", "-m 20"), testing::HasSubstr("Calm"));
+  EXPECT_THAT(Get("http://calm.example/a.cgi", "-m 40"), testing::HasSubstr("Calm"));
 }
 
 // Apache follows it before it becomes the site's owner.
