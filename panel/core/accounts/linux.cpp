@@ -192,7 +192,11 @@ class EndWork : public axo_job::SafeJob {
 // The server would keep them for the next one of his name. An administrator's are root's.
 Outcome RemoveJobs(const User& user) {
   try {
-    if (user->Level == account::User && sys_user::HasAccount(user)) axo_scheduler::Scheduler(user->Name).Remove();
+    if (user->Level != account::User || !sys_user::HasAccount(user)) return {0, ""};
+    // sbin/crontables.sh may have shut him out of cron. Then nobody reads or removes his table, nor that of the next one.
+    const std::string deny = "/etc/cron.deny", line = "/^" + str::Replace(user->Name, ".", "[.]") + "$/d";
+    if (axo_file::Exists(deny)) account::Run({"sed", "-i", line, deny});
+    axo_scheduler::Scheduler(user->Name).Remove();
     return {0, ""};
   } catch (const axo_err::Error& error) {
     return {1, error.what()};

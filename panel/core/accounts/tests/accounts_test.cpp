@@ -299,6 +299,9 @@ TEST_F(AccountTest, KeepsJobsOffThatItsOwnerHasSwitchedOff) {
   EXPECT_THAT(InPanel(jobs).text, StartsWith("### 5"));
   Must("user.resume elid=lou");
   EXPECT_EQ(InPanel(jobs).text, before);
+  InPanel("echo lou >/etc/cron.deny");  // as who had a table that would end cron
+  Must("user.delete elid=lou");
+  EXPECT_EQ(InPanel("ls /var/spool/cron/crontabs | grep lou; cat /etc/cron.deny; rm /etc/cron.deny").text, "");
 }
 
 TEST_F(AccountTest, IsCountedWithoutItsName) {

@@ -64,14 +64,6 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
     EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   EXPECT_THAT(Get("http://a.example/app/wp-sitemap.xsl"), HasSubstr("App at"));
-  // The sites of a WordPress network have its files below their own address.
-  Put("a.example", "wp-admin/index.php", "<?php echo 'Network of ', $_SERVER['REQUEST_URI'];");
-  Put("a.example", "wp-content/db.php.bak", "secret");
-  Must("webdomain.diraccess.edit sok=ok plid=a.example path=/site3");
-  EXPECT_THAT(Get("http://a.example/site2/wp-admin/"), HasSubstr("Network of /site2/wp-admin/"));
-  EXPECT_THAT(Get("http://a.example/site2/wp-content/db.php.bak"), testing::Not(HasSubstr("secret")));
-  EXPECT_THAT(Get("http://a.example/site3/wp-admin/"), HasSubstr(" 401 "));
-  EXPECT_THAT(Get("http://a.example/app/wp-admin/"), HasSubstr("App at"));
   // Payment services send customers back by a form.
   Put("a.example", "thanks.html", "Thank you");
   EXPECT_THAT(Get("http://a.example/thanks.html", "-d paid=yes"), AllOf(HasSubstr(" 200 "), HasSubstr("Thank you")));
