@@ -74,11 +74,13 @@ StringSet Unassigned(const Driver& driver, const ServerCursor& server) {
 }
 
 /// With these the server runs programs, loads libraries, asks nobody for a password any more, or reads and writes
-/// elsewhere.
-bool IsTrusted(const std::string& name, const std::string& value) {
+/// elsewhere. PostgreSQL itself says which settings there are: whoever answers in its place can also name those that
+/// stand only in its file, such as "include", and write all in capitals.
+bool IsTrusted(const std::string& setting, const std::string& value) {
+  const std::string name = str::Lower(setting);
   const auto has = [&name](const char* word) { return name.find(word) != std::string::npos; };
   if (std::ranges::any_of(StringVector{"command", "cmd", "librar", "plugin", "udf", "provider", "init", "datadir",
-                                       "basedir", "chroot", "grant", "secure"},
+                                       "basedir", "chroot", "grant", "include", "secure"},
                           [&has](const auto& word) { return has(word.c_str()); }))
     return true;
   if (TypeOf(value) != "str") return false;  // a log file's size, say
