@@ -27,8 +27,10 @@ std::string KernelText(const axo_net::SockAddr& place) {
   return text + str::Format(":%04X", place.port());
 }
 
-/// The accounts whose programs take connections to that TCP port of this machine.
-std::set<uid_t> Listeners(const std::string& ip, int port) {
+constexpr char Listening[] = "0A", Established[] = "01";
+
+/// The accounts whose programs take connections to that TCP port of this machine, or have taken one.
+std::set<uid_t> Takers(const std::string& ip, int port, const std::string& wanted) {
   const axo_net::SockAddr place(ip, port);
   StringSet names = {KernelText(place), KernelText({"::", port})};
   if (place.family() == AF_INET) names.insert({KernelText({"0.0.0.0", port}), KernelText({"::ffff:" + ip, port})});
@@ -41,11 +43,11 @@ std::set<uid_t> Listeners(const std::string& ip, int port) {
     for (uid_t account; std::getline(lines, line);) {
       std::istringstream words(line);
       words >> number >> local >> remote >> state >> queues >> timer >> retries >> account;
-      if (!words || state != "0A") break;
-      if (names.contains(local)) accounts.insert(account);
+      if (!words || (state != Listening && wanted == Listening)) break;
+      if (state == wanted && names.contains(local)) accounts.insert(account);
     }
     // Who has the IPv4 port leaves others only that of IPv6, which any customer can take beside it.
-    if (!accounts.empty()) break;
+    if (!accounts.empty() && wanted == Listening) break;
   }
   return accounts;
 }
@@ -57,7 +59,7 @@ bool IsCustomers(uid_t account) {
          !tvo_db::GetCache()->Query("SELECT 1 FROM users WHERE level=16 AND uid=?", static_cast<int>(account))->Eof();
 }
 
-void RefuseImpostors(const axo_db::ConnectionParams& server) {
+void RefuseImpostors(const axo_db::ConnectionParams& server, const std::string& state) {
   auto [host, port] = axo_db::SplitHost(server.host);
   if (host == "0.0.0.0") host = "127.0.0.1";  // a container that listens on every address
   const bool postgresql = server.type == "postgresql";
@@ -66,7 +68,8 @@ void RefuseImpostors(const axo_db::ConnectionParams& server) {
   if (!server.socket.empty() || host.starts_with('/') || by_socket) return;
   if (!dbms::IsLocalHost(host)) return;
   std::set<uid_t> accounts;
-  for (const auto& ip : axo_net::GetHostIp(host)) accounts.merge(Listeners(ip, port ? port : postgresql ? 5432 : 3306));
+  for (const auto& ip : axo_net::GetHostIp(host))
+    accounts.merge(Takers(ip, port ? port : postgresql ? 5432 : 3306, state));
   // Docker can lead a port to a container without any program of this machine.
   if (accounts.empty() && postgresql) throw axo_db::Fail("connect", server.host, "No server listens there");
   for (const uid_t account : accounts)
@@ -84,10 +87,13 @@ bool IsOutOfLocks(const axo_db::ConnectionParams& server, const axo_db::Fail& er
 }  // namespace
 
 std::shared_ptr<axo_db::Connection> Reach(const axo_db::ConnectionParams& server) {
-  RefuseImpostors(server);
+  RefuseImpostors(server, Listening);
   for (int tries = 1;; ++tries) {
     try {
-      return axo_db::Connect(server);
+      auto connection = axo_db::Connect(server);
+      // Where many wait at a port, a new connection comes a second later: by then it can be somebody else's.
+      RefuseImpostors(server, Established);
+      return connection;
     } catch (const axo_db::Fail& error) {
       if (tries == 50 || !IsOutOfLocks(server, error)) throw;
     }

@@ -149,3 +149,18 @@ TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
   InPanel("systemctl start postgresql@15-main");
   EXPECT_TRUE(GetsIn("bait", "bait"));
 }
+
+// Where a listener's queue is full, a connection waits for a second, and can come to whoever has the port by then.
+TEST_F(Owners, ACustomersProgramThatTakesTheConnectionIsNotTheServer) {
+  const std::string program =
+      "use IO::Socket::INET; my $l = IO::Socket::INET->new(LocalAddr => '127.0.0.1', LocalPort => 5999, Listen => 1)"
+      " or die; $> = getpwnam 'ann'; while (my $c = $l->accept) { sysread $c, my $said, 8; syswrite $c, 'N';"
+      " sysread $c, $said, 999; my $ready = 'Z' . pack('Na', 5, 'I'); syswrite $c, 'R' . pack('NN', 8, 0) . $ready;"
+      " while (sysread $c, $said, 999) { syswrite $c, 'I' . pack('N', 4) . $ready } }";
+  InPanel("systemd-run -q --unit=taker perl -e " + testkit::Quote(program));
+  ASSERT_TRUE(Soon("ss -Htln sport = 5999", "127.0.0.1"));
+  EXPECT_TRUE(
+      Refused("db.server.edit sok=ok type=postgresql name=Other host=127.0.0.1:5999 username=postgres password=x",
+              "'ann' has taken the server's port"));
+  InPanel("systemctl stop taker");
+}
