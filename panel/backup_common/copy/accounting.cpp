@@ -159,10 +159,12 @@ void GlobalSizeControl::Add(const std::string& file, const std::string& date) {
     backups[day] = {size, type != "full", backup2::GetDate(axo_file::Name(info["base"]))};
     AXO_LOG(logger, EXT, "Add %s backup %s", type.c_str(), name.c_str());
   }
-  // The backups of a deleted user grow old as if he still had a new one every night.
+  // The backups of a deleted user grow old as if he still had a new one every night. The weeks before don't count, when he
+  // was suspended and had none: he would lose all at once.
   if (!info.contains("deleted")) return;
+  const std::string gone = info["deleted"].substr(0, day.size());
   for (axo_date::Date next(day); next.AsDate() < date; next += 1)
-    backups.try_emplace(next.AsDate(), BackupInfo{0, next.weekday() != 0, ""});
+    if (next.AsDate() >= gone) backups.try_emplace(next.AsDate(), BackupInfo{0, next.weekday() != 0, ""});
 }
 
 /// False when it stays, because somebody reads it or the storage doesn't let it go.

@@ -218,7 +218,9 @@ TEST(Copy, OldBackupsGoButNoneThatAnotherNeeds) {
        "ann/03 ann/04 bob/03 bob/04"},
       {"old ann F01 900", "--size-limit 500",
        "backup2_copy: Failed to start size control server: No space left. But all backups are locked\nann/01"},
-      {"old ann F01 1; echo deleted=x >>$local/ann/*/*.info; old bob F01 1", "--count-limit 1:2", "bob/01"},
+      {"old ann F01 1; echo deleted=2026-01-01 >>$local/ann/*/*.info; old bob F01 1", "--count-limit 1:2", "bob/01"},
+      {"old ann F01 1; old ann I02 1 01; echo deleted='2026-01-09 04:00:00' | tee -a $local/ann/*/*.info >there",
+       "--count-limit 1:2", "ann/01 ann/02"},
   };
   std::vector<std::future<std::string>> runs;
   for (const auto& c : cases)
