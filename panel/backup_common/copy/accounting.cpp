@@ -159,8 +159,8 @@ void GlobalSizeControl::Add(const std::string& file, const std::string& date) {
     backups[day] = {size, type != "full", backup2::GetDate(axo_file::Name(info["base"]))};
     AXO_LOG(logger, EXT, "Add %s backup %s", type.c_str(), name.c_str());
   }
-  // The backups of a deleted user grow old as if he still had a new one every night. The weeks before don't count, when he
-  // was suspended and had none: he would lose all at once.
+  // The backups of a deleted user grow old as if he still had a new one every night. The weeks before don't count, when
+  // he was suspended and had none: he would lose all at once.
   if (!info.contains("deleted")) return;
   const std::string gone = info["deleted"].substr(0, day.size());
   for (axo_date::Date next(day); next.AsDate() < date; next += 1)

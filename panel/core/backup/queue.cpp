@@ -76,18 +76,19 @@ void AddRow(const std::string& name, const std::string& date) {
   row->Post();
 }
 
-/// Whether one of the backups in a local folder began later than that, and is still there.
+/// Whether one of the full backups in a local folder began later than that, and is still there.
 bool HasBackupSince(const std::string& folder, const std::string& user, const std::string& time) {
   StringVector files;
   GetInfoFiles(files, folder, false, user, "");
   return std::ranges::any_of(files, [&](const std::string& file) {
     StringMap info = GetInfo(file);
-    return info["type"] != "custom" && info.contains("finished") && !info.contains("deleted") && info["created"] > time;
+    return info["type"] == "full" && info.contains("finished") && !info.contains("deleted") && info["created"] > time;
   });
 }
 
 /// Suspended users of whom all that they have is stored: nothing has changed there since. One whose backup failed isn't
-/// saved yet, nor one whose last backup is gone.
+/// saved yet, nor one whose last backup is gone. It takes a full one, for the others go a week after he is deleted. And
+/// in the first day an import can still bring his files.
 StringVector SavedForGood() {
   const std::string panels = "var/backup/panvera";
   const bool configured = HasBackup();
@@ -99,7 +100,8 @@ StringVector SavedForGood() {
            " WHERE u.active = 'off' AND q.status = ? GROUP BY q.name, u.backup, u.backup_token",
            int(Done));
        !rows->Eof(); rows->Next()) {
-    const std::string name = rows->AsString("name"), changed = rows->AsString("changed");
+    const std::string name = rows->AsString("name");
+    const std::string changed = axo_date::DateTime(rows->AsString("changed")).AddDays(1).AsDateTime();
     const bool taken = configured && rows->AsString("backup") == "on", own = bool(BackupToken(rows->AsString("token")));
     if ((!taken || HasBackupSince(panels, name, changed)) &&
         (!own || HasBackupSince(axo_file::ConcatPath(panels + ".private", name), name, changed)))

@@ -122,8 +122,16 @@ TEST_F(BackupQueueTest, ASuspendedCustomerIsSavedOnceMore) {
   EXPECT_THAT(night("2026-02-03"), HasSubstr("cid")) << "the last one failed";
   Must("backup2.item user=cid finish=1");
   const std::string folder = "var/backup/panvera/cid/2026-02-03";
-  InPanel("mkdir -p " + folder + "; printf 'type=full\nfinished=x\ncreated=%s' \"$(date '+%F %T')\" >" + folder +
-          "/2026-02-03.cid.info");
+  const auto store = [&](const std::string& type, const std::string& time) {
+    InPanel("mkdir -p " + folder + "; printf 'type=" + type + "\nfinished=x\ncreated=%s' \"$(date -d '" + time +
+            "' '+%F %T')\" >" + folder + "/2026-02-03.cid.info");
+  };
+  for (const auto& [type, time] : {std::pair("incremental", "2 days"), {"full", "now"}}) {
+    store(type, time);
+    EXPECT_THAT(night("2026-02-04"), HasSubstr("cid")) << type;
+    Must("backup2.item user=cid finish=1");
+  }
+  store("full", "2 days");
   EXPECT_THAT(night("2026-02-04"), testing::Not(HasSubstr("cid")));
   AddModule("movers");
   Restart();
