@@ -86,7 +86,7 @@ void WriteSettings(const std::string& folder) {
   // has nearly all that the kernel gives for native AIO. And tables with large files would come back from no backup.
   const std::string text =
       "[mysqld]\nmax_prepared_stmt_count = 1048576\nloose_log_bin_trust_function_creators = 1\n"
-      "loose_innodb_use_native_aio = 0\nloose_binlog_expire_logs_seconds = 86400\nmax_allowed_packet = 256M\n";
+      "loose_innodb_use_native_aio = 0\nloose_binlog_expire_logs_seconds = 86400\nmax_allowed_packet = 64M\n";
   new axo_job::CreateFile(axo_file::ConcatPath(folder, "custom.cnf"), text, &open_file);
 }
 

@@ -16,7 +16,7 @@ namespace {
 
 using tvopriv_dbms::logger;
 
-/// Of a database's views or other objects together. One can have 16 MB and a customer thousands of them, for which the
+/// Of a database's views or other objects together. One can have 64 MB and a customer thousands of them, for which the
 /// panel would take all of the server's memory.
 constexpr std::size_t MostText = 64 << 20;
 

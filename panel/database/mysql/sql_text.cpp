@@ -179,6 +179,7 @@ std::size_t DefinerFilter::AtCollation(Text text, std::size_t at, std::string& o
 }
 
 std::size_t DefinerFilter::EndOfOldDatabase(Text text, std::size_t at) {
+  text = text.substr(0, at + Lookahead);  // else each of many that never end would be sought through the whole block
   const Text rest = text.substr(at);
   const bool making = rest.starts_with("CREATE DATABASE ");
   if (!making && !rest.starts_with("DROP DATABASE ") && !rest.starts_with("USE `")) return None;

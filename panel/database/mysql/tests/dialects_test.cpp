@@ -2,6 +2,8 @@
 #include <database/mysql/sql_text.h>
 #include <libaxo/db/driver.h>
 
+#include <chrono>
+
 #include "kit/testkit.h"
 
 using namespace tvopriv_dbms_mysql;
@@ -107,6 +109,16 @@ TEST(DefinerFilter, KeepsADumpOfOneDatabaseWhereItIsLoaded) {
   std::string out;
   filter.Pass(text, text.size(), out);
   EXPECT_EQ(out, by_hand + "/*!40000 DO 0*/;\nDO 0;\nDO 0;\nINSERT INTO t VALUES ('USE `o;ld`;');\nUSE `other`;");
+}
+
+TEST(DefinerFilter, SoonPassesStatementsWithoutAnEnd) {
+  DefinerFilter filter([](const std::string& name) { return name; });
+  std::string text, out;
+  while (text.size() < 1 << 20) text += "CREATE DATABASE ";
+  const auto begin = std::chrono::steady_clock::now();
+  filter.Pass(text, text.size(), out);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
+  EXPECT_EQ(out, text);
 }
 
 TEST(NearestCollation, IsOneThatTheServerHas) {
