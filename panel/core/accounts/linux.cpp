@@ -679,20 +679,20 @@ void LinuxInterface::EndChanges(const StringSet& noted) {
   }
 }
 
-/// Earlier versions left it to the server's settings how long a password lasts. With an old one a user's jobs no longer run,
-/// and FTP refuses him, while he has no way to notice why.
+/// With an old password a user's jobs no longer run, and FTP refuses him, while he has no way to notice why. But guides to
+/// hardening a server have all accounts' passwords grow old.
 void LetPasswordsLast() {
-  const tvo_api::Fix fix("passwords_that_last", true);
-  if (!fix) return;
-  StringSet ageing;
-  setspent();
-  while (const spwd* entry = getspent())
-    if (entry->sp_max >= 0 && entry->sp_max < 99999) ageing.insert(entry->sp_namp);
-  endspent();
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  for (const auto& name : ageing)
+  std::istringstream accounts(axo_file::ReadE("/etc/shadow"));
+  for (std::string line; std::getline(accounts, line);) {
+    char buffer[4096];
+    spwd entry{}, *found = nullptr;
+    sgetspent_r(line.c_str(), &entry, buffer, sizeof(buffer), &found);
+    if (!found || found->sp_max < 0 || found->sp_max >= 99999) continue;
+    const std::string name = found->sp_namp;
     if (user->Name.Lookup(name) && user->Level == account::User && sys_user::HasAccount(user))
       Run({"chage", "-M", "-1", "--", name});
+  }
 }
 
 /// Deletes an account that the server has kept when its user was deleted.
@@ -829,6 +829,7 @@ struct EventRound : tvo_api::Event {
   EventRound() : Event("periodic", "homes", After, "") {}
   void AfterExecute(tvo_api::Session&) const override {
     CloseHomes(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
+    LetPasswordsLast();
   }
 };
 
@@ -862,7 +863,6 @@ TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   MakeLeftWork();
   axo_cf::SetPathDefault("DefaultShell", "/bin/bash");
   sys_user::interface()->DoCache();
-  LetPasswordsLast();
 }
 
 }  // namespace

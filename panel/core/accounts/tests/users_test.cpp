@@ -224,8 +224,8 @@ TEST_F(UserTest, HasAPasswordThatLasts) {
   InPanel("cp /root/login.defs /etc");
   EXPECT_EQ(InPanel("getent shadow ole | cut -d: -f5").text, "\n");
 
-  InPanel("chage -M 90 ole; sed -i /passwords_that_last/d var/fixlist_panvera");
-  Restart();
+  InPanel("chage -M 90 ole");  // as guides to hardening a server have it for all accounts
+  Must("periodic");
   EXPECT_EQ(InPanel("getent shadow ole | cut -d: -f5").text, "\n");
 }
 
