@@ -27,6 +27,9 @@ const char* Danger(const std::string& name) {
   if (name == "debug-shell") return "It gives a root shell to everybody at the console, without a password.";
   if (name == "named-resolvconf" || name == "bind9-resolvconf")
     return "This server would look up names at its own name server, and so believe each customer's domains.";
+  static const StringSet ends = {"systemd-exit",     "systemd-halt",   "systemd-kexec",
+                                 "systemd-poweroff", "systemd-reboot", "systemd-soft-reboot"};
+  if (ends.contains(name)) return "It switches the server off, or starts it anew.";
   return nullptr;
 }
 

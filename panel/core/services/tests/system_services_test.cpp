@@ -144,11 +144,11 @@ TEST_F(SystemServicesTest, ANameOrWordReachesOneServiceOnly) {
   EXPECT_THAT(Call(setbin + "'restart=enable --now /tmp/x.service'").text, HasSubstr("Only root"));
   Must(setbin + "restart=try-restart");
 
-  // Nor is root's shell opened to everybody at the console, or the server led to its customers' own records.
+  // Nor is root's shell opened to everybody at the console, the server led to its customers' records, or switched off.
   InPanel(
       "printf '[Service]\\nExecStart=sleep 600\\n[Install]\\nWantedBy=multi-user.target\\n' "
       ">/etc/systemd/system/named-resolvconf.service; systemctl daemon-reload");
-  for (const std::string name : {"debug-shell", "named-resolvconf"}) {
+  for (const std::string name : {"debug-shell", "named-resolvconf", "systemd-reboot"}) {
     EXPECT_EQ(Call("services.enable su=ann elid=" + name).code, 1);
     for (const char* order : {"resume", "restart"}) Call(std::string("services.") + order + " su=ann elid=" + name);
     EXPECT_EQ(InPanel("systemctl is-active " + name).text, "inactive\n");
