@@ -22,6 +22,11 @@ bool IsGlob(char c) {
   return c == '*' || c == '?' || c == '[';
 }
 
+// An item's rules say what is saved of its own folder. Root would list what lies above it, for whoever has the storage.
+bool Climbs(const std::string& path) {
+  return (path + "/").find("/../") != std::string::npos;
+}
+
 // The path of a rule without wildcards: a backslash before one takes its meaning away.
 std::string Meant(const std::string& rule) {
   std::string path;
@@ -259,13 +264,14 @@ void FillTrees(const std::list<Filter>& rules, Node& paths, Node& names, Node& p
   // Patterns first: a rule for the path itself overrides what they say of it.
   for (const Filter& rule : rules) {
     if (!rule.path.starts_with('/') || !contains_glob(rule.path)) continue;
-    for (const auto& path : Here(rule.path)) paths.Insert({path, rule.include});
+    for (const auto& path : Here(rule.path))
+      if (!Climbs(path)) paths.Insert({path, rule.include});  // ".?" fits "..", too
   }
   for (const Filter& rule : rules) {
     const bool pattern = contains_glob(rule.path);
     if (!rule.path.starts_with('/')) {
       (pattern ? patterns : names).Insert(rule);
-    } else if (!pattern) {
+    } else if (!pattern && !Climbs(rule.path)) {
       paths.Insert({Meant(rule.path), rule.include});
     }
   }

@@ -36,6 +36,7 @@ TEST_F(FileFilter, FindsWhatTheRulesLetThrough) {
       {"+/h/* -/h/v -/h/v.log", "/h/u /h/u/a.log /h/u/b.conf /h/u/link"},
       {"-/e +*.conf", "/e /e/x.conf /h/u /h/u/b.conf"},
       {"+u/b.conf", "/h/u /h/u/b.conf"},
+      {"+/h/v/../../e +/h/.?/e", ""},
       {"", ""},
   };
   for (const auto& c : cases) {
