@@ -30,6 +30,9 @@ const char* Danger(const std::string& name) {
   static const StringSet ends = {"systemd-exit",     "systemd-halt",   "systemd-kexec",
                                  "systemd-poweroff", "systemd-reboot", "systemd-soft-reboot"};
   if (ends.contains(name)) return "It switches the server off, or starts it anew.";
+  static const StringSet sleeps = {"systemd-hibernate", "systemd-hybrid-sleep", "systemd-suspend",
+                                   "systemd-suspend-then-hibernate"};
+  if (sleeps.contains(name)) return "The server would sleep until somebody wakes it where it stands.";
   return nullptr;
 }
 

@@ -145,10 +145,11 @@ TEST_F(SystemServicesTest, ANameOrWordReachesOneServiceOnly) {
   Must(setbin + "restart=try-restart");
 
   // Nor is root's shell opened to everybody at the console, the server led to its customers' records, or switched off.
+  // Stand-ins: the real one would put the machine to sleep on which the tests run.
   InPanel(
-      "printf '[Service]\\nExecStart=sleep 600\\n[Install]\\nWantedBy=multi-user.target\\n' "
-      ">/etc/systemd/system/named-resolvconf.service; systemctl daemon-reload");
-  for (const std::string name : {"debug-shell", "named-resolvconf", "systemd-reboot"}) {
+      "cd /etc/systemd/system; printf '[Service]\\nExecStart=sleep 600\\n[Install]\\nWantedBy=multi-user.target\\n' "
+      ">named-resolvconf.service; cp named-resolvconf.service systemd-suspend.service; systemctl daemon-reload");
+  for (const std::string name : {"debug-shell", "named-resolvconf", "systemd-reboot", "systemd-suspend"}) {
     EXPECT_EQ(Call("services.enable su=ann elid=" + name).code, 1);
     for (const char* order : {"resume", "restart"}) Call(std::string("services.") + order + " su=ann elid=" + name);
     EXPECT_EQ(InPanel("systemctl is-active " + name).text, "inactive\n");
