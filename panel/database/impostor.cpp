@@ -27,10 +27,11 @@ std::string KernelText(const axo_net::SockAddr& place) {
   return text + str::Format(":%04X", place.port());
 }
 
-constexpr char Listening[] = "0A", Established[] = "01";
+enum class Step { Listens, Connected };
 
-/// The accounts whose programs take connections to that TCP port of this machine, or have taken one.
-std::set<uid_t> Takers(const std::string& ip, int port, const std::string& wanted) {
+/// The accounts whose programs take connections to that TCP port of this machine, or have taken one. Such a program can
+/// have ended its side already, with all answers sent in advance.
+std::set<uid_t> Takers(const std::string& ip, int port, Step step) {
   const axo_net::SockAddr place(ip, port);
   StringSet names = {KernelText(place), KernelText({"::", port})};
   if (place.family() == AF_INET) names.insert({KernelText({"0.0.0.0", port}), KernelText({"::ffff:" + ip, port})});
@@ -43,11 +44,12 @@ std::set<uid_t> Takers(const std::string& ip, int port, const std::string& wante
     for (uid_t account; std::getline(lines, line);) {
       std::istringstream words(line);
       words >> number >> local >> remote >> state >> queues >> timer >> retries >> account;
-      if (!words || (state != Listening && wanted == Listening)) break;
-      if (state == wanted && names.contains(local)) accounts.insert(account);
+      const Step its = state == "0A" ? Step::Listens : Step::Connected;
+      if (!words || its > step) break;
+      if (its == step && names.contains(local)) accounts.insert(account);
     }
     // Who has the IPv4 port leaves others only that of IPv6, which any customer can take beside it.
-    if (!accounts.empty() && wanted == Listening) break;
+    if (!accounts.empty() && step == Step::Listens) break;
   }
   return accounts;
 }
@@ -59,7 +61,7 @@ bool IsCustomers(uid_t account) {
          !tvo_db::GetCache()->Query("SELECT 1 FROM users WHERE level=16 AND uid=?", static_cast<int>(account))->Eof();
 }
 
-void RefuseImpostors(const axo_db::ConnectionParams& server, const std::string& state) {
+void RefuseImpostors(const axo_db::ConnectionParams& server, Step step) {
   auto [host, port] = axo_db::SplitHost(server.host);
   if (host == "0.0.0.0") host = "127.0.0.1";  // a container that listens on every address
   const bool postgresql = server.type == "postgresql";
@@ -69,9 +71,11 @@ void RefuseImpostors(const axo_db::ConnectionParams& server, const std::string& 
   if (!dbms::IsLocalHost(host)) return;
   std::set<uid_t> accounts;
   for (const auto& ip : axo_net::GetHostIp(host))
-    accounts.merge(Takers(ip, port ? port : postgresql ? 5432 : 3306, state));
-  // Docker can lead a port to a container without any program of this machine.
-  if (accounts.empty() && postgresql) throw axo_db::Fail("connect", server.host, "No server listens there");
+    accounts.merge(Takers(ip, port ? port : postgresql ? 5432 : 3306, step));
+  // Docker can lead a port to a container without any program of this machine, and connections to its public address
+  // even where one listens.
+  if (accounts.empty() && postgresql && step == Step::Listens)
+    throw axo_db::Fail("connect", server.host, "No server listens there");
   for (const uid_t account : accounts)
     if (IsCustomers(account))
       throw axo_db::Fail("connect", server.host,
@@ -87,12 +91,12 @@ bool IsOutOfLocks(const axo_db::ConnectionParams& server, const axo_db::Fail& er
 }  // namespace
 
 std::shared_ptr<axo_db::Connection> Reach(const axo_db::ConnectionParams& server) {
-  RefuseImpostors(server, Listening);
+  RefuseImpostors(server, Step::Listens);
   for (int tries = 1;; ++tries) {
     try {
       auto connection = axo_db::Connect(server);
       // Where many wait at a port, a new connection comes a second later: by then it can be somebody else's.
-      RefuseImpostors(server, Established);
+      RefuseImpostors(server, Step::Connected);
       return connection;
     } catch (const axo_db::Fail& error) {
       if (tries == 50 || !IsOutOfLocks(server, error)) throw;

@@ -679,8 +679,8 @@ void LinuxInterface::EndChanges(const StringSet& noted) {
   }
 }
 
-/// With an old password a user's jobs no longer run, and FTP refuses him, while he has no way to notice why. But guides to
-/// hardening a server have all accounts' passwords grow old.
+/// With an old password a user's jobs no longer run, and FTP refuses him, while he has no way to notice why. But guides
+/// to hardening a server have all accounts' passwords grow old.
 void LetPasswordsLast() {
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
   std::istringstream accounts(axo_file::ReadE("/etc/shadow"));
