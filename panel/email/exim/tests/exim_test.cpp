@@ -132,7 +132,7 @@ for connection in range(20):
   Sh("systemctl stop slow; mv /run/dovecot/away /run/dovecot/lmtp");
   EXPECT_GT(letters, 30);
   EXPECT_LT(letters, 100);
-  EXPECT_TRUE(Soon("exim4 -qff; exim4 -bpc", "0\n"));
+  EXPECT_TRUE(Soon("exim4 -qff; [ $(exim4 -bpc) = 0 ]"));
 }
 
 // No other program reads that queue, and a delivery that fails leaves its message there.
