@@ -232,7 +232,7 @@ TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
 TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   AddDomain("copy.example");
   AddBox("sender@copy.example");
-  AddBox("keeps@copy.example", "forward=you@far.example");
+  AddBox("keeps@copy.example", "'forward=you@far.example has-left@copy.example'");
   AddBox("only@copy.example", "forward=you@far.example dontsave=on");
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
   Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
