@@ -28,6 +28,16 @@ TEST_F(FilterTest, MailIsSignedForItsOwnDomainAndNoOther) {
   EXPECT_EQ(InPanel("ls -A /etc/opendkim/keys; grep -rs signed.example /etc/opendkim").text, "");
 }
 
+// After a change of its name a company sends as its new domain, by the boxes of the old one.
+TEST_F(FilterTest, ABoxSignsForItsAccountsOtherDomainsToo) {
+  for (const char* domain : {"former.example", "renamed.example"}) AddDomain(domain);
+  AddBox("ann@former.example");
+  const std::string record = Sign("renamed.example", "");
+  ASSERT_TRUE(Sent("you@far.example", "renamed", LoggedIn("ann@former.example") + " --from ann@renamed.example"));
+  EXPECT_TRUE(Delivered(Far("verify renamed dkim._domainkey.renamed.example " + record)));
+  Must("emaildomain.delete 'elid=former.example, renamed.example'");
+}
+
 TEST_F(FilterTest, SpamIsMarkedForThoseWhoWantIt) {
   AddDomain("spam.example", "spamassassin=on");
   AddDomain("plain.example");

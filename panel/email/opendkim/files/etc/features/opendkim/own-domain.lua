@@ -1,7 +1,11 @@
--- By Panvera: a message is signed only for the domain of the box that has logged in. Others go on unsigned.
-local login = odkim.get_mtasymbol(ctx, "{auth_authen}") or ""
-local from = odkim.get_fromdomain(ctx) or ""
-if login:lower():match("^[^@]+@([^@]+)$") ~= from:lower() then
+-- By Panvera: a message is signed only for the domain of the box that has logged in, or for the one as which it sends: the
+-- mail server has seen that this is no other account's. Others go on unsigned.
+local function domain(address)
+  return (address or ""):lower():match("@([^@>]+)>?$") or ""
+end
+local from = (odkim.get_fromdomain(ctx) or ""):lower()
+local login = domain(odkim.get_mtasymbol(ctx, "{auth_authen}"))
+if login == "" or (login ~= from and domain(odkim.get_envfrom(ctx)) ~= from) then
   odkim.set_result(ctx, SMFIS_ACCEPT)
 end
 return nil
