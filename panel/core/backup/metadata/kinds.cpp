@@ -20,6 +20,7 @@ const StringSet LeftAlone = {
     "file",        "firewall",        "journal",   "userlogs", "aps.user_catalog", "userimport",
     "problems",    "diskusage",       "authlog",   "run",      "backups",          "backupdata",
     "backup.plan", "backup.storages", "usershell", "totp",     "userstat",         "userlogs.archive",
+    "auth",        "chlevel",         "logout",    "su",
 };
 
 bool IsLeftAlone(const std::string& name) {

@@ -57,6 +57,13 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
       "</doc>' >tmp/evil.xml");
   Restore("eve", "tmp/evil.xml");
   EXPECT_EQ(InPanel("getent shadow eve").text, password);
+
+  // Nor does it open sessions of root's, as whom the panel restores it: with 200 of them his own would end.
+  InPanel(
+      "echo '<doc><elem name=\"chlevel\"/><elem name=\"su\"><param name=\"elid\">eve</param></elem></doc>'"
+      " >tmp/evil.xml");
+  Restore("eve", "tmp/evil.xml");
+  EXPECT_THAT(Must("session"), testing::Not(HasSubstr("root")));
 }
 
 /// A page that an administrator has taken away from him is his all the same.
