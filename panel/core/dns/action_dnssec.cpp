@@ -127,6 +127,7 @@ struct ActionDnssecBackupSet : BackupAction {
   void Execute(Session& ses) const override {
     const std::string name = ses.Param("plid");
     if (!axo_cf::FindOption("DNSSEC") || name.empty()) return;
+    tvo_dns::LockZones();  // first, as for records
     auto view = Open(ses, name);
     view.SetDnssecData(SentFields(ses), GetDomainOwner(OwnDomain(ses, name)));
     ses.NewNode("ok");
@@ -139,6 +140,7 @@ struct ActionDnssecBackupResign : BackupAction {
   void Execute(Session& ses) const override {
     const std::string name = ses.Param("domain");
     if (!axo_cf::FindOption("DNSSEC") || name.empty()) return;
+    tvo_dns::LockZones();
     auto view = Open(ses, name);
     const auto zone = view.GetZone(name);
     if (zone.Eof()) return;

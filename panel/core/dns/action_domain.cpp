@@ -124,6 +124,12 @@ bool DomainManagement::FindAndCheck(Session& ses, const Domain& domain, const st
   return true;
 }
 
+// While a request waits for the lock, the zone can be deleted, and made again by somebody else.
+bool DomainManagement::FindToChange(Session& ses, const Domain& domain, const std::string& name) const {
+  LockZones();
+  return FindAndCheck(ses, domain, name);
+}
+
 void DomainManagement::List(Session& ses) const {
   if (!axo_cf::FindOption("DNSSEC")) {
     ses.xml.RemoveNodes("/doc/metadata/toolbar//toolbtn[@name='dnssecinfo']");

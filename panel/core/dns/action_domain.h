@@ -19,6 +19,7 @@ class DomainManagement : public tvo_api::TableNameListAction<dns_db::DomainTable
   // The list: action_domain.cpp.
   bool CheckAccess(const tvo_api::Authen& who) const override { return ActionCheckAccess(who); }
   bool FindAndCheck(Session& ses, const Domain& domain, const std::string& name) const override;
+  bool FindToChange(Session& ses, const Domain& domain, const std::string& name) const override;
   void List(Session& ses) const override;
   void Del(Session& ses, const std::string& name) const override;
 

@@ -245,9 +245,9 @@ void WarnOfSecondPolicy(Session& ses, tvo_dns::Zone& zone) {
         .SetParam("policy", policy);
 }
 
+/// The caller has locked the zones before he asked whose this one is: while he waited it could become another's.
 tvo_dns::Zone OpenForChange(const Session& ses, const Domain& domain) {
   if (domain->IsSlave()) throw Fail("edit_slave");
-  LockZones();
   auto view = OpenView();
   view.Assert(domain->Name);
   RefuseWhileSigning(ses, view, domain->Name);
@@ -333,6 +333,7 @@ void DomainRecordManagement::Get(Session& ses, const std::string& key) const {
 }
 
 void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
+  LockZones();
   const Domain domain = OwnDomain(ses, ses.Param("plid"));
   auto zone = OpenForChange(ses, domain);
   const std::string type = str::Upper(ses.Param("rtype"));
@@ -358,6 +359,7 @@ void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
 }
 
 void DomainRecordManagement::Del(Session& ses, const std::string& key) const {
+  LockZones();
   const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
   if (!domain->FindByName(ses.Param("plid"))) tvo_api::SkipOne();
   CheckUserAccess(ses, domain);
