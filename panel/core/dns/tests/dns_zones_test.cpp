@@ -41,6 +41,10 @@ TEST_F(Zones, NothingChangesWhileTheNextNameServerTakesThemOver) {
   Must("domain.delete su=ann elid=stays.test");
 }
 
+TEST_F(Zones, WhatIsLookedUpForCustomersLeavesTheMemoryToOthers) {
+  EXPECT_EQ(InPanel("named-checkconf -p | grep -w max-cache-size").text, "\tmax-cache-size 10%;\n");
+}
+
 TEST_F(Zones, ThousandsOfAddressesOrNameServersAreRefusedAtOnce) {
   for (const std::string list : {"\"ip=$(for a in $(seq 30); do seq -s ' ' -f 1.2.$a.%g 250; done | tr '\\n' ' ')\"",
                                  "ip=192.0.2.1 \"ns=$(seq -s ' ' -f ns.x%g.test 9000)\""})

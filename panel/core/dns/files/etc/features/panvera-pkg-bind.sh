@@ -25,6 +25,13 @@ elif ! grep -qF "\"$transfers\"" $options; then
   grep -qF "\"$transfers\"" $options || { echo "$options has no line that begins with \"options {\"." >&2; exit 1; }
 fi
 
+# It looks names up for any program on this server, and may fill 90% of the memory with what it remembers of them. The kernel
+# would end other daemons, too.
+if ! named-checkconf -p | grep -qw max-cache-size; then
+  keep_copy $options
+  sed -i '0,/^[[:space:]]*options[[:space:]]*{/s//&\n\tmax-cache-size 10%;/' $options
+fi
+
 named-checkconf >&2
 bound_guests named 53 60
 service_restart named

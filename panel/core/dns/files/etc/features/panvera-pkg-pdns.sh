@@ -14,6 +14,8 @@ state_zones pdns
 put_once etc/features/dns/pdns.conf /etc/powerdns/pdns.d/panvera.conf 640 root:pdns
 put_once etc/features/dns/pdns-transfers.conf /etc/powerdns/pdns.d/panvera-transfers.conf 640 root:pdns
 put_once etc/features/dns/pdns-tcp.conf /etc/powerdns/pdns.d/panvera-tcp.conf 640 root:pdns
+# As it comes, it keeps a million answers. Over TCP each can have 64 KB, and a customer's zone can have one for any name.
+echo max-packet-cache-entries=10000 | put_once - /etc/powerdns/pdns.d/panvera-cache.conf 640 root:pdns
 
 keys=/var/lib/powerdns/dnssec
 install -d -m 700 -o pdns -g pdns $keys
