@@ -253,6 +253,7 @@ TEST_F(Zones, AnswerBehindAFirewallThatGoesByStateAndFillNoTableOfConnections) {
   const int before = noted();
   Shell("ip netns exec outside bash -c 'for i in {1..5000}; do echo >/dev/udp/192.0.2.1/53; done'");
   EXPECT_LT(noted(), before + 3000);
+  EXPECT_EQ(InPanel("cat /proc/sys/net/netfilter/nf_conntrack_tcp_timeout_established").text, "7440\n");
 }
 
 TEST_F(Zones, AreAProblemWhenTheyAnswerTheServersOwnPrograms) {

@@ -92,9 +92,12 @@ bound_guests() (
   # An earlier version counted by smaller networks, of which one line has 256, and not what Docker leads on.
   sed -i 's/saddr & ffff:ffff:ffff:ffff::/saddr \& ffff:ffff:ffff:ff00::/
     s/hook input priority filter\(.*\)/hook prerouting priority mangle\1\n\t\tfib daddr type != local accept/' "$rules"
+  # Counting has the kernel note all connections, and for five days those that a stranger only pretends to have begun. Within
+  # a minute his fill its table, and nobody gets in. It forgets them after two hours, unless an administrator has set a time.
+  noted=/proc/sys/net/netfilter/nf_conntrack_tcp_timeout_established
   # And where memory runs out, only the session that takes it ends.
-  printf '[Service]\nExecStartPre=-+%s\nOOMPolicy=continue\n' "$load" |
-    put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
+  printf '[Service]\nExecStartPre=-+%s\nExecStartPre=-+/bin/sh -c "%s"\nOOMPolicy=continue\n' "$load" \
+    "grep -qx 432000 $noted && echo 7440 >$noted" | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
   back_after_flush "$1" "$load"
   nft -f "$rules" >&2 || true # some containers may not have rules of their own
 )
