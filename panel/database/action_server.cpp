@@ -60,6 +60,15 @@ void RequirePassword(const Session& ses, const ServerCursor& server) {
   if (ses.Param("password").empty() || ses.Checked("change_password")) throw axo_err::Error("required", "password", "");
 }
 
+/// PostgreSQL's socket lies in a folder. Into his own a customer can put a link to fail2ban's, which runs what root
+/// sends: that would be the name of a database, told by the program that has answered there before.
+void RefuseFolder(const Session& ses, const ServerCursor& server) {
+  const std::string host = server->Host, folder = axo_db::SplitHost(host).host;
+  if (ses.auth.level() >= axo_access::Super || host == server->Host.OldValue()) return;
+  if (folder.find('/') != std::string::npos && folder != "/run/postgresql" && folder != "/var/run/postgresql")
+    throw axo_err::Value("host", host);
+}
+
 void ClearOtherDefault(const ServerCursor& server) {
   const auto other = tvo_db::GetCache()->Get<DbServer>();
   if (!other->DbFindForUpdate("default_aps = 'on' AND id != " + server->Id.AsString())) return;
@@ -240,6 +249,7 @@ void ActionDbServer::CheckServer(const Session& ses, const ServerCursor& server)
 void ActionDbServer::TableSet(Session& ses, const ServerCursor& server) const {
   const bool edited = ses.Has("elid");
   CheckTexts(server);
+  RefuseFolder(ses, server);
   if (!edited) RefuseTwin(ses);
   // At the same address another type has another port, where anybody may listen for the stored password.
   if (edited && server->Type != server->Type.OldValue()) throw axo_err::Value("type", server->Type);

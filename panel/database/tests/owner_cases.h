@@ -152,6 +152,8 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
                           "Only super administrators may change " + setting));
   EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok host=127.0.0.9 elid=" + Server::name).text,
               HasSubstr("object=\"password\""));
+  EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok host=/tmp password=x elid=" + Server::name).text,
+              HasSubstr("object=\"host\""));
   EXPECT_THAT(
       Call("-o xml db.server.edit su=rad sok=ok elid=" + Server::name + " type=" + (mysql ? "postgresql" : "mysql"))
           .text,
