@@ -27,12 +27,12 @@ fi
 
 # It looks names up for any program on this server, and may fill 90% of the memory with what it remembers of them. The kernel
 # would end other daemons, too.
+named-checkconf >&2 # it shows nothing of a file with a fault, and the line would be added again each time
 if ! named-checkconf -p | grep -qw max-cache-size; then
   keep_copy $options
   sed -i '0,/^[[:space:]]*options[[:space:]]*{/s//&\n\tmax-cache-size 10%;/' $options
 fi
 
-named-checkconf >&2
 bound_guests named 53 60
 service_restart named
 # It runs also when another program has its port.
