@@ -39,6 +39,9 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
   // Since MariaDB 11.4 the library would go to no server elsewhere, or in a container, that has no certificate.
   mysql_options(server_.get(), MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &no);
   const auto [host, port] = axo_db::SplitHost(params.host);
+  // The library takes "x;plugin-dir=/home/ann;default-auth=x" for a list of options, and would run ann's code as root.
+  if (host.find_first_of(";/") != std::string::npos)
+    throw axo_db::Fail("connect", params.host, "That is no host's name or address");
   // "localhost" means the socket, unless a port says that another server is meant.
   if (port != 0) mysql_options(server_.get(), MYSQL_OPT_PROTOCOL, &tcp);
   if (!mysql_real_connect(server_.get(), OrNull(host), params.user.c_str(), params.password.c_str(), OrNull(params.db),

@@ -286,6 +286,19 @@ TEST_P(Drivers, NoticeADeadConnection) {
   EXPECT_FALSE(db_->IsAlive());
 }
 
+TEST(MySqlHosts, HoldNoOptionsOfTheLibrary) {
+  axo_db::ConnectionParams params;
+  params.type = "mysql";
+  params.host = "x;socket=/nowhere;plugin-dir=/tmp";
+  std::string report;
+  try {
+    axo_db::Connect(params);
+  } catch (const axo_db::Fail& error) {
+    report = error.xml().GetNode("//param[@name='dbms_report']").Str();
+  }
+  EXPECT_EQ(report, "That is no host's name or address");
+}
+
 TEST(StuckServers, KeepNobodyWaitingForEver) {
   std::vector<std::thread> threads;
   std::atomic<int> given_up = 0;
