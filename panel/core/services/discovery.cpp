@@ -2,7 +2,8 @@
 #include <core/services/discovery.h>
 #include <core/services/log.h>
 #include <core/services/monitored.h>
-#include <libaxo/axofile.h>
+#include <fcntl.h>
+#include <libaxo/axofile/raw.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
@@ -10,6 +11,8 @@
 
 namespace services {
 namespace {
+
+namespace raw = axo_file::raw;
 
 constexpr size_t KernelNameLength = 15;
 
@@ -68,11 +71,17 @@ State Processes::StateOf(const std::string& names, const std::string& pid_file) 
   for (const auto& name : wanted)
     if (!name.empty() && names_->contains(name.substr(0, KernelNameLength))) return Running;
 
-  // A killed daemon leaves its file behind. And the path is an administrator's: it may lead to anything.
-  const axo_file::Info file(pid_file, axo_file::IgnoreMissed);
-  if (file.IsMissed()) return wanted.empty() ? StateUnknown : Stopped;
-  if (!file.IsFile() || file.Size() == 0 || file.Size() > 4096) return Stopped;
-  const auto pid = static_cast<axo_proc::Pid_t>(str::Int(axo_file::ReadE(pid_file)));
+  // A killed daemon leaves its file behind. And the path is an administrator's: it may lead to anything, and in a
+  // customer's folder to a pipe a moment later. So what is read is what was looked at.
+  const raw::Descriptor place(open(pid_file.c_str(), O_PATH | O_CLOEXEC));
+  if (!place) return wanted.empty() ? StateUnknown : Stopped;
+  const axo_file::Info file(place.get());
+  constexpr int longest = 4096;
+  if (!file.IsFile() || file.Size() == 0 || file.Size() > longest) return Stopped;
+  const raw::Descriptor content(open(("/proc/self/fd/" + str::Str(place.get())).c_str(), O_RDONLY | O_CLOEXEC));
+  std::string text;
+  if (!content || !raw::ReadAll(content.get(), text, longest)) return Stopped;
+  const auto pid = static_cast<axo_proc::Pid_t>(str::Int(text));
   return pid > 0 && axo_proc::Exists(pid) ? Running : Stopped;
 }
 
