@@ -29,9 +29,11 @@ constexpr size_t LongestLine = 1 << 16;
 constexpr size_t LargestListing = 64 << 20;  // bytes: the server may be anybody's
 
 /// A customer names it. What begins with "-" is an option, which can run programs here, and what has a slash is a file
-/// of this server for scp.
+/// of this server for scp. ssh gets it without the brackets.
 std::string CheckHost(const std::string& host) {
-  if (host.empty() || host[0] == '-' || host.find('/') != std::string::npos) throw axo_err::Value("url", host);
+  const size_t begin = host.find_first_not_of("[]");
+  if (begin == std::string::npos || host[begin] == '-' || host.find('/') != std::string::npos)
+    throw axo_err::Value("url", host);
   return host;
 }
 

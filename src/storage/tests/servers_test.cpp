@@ -154,8 +154,6 @@ TEST_F(Servers, GiveNoNamesThatLeadElsewhere) {
     storage->RmDir(day);
     EXPECT_TRUE(fs::exists(std::string(place) + "/ann/a\tb")) << type;
   }
-  for (const std::string& host : StringVector{"-oProxyCommand=touch${IFS}harm", testkit::WorkDir() + "/harm", ""})
-    EXPECT_EQ(Caught([&] { Open(SftpToken(host, "22", "x")); }), "value url");
 }
 
 // What isn't stored or deleted must not look as if it were.

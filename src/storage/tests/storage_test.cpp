@@ -269,4 +269,12 @@ TEST_F(Storages, CountWhatTheyWillHold) {
   EXPECT_EQ(Caught([] { GetStorage(BackupToken("type=Local")); }), "Unknown storage type 'Local'");
 }
 
+// A customer names the server, and root's ssh goes there.
+TEST(SshStorage, TakesNoOptionOrFileForAServer) {
+  for (const std::string host :
+       {"-oProxyCommand=id", "[-oProxyCommand=id #@x", "][-oProxyCommand=id", "/harm", "", "[]"})
+    EXPECT_EQ(Caught([&] { GetStorage(BackupToken("type=sftp;port=22;key=x;path=/x;url=" + host)); }), "value url")
+        << host;
+}
+
 }  // namespace
