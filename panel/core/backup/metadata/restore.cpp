@@ -46,10 +46,12 @@ bool IsSuper(const std::string& name) {
 /// and the modes of PHP that he had on a server with other ones.
 void KeepFields(const XmlNode& record, const Xml& form, const std::string& user) {
   const StringMap fields = FormValues(form);
+  StringSet kept;  // of two with one name the checks look at the first, and the last would be sent
   for (auto child = record.FirstChild(); child;) {
     const auto next = child.Next();
     const std::string name = child.GetProp("name");
-    if (child.Name() != "param" || !(fields.contains(name) || name.starts_with("limit_php_mode_"))) child.Unlink();
+    const bool is_field = child.Name() == "param" && (fields.contains(name) || name.starts_with("limit_php_mode_"));
+    if (!is_field || !kept.insert(name).second) child.Unlink();
     child = next;
   }
   DropParam(record, "name");

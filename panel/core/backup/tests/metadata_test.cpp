@@ -22,7 +22,8 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
   const auto evil = [&](const std::string& name) { return "<elem name='" + name + "'>" + fields + "</elem>"; };
   const auto record = [&](const std::string& name) {
     return "<elem name='user.edit' elid='" + name + "'><param name='name'>" + name +
-           "</param><param name='backup_token'>evil</param><param name='level'>30</param>" + fields +
+           "</param><param name='backup_token'>evil</param><param name='level'>30</param><param name='safepasswd'>x"
+           "</param><param name='safepasswd'>$6$rounds=999999999$x$y</param>" + fields +
            evil("admin.edit") + "<list name='admin'>" + evil("admin.edit") + "</list></elem>";
   };
   const struct {
@@ -48,6 +49,7 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
   }
   EXPECT_THAT(Must("admin") + Must("user"), testing::Not(HasSubstr("evil")));
   EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"select level, backup_token from users where name='new'\"").text, "16|\n");
+  EXPECT_THAT(InPanel("getent shadow new").text, testing::Not(HasSubstr("rounds")));  // which takes days to check
   EXPECT_NE(Call("backup2.metadata command=restore user= filename=tmp/evil.xml").code, 0);
 
   // Nor does it change the password for somebody who doesn't know the present one.
