@@ -9,6 +9,7 @@
 #include <libaxo/db/driver.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
 #include <array>
 #include <fstream>
 #include <set>
@@ -68,10 +69,12 @@ void RefuseImpostors(const axo_db::ConnectionParams& server, Step step) {
   // MySQL's usual way on this machine is a socket that only it can make; an address means TCP.
   const bool by_socket = port == 0 && !postgresql && (host.empty() || host == "localhost");
   if (!server.socket.empty() || host.starts_with('/') || by_socket) return;
-  if (!dbms::IsLocalHost(host)) return;
+  // By whatever name it is called: Debian's /etc/hosts leads this machine's own to 127.0.1.1.
+  const auto addresses = axo_net::GetHostIp(host);
+  const auto is_here = [](const std::string& ip) { return ip.starts_with("127.") || dbms::IsLocalHost(ip); };
+  if (std::ranges::none_of(addresses, is_here)) return;
   std::set<uid_t> accounts;
-  for (const auto& ip : axo_net::GetHostIp(host))
-    accounts.merge(Takers(ip, port ? port : postgresql ? 5432 : 3306, step));
+  for (const auto& ip : addresses) accounts.merge(Takers(ip, port ? port : postgresql ? 5432 : 3306, step));
   // Docker can lead a port to a container without any program of this machine, and connections to its public address
   // even where one listens.
   if (accounts.empty() && postgresql && step == Step::Listens)
