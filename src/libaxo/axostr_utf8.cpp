@@ -155,7 +155,10 @@ std::optional<std::string> TryEncode(const std::string& name) {
 
 std::optional<std::string> TryDecode(const std::string& name) {
   if (name == "*") return name;
-  return Convert(&idna_to_unicode_8z8z, name);
+  const auto readable = Convert(&idna_to_unicode_8z8z, name);
+  // The library takes this for a dot when it encodes, but also finds it within a label: that would come back as two,
+  // and could be somebody else's name.
+  return readable && readable->find("。") != std::string::npos ? name : readable;
 }
 
 std::string Encode(const std::string& name) {

@@ -91,6 +91,8 @@ TEST(Validators, DomainNames) {
       // This one is IDNA2003: names are stored as older panels stored them.
       {test::Domain, "straße.zz", "strasse.zz"},
       {test::Domain, "Пример.РФ", "xn--e1afmkfd.xn--p1ai"},
+      // It decodes to "x。xn--avictim-6o3f", and that to "x.a。victim": read once more, it would be another name.
+      {test::Domain, "xn--xxn--avictim-6o3f-1y2p.zz", "xn--xxn--avictim-6o3f-1y2p.zz"},
       {test::Domain, "ёж-1.рф", "xn---1-plc1i.xn--p1ai"},
   });
   for (const char* refused : {"я.рф", "приvет.рф", "😀1.рф"})
