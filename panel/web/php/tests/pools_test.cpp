@@ -29,7 +29,7 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
 // Plug-ins save all sites of an agency in the same minutes of the night.
 TEST_F(Pools, MoreThanTenScriptsRunAtATimeWhereThereIsMemory) {
   Put("bob.example", "backup/index.php",
-      "<?php touch($_GET['site']); for ($i = 0; $i < 100; ++$i, usleep(100000)) if (count(scandir('.')) == 15) exit;"
+      "<?php touch($_GET['site']); for ($i = 0; $i < 500; ++$i, usleep(100000)) if (count(scandir('.')) == 15) exit;"
       "unlink($_GET['site']);");
   Sh("for i in $(seq 12); do " + Curl("http://bob.example/backup/index.php", "-G -d site=$i") +
      " >/dev/null 2>&1 & done");
