@@ -28,7 +28,9 @@ std::string CallFailed(const char* call, int error) {
 ResHandle Dial(const std::string& host, int port, int timeout) {
   addrinfo hints{}, *found = nullptr;
   hints.ai_socktype = SOCK_STREAM;
-  if (const int error = getaddrinfo(host.c_str(), str::Str(port).c_str(), &hints, &found))
+  // getaddrinfo takes "*" for this server, whose key would then stand among the known ones as that of all hosts.
+  const bool is_name = host != "*";
+  if (const int error = is_name ? getaddrinfo(host.c_str(), str::Str(port).c_str(), &hints, &found) : EAI_NONAME)
     throw ConnectErr(CallFailed("getaddrinfo", error), "no_host");
   const Owner<addrinfo, freeaddrinfo> owner(found);
 

@@ -167,6 +167,8 @@ TEST_F(Ssh, KnowsItsHosts) {
 
   EXPECT_EQ(connect(22, HostKeyAddNew, "LocalHost"), "");
   EXPECT_EQ(connect(22, HostKeyStrict, "LOCALHOST"), "") << "names are the same in capitals";
+  EXPECT_THAT(connect(22, HostKeyAddNew, "*"), HasSubstr("getaddrinfo"));
+  EXPECT_THAT(known(), Not(HasSubstr("*"))) << "no server's key is that of all";
 
   // Only one of its keys is known, the host among others in a list, and hashed.
   const auto rsa = " " + ReadFile("host_rsa.pub");
