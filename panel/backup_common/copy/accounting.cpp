@@ -161,7 +161,8 @@ void GlobalSizeControl::Add(const std::string& file, const std::string& date) {
   }
   // The backups of a deleted user grow old as if he still had a new one every night. The weeks before don't count, when
   // he was suspended and had none: he would lose all at once.
-  if (!info.contains("deleted")) return;
+  // A customer's own storage has none of them, and could invent thousands.
+  if (!info.contains("deleted") || !backup2::IsAdminData(path_)) return;
   const std::string gone = info["deleted"].substr(0, day.size());
   for (axo_date::Date next(day); next.AsDate() < date; next += 1)
     if (next.AsDate() >= gone) backups.try_emplace(next.AsDate(), BackupInfo{0, next.weekday() != 0, ""});

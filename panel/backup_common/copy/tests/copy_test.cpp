@@ -229,6 +229,15 @@ TEST(Copy, OldBackupsGoButNoneThatAnotherNeeds) {
   for (size_t i = 0; i < runs.size(); ++i) EXPECT_EQ(runs[i].get(), cases[i].after + "\n") << cases[i].before;
 }
 
+TEST(Copy, ACustomersStorageTakesLittleMemory) {
+  EXPECT_EQ(Try(R"sh(
+local=$local.private/ann dir=$local/1900-01-01; mkdir -p $dir
+for i in $(seq 40); do printf 'finished=x\ntype=full\ndeleted=1' >$dir/1900-01-01.gone$i.info; done
+start --path $local --storage ann
+awk '/VmHWM/ && $2 > 100000' /proc/$(head -1 var/backup2_copy.pid#ann)/status; exec 7>&-; wait $job)sh"),
+            "");
+}
+
 TEST(Copy, DeletionTakesDependentsOrNothing) {
   EXPECT_EQ(Try(R"sh(
 old ann F04 1; old ann I05 1 04; old ann F08 1; old bob F04 1; full=$local/ann/2026-01-04/2026-01-04.ann.info
