@@ -6,6 +6,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <limits.h>
 #include <storage/beside.h>
 #include <storage/names.h>
 
@@ -22,6 +23,12 @@ axo_log::Module logger("main", "panvera");
 
 /// Bytes; the storage may be a customer's own server. With their seals a hundred thousand pieces take seven million.
 constexpr std::int64_t MostInfo = 8 << 20;
+
+/// Pages show these, of all backups at once.
+void CheckValues(const std::string& name, const StringMap& info) {
+  for (const auto& [key, value] : info)
+    if (key != "seals" && value.size() > PATH_MAX) throw std::runtime_error("'" + name + "' is no backup's");
+}
 
 /// Whether the storage answers, and hasn't got the file.
 bool IsMissing(backup2::Storage& storage, const std::string& remote) {
@@ -144,6 +151,7 @@ bool DownloadInfoFile(const std::string& folder, backup2::Storage& storage, Stri
     backup2::MakeBeside(local + ending, [&](const std::string& fresh) {
       storage.Get(name, fresh);
       if (axo_file::Info(fresh).Size() > MostInfo) throw std::runtime_error("'" + name + "' is too large");
+      CheckValues(name, backup2::GetInfo(fresh));
       const std::string user = backup2::GetUserName(axo_file::Name(name));
       MarkDeleted(folder, user, fresh);
       MarkUnproven(folder, user, fresh);

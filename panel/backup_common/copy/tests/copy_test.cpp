@@ -318,6 +318,7 @@ $copy --server --rescan; diff -r before var/backup/panvera
 storage empty; mkdir empty; $copy --server --rescan; echo $?; diff -r before var/backup/panvera
 mv $local new; mkdir -p empty/ann $local; $copy --server --rescan; echo $?; rm -r $local; mv new $local
 echo -- too large; storage store; rm -r $local/ann; mv store/ann/$day/$day.ann.info large; truncate -s 9M store/ann/$day/$day.ann.info
+$copy --server --rescan; echo $?; ls $local/ann/$day; (cat large; printf '\ndate=%09999d') >store/ann/$day/$day.ann.info
 $copy --server --rescan; echo $?; ls $local/ann/$day; mv -f large store/ann/$day/$day.ann.info
 echo -- another password; storage store; rm -r $local/ann; $copy --server --rescan; ls $local/ann/$day; cut -d= -f1 $local/.encrypted_indexes
 echo -- deleted while another storage was in use; rm -r $local/{ann,bob}; printf 'bob=2026-02-01 00:00:00' >$local/.deleted
@@ -348,6 +349,7 @@ Only in var/backup/panvera: undo
 Only in var/backup/panvera: undo
 0
 -- too large
+1
 1
 -- another password
 2026-01-10.ann.info
