@@ -291,6 +291,8 @@ void S3::Client::DropS3Error(const char* step, const Answer& answer) const {
 
 S3::S3(std::unique_ptr<Client> client) : client_(std::move(client)) {
   if (client_->bucket.empty()) return;
+  // This process remembers them all, and a customer can type any.
+  if (client_->address.size() > LongestKey) throw axo_err::Value("url", "");
   {
     const std::lock_guard lock(Known().lock);
     client_->region = Known().by_address[client_->address].region;

@@ -189,4 +189,9 @@ TEST(S3Client, ReadsNoAnswerThatFillsTheMemory) {
   }
 }
 
+TEST(S3Client, TakesNoEndlessAddress) {
+  const std::string service = "http://127.0.0.1:1/" + std::string(5000, 'a');
+  EXPECT_EQ(Caught([&] { S3(S3::GetToken("key", "secret", "bucket", "urlpath", service)); }), "value url");
+}
+
 }  // namespace
