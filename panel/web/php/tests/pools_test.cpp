@@ -28,12 +28,14 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
 
 // Plug-ins save all sites of an agency in the same minutes of the night.
 TEST_F(Pools, MoreThanTenScriptsRunAtATimeWhereThereIsMemory) {
+  ASSERT_TRUE(Answers("http://bob.example/who.php", "Run by bob"));
   Put("bob.example", "backup/index.php",
-      "<?php touch($_GET['site']); for ($i = 0; $i < 500; ++$i, usleep(100000)) if (count(scandir('.')) == 15) exit;"
+      "<?php touch($_GET['site']); for ($i = 0; $i < 150; ++$i, usleep(100000)) if (count(scandir('.')) > 13) exit;"
       "unlink($_GET['site']);");
-  Sh("for i in $(seq 12); do " + Curl("http://bob.example/backup/index.php", "-G -d site=$i") +
-     " >/dev/null 2>&1 & done");
-  EXPECT_TRUE(Soon("[ $(ls " + Root("bob.example") + "/backup | wc -l) = 13 ]"));
+  // Of those that come at once, PHP-FPM leaves some waiting until the next one comes.
+  Sh("for i in $(seq 20); do " + Curl("http://bob.example/backup/index.php", "-G -d site=$i") +
+     " >/dev/null 2>&1 & sleep .2; done");
+  EXPECT_TRUE(Soon("[ $(ls " + Root("bob.example") + "/backup | wc -l) -gt 11 ]"));
 }
 
 TEST_F(Pools, NobodyFindsTheLockByWhichANeighboursScriptsWait) {
