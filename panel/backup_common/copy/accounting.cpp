@@ -160,8 +160,8 @@ void GlobalSizeControl::Add(const std::string& file, const std::string& date) {
     AXO_LOG(logger, EXT, "Add %s backup %s", type.c_str(), name.c_str());
   }
   // The backups of a deleted user grow old as if he still had a new one every night. The weeks before don't count, when
-  // he was suspended and had none: he would lose all at once.
-  // A customer's own storage has none of them, and could invent thousands.
+  // he was suspended and had none: he would lose all at once. A customer's own storage has no deleted users, but could
+  // name thousands.
   if (!info.contains("deleted") || !backup2::IsAdminData(path_)) return;
   const std::string gone = info["deleted"].substr(0, day.size());
   for (axo_date::Date next(day); next.AsDate() < date; next += 1)
