@@ -10,6 +10,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axouser.h>
 
 #include <algorithm>
 #include <iostream>
@@ -40,6 +41,11 @@ std::string Printable(std::string text) {
   std::replace_if(
       text.begin(), text.end(), [](char c) { return c < ' ' || c > '~'; }, ' ');
   return text.substr(0, LongestReason);
+}
+
+/// Administrators have none.
+uid_t AccountOf(const std::string& name) {
+  return axo_user::Exists(name) ? axo_user::Uid(name) : static_cast<uid_t>(-1);
 }
 
 /// 0 when the server doesn't tell. Some allow nothing but the download.
@@ -111,6 +117,7 @@ void Import::Run(const std::function<void()>& all_read) {
   try {
     cgi_.Authorize(tvo_cgi::Cgi::AuthInfo::Any);
     Admit();
+    account_ = AccountOf(cgi_.auth().name);
     CheckRight();
     answerable_ =
         axo_client::Local(Manager, Program).Query("func=session.edit&elid=?", cgi_.auth().session).value("answerable");
@@ -193,6 +200,10 @@ void Import::FromAddress() {
   Take(path);
 }
 
+bool Import::IsStillHere() const {
+  return AccountOf(cgi_.auth().name) == account_;
+}
+
 std::string Import::LogIn(const std::function<bool(long long)>& suits) const {
   axo_client::Remote panel(cgi_.Param("manager"));
   panel.SetMaxSize(backup2::LargestLogin).SetTimeout(backup2::LoginPatience).UnavailableTimeout(backup2::LoginPatience);
@@ -220,7 +231,7 @@ std::string Import::HandOver() const {
 
 // It is root's own request then, in which the caller's words must not lift his limits.
 void Import::HandOverAlone() const {
-  if (!place_) return;  // he was never let in
+  if (!place_ || !IsStillHere()) return;  // he was never let in, or has gone
   const std::string caller = cgi_.auth().name;
   StringMap reply = reply_;
   for (const char* name : {"all_rights", "auth", "func", "out"}) reply.erase(name);

@@ -1,6 +1,7 @@
 #pragma once
 #include <libaxo/axofile.h>
 #include <libaxo/axotypes.h>
+#include <sys/types.h>
 #include <tvocgi/tvocgi.h>
 
 #include <cstdint>
@@ -64,6 +65,8 @@ class Import {
   virtual void Take(const std::string& archive) = 0;
 
   std::string InPlace(const std::string& name) const { return axo_file::ConcatPath(place_->path(), name); }
+  /// Whether the caller's name is still his. He may have been deleted while a server of his own was sending.
+  bool IsStillHere() const;
   /// Logs in on the panel from which the backups come, and returns the session. Throws for one that doesn't have
   /// that level.
   std::string LogIn(const std::function<bool(long long level)>& suits) const;
@@ -87,6 +90,7 @@ class Import {
 
   const std::string form_, low_level_;
   std::string answerable_;  // an administrator can have begun it as the caller
+  uid_t account_ = 0;       // the caller's when it began
   std::unique_ptr<Place> place_;
 };
 

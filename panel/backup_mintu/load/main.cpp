@@ -78,6 +78,7 @@ class CustomerImport : public backup_import::Import {
 
   /// Whoever it belonged to, it becomes his.
   void Take(const std::string& archive) override {
+    if (!IsStillHere()) throw axo_err::Missed("user", Caller());
     CheckSize(archive);
     const backup_import::Source source = importer_->Recognize(archive);
     if (source.owners.size() > 1) throw axo_err::Error("archive_many_users");

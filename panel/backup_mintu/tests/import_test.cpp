@@ -199,6 +199,18 @@ END
     InPanel("rm /tmp/finn");
     Curl("finn", program);
   }
+
+  // Whoever gets a deleted customer's name gets nothing of what still comes.
+  AddUser("zoe");
+  InPanel("rm -f /tmp/asked /tmp/go");
+  Load("zoe", "-m 0.5 -F type=type_url -F url=http://127.0.0.1:8002/a");
+  ASSERT_TRUE(Soon("ls /tmp/asked"));
+  Must("user.delete elid=zoe");
+  ASSERT_TRUE(Soon("! id zoe && ! test -e /var/www/zoe"));
+  AddUser("zoe");
+  InPanel("touch /tmp/go");
+  EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2_load|[s]bin/restore2'"));
+  EXPECT_EQ(InPanel("ls /var/www/zoe/data/a.txt var/backup/panvera/zoe 2>/dev/null").text, "");
 }
 
 /// Each has the whole room when it begins, and all together would fill the disk for everybody.
