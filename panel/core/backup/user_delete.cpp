@@ -10,6 +10,8 @@
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 
+#include <utility>
+
 #include "pieces.h"
 
 namespace backup2 {
@@ -47,6 +49,22 @@ void LeaveBackups(const std::string& user) {
   }
 }
 
+/// A storage of his own can keep his backup waiting for weeks. It would go on with what the next one of his name has.
+class EndBackup : public axo_job::SafeJob {
+ public:
+  explicit EndBackup(std::string user) : user_(std::move(user)) {}
+
+ private:
+  void onCommit() override {
+    const std::string program = "sbin/backup2", queue = "backup2";
+    if (!axo_task::IsRuning(program, user_, queue)) return;
+    axo_task::Kill(program, user_, queue, 1);
+    axo_file::Remove(axo_task::TaskInfoFile(program, user_, queue));
+  }
+
+  const std::string user_;
+};
+
 struct EventUserDelete : tvo_api::Event {
   EventUserDelete() : Event("user.ondelete", "backup2", After, "") {}
 
@@ -59,6 +77,7 @@ struct EventUserDelete : tvo_api::Event {
     db->ClearCache("backup_queue");
     ForgetFailure(user);
     LeaveBackups(user);
+    new EndBackup(user);
     for (const std::string& path : {"var/backup2_restore_report." + user + ".xml", AdminData + ".private/" + user,
                                     "tmp/backup2_sftpdata." + user + ".xml", PlaceBesideHomes(user)})
       new axo_job::RemoveFile(path);

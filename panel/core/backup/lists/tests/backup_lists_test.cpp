@@ -211,8 +211,11 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
   EXPECT_TRUE(Soon("! grep deleted var/backup/panvera/cid/*/*.info"));
   EXPECT_THAT(Rows("backup2.list su=cid"), HasSubstr("date=2026-01-05"));
 
-  // Now somebody else has his name.
+  // Now somebody else has his name. A backup that was being made doesn't go on with him.
+  Sh("(setsid sbin/backup2 --user cid --date 2026-01-06 >/dev/null 2>&1 &);"
+     "until kill -STOP $(sed -n s/^pid=//p var/run/backup2/backup2.cid); do sleep 0.01; done 2>/dev/null");
   Must("user.delete elid=cid");
+  EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2 --user cid'"));
   AddUser("cid");
   Sh("echo hers >/var/www/cid/data/page");
   EXPECT_THAT(Must("-o xml backup2.superlist.users.restore2 plid=2026-01-05 elid=cid"),
