@@ -60,7 +60,7 @@ bool PutCertificate() {
   std::string text = tvo_api::PanelCertificate();
   if (text.empty() && !axo_file::Exists(file)) {  // the front server hasn't run yet
     axo_crypto::SelfSignCert own(2048);
-    own.AddToSubject("CN", axo_net::GetHostName()).SetNotAfter(3650).Sign();
+    own.AddToSubject("CN", axo_net::GetHostName().substr(0, 64)).SetNotAfter(3650).Sign();
     text = axo_crypto::x509::Encode(own) + axo_crypto::pem_private::Encode(own.key());
   }
   return !text.empty() && Write(file, text, 0600);

@@ -91,8 +91,8 @@ void CreateDefaultCert() {
   if (!axo_file::Exists(kDefaultKeyFile) || !axo_file::Exists(kDefaultCertFile)) {
     AXO_LOG(logger, INFO, "%s", "Create new certificate files");
     axo_crypto::SelfSignCert cert(2048);
-    cert.AddToSubject("CN", axo_net::GetHostName()).SetNotAfter(3650).AddToExtensions("basicConstraints", "CA:true");
-    cert.Sign();
+    cert.AddToSubject("CN", axo_net::GetHostName().substr(0, 64));  // a longer one, as clouds give, isn't taken
+    cert.SetNotAfter(3650).AddToExtensions("basicConstraints", "CA:true").Sign();
     // Should we be stopped in here, the next start must find one missing, not two that don't fit.
     axo_file::RemoveFile(kDefaultKeyFile);
     axo_file::RemoveFile(kDefaultCertFile);
