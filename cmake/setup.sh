@@ -38,6 +38,11 @@ build() {
   # Also anew when the checkout was moved.
   [ -f build/build.ninja ] && grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build/CMakeCache.txt ||
     cmake --fresh --preset release >/dev/null || die "The build could not be set up: the message above says what is missing."
-  ninja -C build ${JOBS:+-j$JOBS} "$@" || die "The build failed: the first error above tells where."
+  # An update is built beside busy sites, and each compiler takes up to 350 MB. Where memory runs out all the same, the kernel
+  # is to end a compiler: else it ends the largest program, which is the database server.
+  local jobs=${JOBS:-$(awk -v most=$(($(nproc) + 2)) '$1 == "MemAvailable:" { n = int($2 / 350000) }
+    END { print n < 1 ? 1 : n < most ? n : most }' /proc/meminfo)}
+  ({ echo 1000 >/proc/self/oom_score_adj; } 2>/dev/null; exec nice ninja -C build -j"$jobs" "$@") ||
+    die "The build failed: the first error above tells where."
   ninja -C build -t cleandead >/dev/null # a page or library whose source is gone leaves the installation
 }
