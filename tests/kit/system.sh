@@ -11,7 +11,9 @@ self=$(readlink -f "$0")
 cache=/var/cache/panvera-tests
 up=$cache/mnt/up root=$cache/mnt/root
 tar=(tar --xattrs --xattrs-include='*' --numeric-owner) # an overlay tells by attributes what was removed
-apt=(apt-get -qq -y --no-install-recommends -o "Dir::Cache::archives=$cache/debs" -o Debug::NoLocking=1)
+apt=(apt-get -qq -y --no-install-recommends -o "Dir::Cache::archives=$cache/debs" -o Debug::NoLocking=1
+  # A machine made from an image has apt read all lists again at each call.
+  -o "Dir::Cache::pkgcache=$cache/debs/packages.bin" -o "Dir::Cache::srcpkgcache=$cache/debs/sources.bin")
 mkdir -p $cache/mnt $cache/debs/partial $cache/none/partial
 
 # Only in a mount name space of its own.
@@ -85,6 +87,7 @@ install() {
   enter
   printf '#!/bin/sh\nexit 101\n' >/usr/sbin/policy-rc.d
   chmod 755 /usr/sbin/policy-rc.d
+  rm -f /var/lib/man-db/auto-update # or all manuals are indexed
   # A machine made from an image has ssl-cert without the certificate that Dovecot's package counts on.
   ! command -v make-ssl-cert || make-ssl-cert generate-default-snakeoil
   DEBIAN_FRONTEND=noninteractive "${apt[@]}" --no-download -o Dpkg::Options::=--force-unsafe-io install "$@"
