@@ -9,11 +9,46 @@
 #include <cerrno>
 #include <climits>
 #include <cstdarg>
+#include <cstdio>
+#include <cstring>
 
 namespace {
 
 int Open(int folder, const char* name, int flags, mode_t mode = 0) {
   return static_cast<int>(syscall(SYS_openat, folder, name, flags, mode));
+}
+
+/// Where a descriptor's file lies, with a slash at the end.
+struct Place {
+  explicit Place(int fd) {
+    char link[32];
+    std::snprintf(link, sizeof link, "/proc/self/fd/%d", fd);
+    const ssize_t size = readlink(link, path, PATH_MAX - 1);
+    std::strcpy(path + (size > 0 ? size : 0), "/");
+  }
+  char path[PATH_MAX + 1];
+};
+
+/// How long the beginning of an absolute path is that ends with a folder which isn't root's; 0 when there is none.
+size_t UsersFolder(char* path) {
+  struct stat status;
+  for (char* end = path; (end = std::strchr(end + 1, '/'));) {
+    *end = '\0';
+    const bool is_users = stat(path, &status) == 0 && status.st_uid != 0;
+    *end = '/';
+    if (is_users) return end + 1 - path;
+  }
+  return 0;
+}
+
+/// Whether a user can have led one of root's links out of his folder. He can move it from where an administrator has made
+/// it, and put a link of his own in its way: by "public_html -> www" he would get all that is root's, and through that his
+/// neighbours' files.
+bool IsLedAstray(int folder, char* target, int fd) {
+  Place link(folder);
+  const size_t size = UsersFolder(link.path);
+  const bool is_fixed = *target == '/' && !UsersFolder(target);
+  return size && !is_fixed && std::strncmp(link.path, Place(fd).path, size) != 0;
 }
 
 /// Whatever stands there by now: this very link is read, and judged by its own owner.
@@ -31,7 +66,9 @@ int Follow(int folder, const char* name, int flags) {
   }
   path[size] = '\0';
   const int fd = Open(folder, path, flags);
-  if (fd < 0 || (!fstat(fd, &target) && target.st_uid == own.st_uid)) return fd;
+  if (fd < 0) return fd;
+  const bool is_own = !fstat(fd, &target) && target.st_uid == own.st_uid;
+  if (is_own && (own.st_uid != 0 || !IsLedAstray(folder, path, fd))) return fd;
   close(fd);
   errno = ELOOP;
   return -1;

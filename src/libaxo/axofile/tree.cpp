@@ -72,7 +72,11 @@ void CopyEntry(const std::string& source, const std::string& target, const Attrs
     CopyRegular(source, target, attrs, whole, O_NOFOLLOW);
   } else if (S_ISLNK(status.st_mode)) {
     MkLink(ReadLink(source), target);
-    if (whole && geteuid() == 0) lchown(target.c_str(), status.st_uid, status.st_gid);
+    // Web servers follow one that is left root's to whatever root has.
+    Attrs owner(-1, status.st_uid, status.st_gid);
+    if (attrs) owner.set(*attrs);
+    owner.drop_mode();
+    owner.Set(AT_FDCWD, target);
   } else if (S_ISDIR(status.st_mode)) {
     Attrs all(status.st_mode, status.st_uid, status.st_gid);
     if (attrs) all.set(*attrs);

@@ -162,7 +162,8 @@ TEST(Copy, TakesTreesWithLinksAndRights) {
   EXPECT_TRUE(axo_file::Info("copy/empty", true).IsFile());  // replaced, not written through
   EXPECT_EQ(ReadFile("victim"), "safe");
   EXPECT_FALSE(axo_file::Exists("copy/pipe"));
-  EXPECT_EQ(axo_file::Info("copy/sub/file").Group(), geteuid() == 0 ? 12 : getegid());
+  for (const char* name : {"copy/sub/file", "copy/link"})
+    EXPECT_EQ(axo_file::Info(name, true).Group(), geteuid() == 0 ? 12 : getegid()) << name;
 
   EXPECT_EQ(Error([] { axo_file::Copy("tree", "copy"); }), "symlink_exists");
   EXPECT_EQ(Error([] { axo_file::Copy("tree", "tree/sub/tree"); }), "copy");

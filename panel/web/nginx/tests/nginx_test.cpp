@@ -130,6 +130,18 @@ TEST_F(Nginx, TheProgramThatReplacesItGuardsLinksToo) {
   Sh("/etc/init.d/nginx upgrade");
   EXPECT_TRUE(Soon("[ $(cat /run/nginx.pid) != " + old.substr(0, old.find('\n')) +
                    " ] && grep linkguard /proc/$(cat /run/nginx.pid)/maps"));
+
+  // Root's own links lead on, but not by one that the user has put in their way.
+  AddSite("links.example");
+  Sh("cd /var/www/bob/data/www/links.example && mkdir made && echo ours >made/a.txt && ln -s made roots && "
+     "ln -s /etc fixed && ln -s www led && runuser -u bob -- ln -s /etc www");
+  EXPECT_TRUE(Answers("http://links.example/roots/a.txt", "ours"));
+  EXPECT_TRUE(Answers("http://links.example/fixed/issue.net", "Debian"));
+  EXPECT_THAT(Get("http://links.example/led/issue.net"), Not(HasSubstr("Debian")));
+
+  // An update of the panel brings another library.
+  Sh("cp lib/linkguard.so lib/.new && mv lib/.new lib/linkguard.so && sh etc/features/panvera-pkg-nginx.sh on");
+  EXPECT_THAT(Sh("grep linkguard /proc/$(cat /run/nginx.pid)/maps"), Not(HasSubstr("(deleted)")));
 }
 
 TEST_F(Nginx, AnAdministratorsSmallerBuffersStay) {

@@ -61,7 +61,7 @@ echo 'env LD_PRELOAD;' | put - /etc/nginx/modules-enabled/90-panvera-guard.conf
 find /etc/nginx/modules-enabled -xtype l -delete
 
 # These hold only from the next start. What goes to /etc/default is the same for the init script.
-[ -e $limits ] && grep -qs linkguard "/proc/$(cat /run/nginx.pid 2>/dev/null)/maps" && start=service_reload ||
+[ -e $limits ] && grep -qs 'linkguard\.so$' "/proc/$(cat /run/nginx.pid 2>/dev/null)/maps" && start=service_reload ||
   start=service_restart
 put_once $from/limits.conf $limits
 start_anyhow nginx linkguard
