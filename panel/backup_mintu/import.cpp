@@ -123,7 +123,9 @@ void Import::Run(const std::function<void()>& all_read) {
         axo_client::Local(Manager, Program).Query("func=session.edit&elid=?", cgi_.auth().session).value("answerable");
     place_ = std::make_unique<Place>(Prefix());
     cgi_.SetTmpDir(place_->path());
-    CheckRoom(place_->path(), str::Int64(axo_env::GetEnv("CONTENT_LENGTH")));
+    const auto sent = static_cast<std::uintmax_t>(str::Int64(axo_env::GetEnv("CONTENT_LENGTH")));
+    CheckSize(sent);
+    CheckRoom(place_->path(), sent);
     StringList names;
     cgi_.GetParams(names);
     all_read();
@@ -190,14 +192,19 @@ void Import::FromAddress() {
   const std::string url = cgi_.Param("url"), path = InPlace(FileName());
   CheckRoom(place_->path(), SizeOf(url));
   try {
-    backup2::Incoming out(path);
+    backup2::Incoming out(path, Largest());
     axo_rpc::HttpQuery().Get(url, out);
     if (!out.flush()) throw axo_file::Fail("write", path);
   } catch (const axo_err::Error&) {
+    CheckSize(axo_file::Exists(path) ? static_cast<std::uintmax_t>(axo_file::Info(path).Size()) : 0);
     CheckRoom(place_->path(), 1 << 20);
     throw axo_err::Error("fileaxo", "fetch_failed", url);
   }
   Take(path);
+}
+
+void Import::CheckSize(std::uintmax_t size) const {
+  if (size > Largest()) throw std::runtime_error("This backup is larger than your disk space");
 }
 
 bool Import::IsStillHere() const {

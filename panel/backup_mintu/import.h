@@ -53,6 +53,8 @@ class Import {
 
   /// Throws for a caller who may not import.
   virtual void Admit() const = 0;
+  /// The size of the largest backup that the caller may bring.
+  virtual std::uintmax_t Largest() const { return UINTMAX_MAX; }
   /// What the import's folder begins with.
   virtual std::string Prefix() const = 0;
   /// What an archive is called in there.
@@ -65,6 +67,8 @@ class Import {
   virtual void Take(const std::string& archive) = 0;
 
   std::string InPlace(const std::string& name) const { return axo_file::ConcatPath(place_->path(), name); }
+  /// Throws for a backup that is larger than that.
+  void CheckSize(std::uintmax_t size) const;
   /// Whether the caller's name is still his. He may have been deleted while a server of his own was sending.
   bool IsStillHere() const;
   /// Logs in on the panel from which the backups come, and returns the session. Throws for one that doesn't have

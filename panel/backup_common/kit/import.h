@@ -22,21 +22,24 @@ std::string Authorize(const std::string& url, const std::string& admin, std::str
 std::uintmax_t RoomIn(const std::string& folder);
 
 /// A file for what another server sends, perhaps without end. It fails once there is no such room left: some come at a
-/// time, and others write to the disk too.
+/// time, and others write to the disk too. And when it has become larger than `most`.
 class Incoming : private std::filebuf, public std::ostream {
  public:
-  explicit Incoming(const std::string& path);
+  explicit Incoming(const std::string& path, std::uintmax_t most = UINTMAX_MAX);
 
  private:
   std::streamsize xsputn(const char* from, std::streamsize size) override;
 
   const std::string path_;
+  const std::uintmax_t most_;
+  std::uintmax_t written_ = 0;
 };
 
 /// Fetches the backup of whoever `log_in` gives a session of another panel. It is called twice: the first session may
 /// be too old when the other panel has put the backup together. False when there is none; a failed download throws
-/// "backup2_admin_load" and leaves no file, also when the disk would be full.
-bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file);
+/// "backup2_admin_load" and leaves no file, also when the disk would be full, or the backup is larger than `most`.
+bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file,
+                 std::uintmax_t most = UINTMAX_MAX);
 
 /// The same for one of its users.
 bool FetchRemoteManager(const std::string& url, const std::string& admin, const std::string& password,

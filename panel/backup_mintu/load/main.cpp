@@ -59,7 +59,7 @@ class CustomerImport : public backup_import::Import {
     const std::string url = cgi_.Param("manager");
     const auto log_in = [&] { return LogIn([](long long level) { return level == axo_access::User; }); };
     try {
-      backup2::FetchBackup(url, log_in, InPlace(FileName()));
+      backup2::FetchBackup(url, log_in, InPlace(FileName()), Largest());
     } catch (const axo_err::Error& error) {
       if (error.type() == "backup2_admin_load") throw axo_err::Error("fileaxo", "fetch_failed", url);
       throw;
@@ -67,19 +67,19 @@ class CustomerImport : public backup_import::Import {
     Take(InPlace(FileName()));
   }
 
-  /// The storage deletes others' older backups to make room for it, so its size depends on what he can have here.
-  void CheckSize(const std::string& archive) const {
+  /// The storage deletes others' older backups to make room for it, so its size depends on what he can have here. And
+  /// while it comes it takes the room of all, for as long as his own server likes.
+  std::uintmax_t Largest() const override {
     const auto user = axo_client::Local("panvera", "backup2_load").Query("func=user.edit&elid=?", Caller());
     const long long limit = str::Int64(user.value("limit_quota")) << 20;
     // It holds his databases too, which don't count there.
-    if (limit && axo_file::Info(archive).Size() > 2 * limit)
-      throw std::runtime_error("This backup is larger than your disk space");
+    return limit ? static_cast<std::uintmax_t>(2 * limit) : UINTMAX_MAX;
   }
 
   /// Whoever it belonged to, it becomes his.
   void Take(const std::string& archive) override {
     if (!IsStillHere()) throw axo_err::Missed("user", Caller());
-    CheckSize(archive);
+    CheckSize(static_cast<std::uintmax_t>(axo_file::Info(archive).Size()));
     const backup_import::Source source = importer_->Recognize(archive);
     if (source.owners.size() > 1) throw axo_err::Error("archive_many_users");
     try {

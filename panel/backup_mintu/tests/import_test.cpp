@@ -121,6 +121,15 @@ TEST_F(BackupImportTest, ABackupIsNoLargerThanTwiceItsOwnersDiskSpace) {
   Must("user.edit sok=ok elid=bob limit_quota=1");
   InPanel("head -c 3M /dev/urandom >/srv/ann.big");
   EXPECT_THAT(Load("bob", "-F type=type_file -F file=@/srv/ann.big"), HasSubstr("larger than your disk space"));
+  // Nor while it comes: its server may never end.
+  InPanel(R"sh((setsid python3 -c 'import socket; server = socket.create_server(("127.0.0.1", 8004)); kept = []
+while True:
+    kept.append(server.accept()[0]); kept[-1].recv(9999)
+    try: kept[-1].sendall(b"HTTP/1.0 200 OK\r\n\r\n" + bytes(4 << 20))
+    except OSError: pass' >/dev/null 2>&1 &))sh");
+  ASSERT_TRUE(Soon("ss -ltn", "127.0.0.1:8004"));
+  const std::string endless = "-m 30 -F type=type_url -F url=http://127.0.0.1:8004/";
+  EXPECT_THAT(Load("bob", endless), HasSubstr("larger than your disk space"));
   Must("user.edit sok=ok elid=bob limit_quota=");
 }
 

@@ -83,15 +83,18 @@ std::uintmax_t RoomIn(const std::string& folder) {
   return disk.available > kept ? disk.available - kept : 1;
 }
 
-Incoming::Incoming(const std::string& path) : std::ostream(this), path_(path) {
+Incoming::Incoming(const std::string& path, std::uintmax_t most) : std::ostream(this), path_(path), most_(most) {
   if (!open(path, std::ios_base::out | std::ios_base::binary)) setstate(failbit);
 }
 
 std::streamsize Incoming::xsputn(const char* from, std::streamsize size) {
-  return RoomIn(path_) > static_cast<std::uintmax_t>(size) ? std::filebuf::xsputn(from, size) : 0;
+  const bool fits = written_ <= most_ && RoomIn(path_) > static_cast<std::uintmax_t>(size);
+  written_ += static_cast<std::uintmax_t>(size);
+  return fits ? std::filebuf::xsputn(from, size) : 0;
 }
 
-bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file) {
+bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file,
+                 std::uintmax_t most) {
   std::string session = log_in();
   if (session.empty()) return false;
   std::string host = url;
@@ -105,7 +108,7 @@ bool FetchBackup(const std::string& url, const std::function<std::string()>& log
   if (session.empty()) return false;
   try {
     MakeBeside(file, [&](const std::string& fresh) {
-      Incoming out(fresh);
+      Incoming out(fresh, most);
       axo_rpc::HttpQuery().SetPeerKey(key).Get(address + "?auth=" + str::url::Encode(session), out);
       if (!out.flush()) throw axo_file::Fail("write", fresh);
       CheckArchive(fresh);
