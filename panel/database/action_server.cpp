@@ -41,10 +41,6 @@ void CheckTexts(const ServerCursor& server) {
     if (const std::string text = *field; text.empty() || std::ranges::any_of(text, control))
       throw axo_err::Value(field->info().name, text);
   if (server->Name.AsString().find("->") != std::string::npos) throw axo_err::Value("name", server->Name);
-  // It can come into /root/.my.cnf. What stands there behind a line's first 4094 bytes is a line of its own, and could
-  // name a library for root's client.
-  constexpr std::size_t longest = 1000;
-  if (server->Password.AsString().size() > longest) throw axo_err::Value("password", "");
 }
 
 void RefuseTwin(const Session& ses) {
@@ -52,21 +48,6 @@ void RefuseTwin(const Session& ses) {
   for (const std::string column : {"host", "name"})
     if (other->DbFind(column + " = ? AND type = ?", ses.Param(column), ses.Param("type")))
       throw axo_err::Exists("server_" + column, ses.Param(column));
-}
-
-/// Whatever answers at another address would be told the stored password.
-void RequirePassword(const Session& ses, const ServerCursor& server) {
-  if (server->Host == server->Host.OldValue()) return;
-  if (ses.Param("password").empty() || ses.Checked("change_password")) throw axo_err::Error("required", "password", "");
-}
-
-/// PostgreSQL's socket lies in a folder. Into his own a customer can put a link to fail2ban's, which runs what root
-/// sends: that would be the name of a database, told by the program that has answered there before.
-void RefuseFolder(const Session& ses, const ServerCursor& server) {
-  const std::string host = server->Host, folder = axo_db::SplitHost(host).host;
-  if (ses.auth.level() >= axo_access::Super || host == server->Host.OldValue()) return;
-  if (folder.find('/') != std::string::npos && folder != "/run/postgresql" && folder != "/var/run/postgresql")
-    throw axo_err::Value("host", host);
 }
 
 void ClearOtherDefault(const ServerCursor& server) {
@@ -225,10 +206,6 @@ void ActionDbServer::CheckServer(const Session& ses, const ServerCursor& server)
   const bool new_password =
       !server->IsNew() && params.user == server->UserName.OldValue() && params.password != server->Password.OldValue();
   const bool change = new_password && ses.Checked("change_password");
-  // PostgreSQL's runs programs as the server's account, in whose folders Debian's own scripts work as root. And at each
-  // upgrade of MariaDB root starts it on what he has left in its tables. A container's has only that.
-  if (change && !InContainer(ses) && ses.auth.level() < axo_access::Super)
-    throw axo_err::Error("dbms", "superuser_password");
   RequireAddress(params.host);
   try {
     const auto driver = dbms::ProviderPtr->Create(params);
@@ -249,11 +226,7 @@ void ActionDbServer::CheckServer(const Session& ses, const ServerCursor& server)
 void ActionDbServer::TableSet(Session& ses, const ServerCursor& server) const {
   const bool edited = ses.Has("elid");
   CheckTexts(server);
-  RefuseFolder(ses, server);
   if (!edited) RefuseTwin(ses);
-  // At the same address another type has another port, where anybody may listen for the stored password.
-  if (edited && server->Type != server->Type.OldValue()) throw axo_err::Value("type", server->Type);
-  if (edited && !InContainer(ses)) RequirePassword(ses, server);
   if (ses.Param("password").empty()) server->Password = server->Password.OldValue();
   if (InContainer(ses) && ses.Has("username")) server->UserName = ses.Param("username");
 

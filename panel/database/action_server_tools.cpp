@@ -73,29 +73,11 @@ StringSet Unassigned(const Driver& driver, const ServerCursor& server) {
   return names;
 }
 
-/// With these the server runs programs, loads libraries, asks nobody for a password any more, or reads and writes
-/// elsewhere. PostgreSQL itself says which settings there are: whoever answers in its place can also name those that
-/// stand only in its file, such as "include", and write all in capitals.
-bool IsTrusted(const std::string& setting, const std::string& value) {
-  const std::string name = str::Lower(setting);
-  const auto has = [&name](const char* word) { return name.find(word) != std::string::npos; };
-  if (std::ranges::any_of(StringVector{"command", "cmd", "librar", "plugin", "udf", "provider", "init", "datadir",
-                                       "basedir", "chroot", "grant", "include", "secure"},
-                          [&has](const auto& word) { return has(word.c_str()); }))
-    return true;
-  if (TypeOf(value) != "str") return false;  // a log file's size, say
-  return has("file") || has("dir") || has("path") || (value.find('/') != std::string::npos && !has("zone"));
-}
-
-void CheckRight(const Session& ses, const std::string& name, const std::string& value) {
-  if (ses.auth.level() < axo_access::Super && IsTrusted(name, value)) throw axo_err::Access("setting", name);
-}
-
 }  // namespace
 
 class ActionDbServer::Settings : public tvo_api::StdListAction {
  public:
-  explicit Settings(const Action* parent) : StdListAction("settings", axo_access::AccessAdmin, parent) {}
+  explicit Settings(const Action* parent) : StdListAction("settings", axo_access::AccessSuper, parent) {}
 
   void List(Session& ses) const override {
     const auto server = ServerIn(ses, "elid");
@@ -127,7 +109,6 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
   void Get(Session& ses, const std::string& name) const override {
     RepeatFailedRollback(ses);
     const auto [value, default_value, description] = Setting(ses, name).now;
-    CheckRight(ses, name, value);  // not only once he has filled the form
     ses.NewSelect("bool_value");
     for (const char* choice : {"FALSE", "TRUE"}) ses.AddChildNode("val", choice);
     ses.NewNode("name", name);
@@ -145,9 +126,7 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
 
   void Set(Session& ses, const std::string& name) const override {
     const Setting setting(ses, name);
-    const std::string value = ses.Checked("use_default") ? setting.now.default_value : NewValue(ses);
-    CheckRight(ses, name, value);
-    if (!ses.Checked("use_default")) return setting.driver->SetServerParam(name, value, setting.container);
+    if (!ses.Checked("use_default")) return setting.driver->SetServerParam(name, NewValue(ses), setting.container);
     ses.SetParam("default_value", setting.now.default_value);  // for the hooks
     if (setting.now.value != setting.now.default_value) setting.driver->DropServerParam(name, setting.container);
   }
@@ -155,7 +134,7 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
 
 class ActionDbServer::DbUnassigned : public tvo_api::StdListAction {
  public:
-  explicit DbUnassigned(const Action* parent) : StdListAction("dbunassigned", axo_access::AccessAdmin, parent) {}
+  explicit DbUnassigned(const Action* parent) : StdListAction("dbunassigned", axo_access::AccessSuper, parent) {}
 
   void List(Session& ses) const override {
     const auto server = ServerIn(ses, "elid");

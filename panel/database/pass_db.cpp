@@ -1,7 +1,6 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/dbdata.h>
 #include <tvoapi/error.h>
-#include <tvoapi/userrights.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -139,6 +138,7 @@ class ActionPassDb : public tvo_api::FormAction {
   void Get(Session& ses, const std::string& key) const override {
     Survey survey(key);
     if (!survey.owners.contains(survey.name)) throw axo_err::Missed("elid", key);
+    CheckRight(ses, survey);
     ses.NewNode("dbname", survey.name);
     StringSet linked = {survey.name};
     const StringSet reached = survey.Link(linked), accounts = AccountsToPass(survey, linked);
@@ -167,8 +167,7 @@ class ActionPassDb : public tvo_api::FormAction {
     for (const auto& name : passed) KeepDatabase(server_id, name);
     KeepOwner(server_id, first);
     Survey survey(key);  // only now do their owners and accounts stay as they are
-    // What is nobody's may be what root has made for programs of his own.
-    if (survey.OwnerOf(survey.name) == "owner*none") tvo_api::RequireAllSeen(ses);
+    CheckRight(ses, survey);
     for (const auto& name : passed)
       if (survey.OwnerOf(name) != survey.OwnerOf(survey.name)) throw axo_err::Value("dbadd", name);
     StringSet linked = passed;
@@ -197,6 +196,12 @@ class ActionPassDb : public tvo_api::FormAction {
   }
 
  private:
+  /// What is nobody's may be what root has made for programs of his own.
+  static void CheckRight(const Session& ses, const Survey& survey) {
+    if (survey.OwnerOf(survey.name) == "owner*none" && ses.auth.level() < axo_access::Super)
+      RefuseCall(ses.action.name());
+  }
+
   /// One who has several databases keeps the accounts that they share, and they don't show while one is being restored.
   static void KeepOwner(const std::string& server_id, const std::string& name) {
     const auto database = tvo_db::GetCache()->Get<DbAssign>();

@@ -15,9 +15,8 @@ using tvo_api::Session;
 const StringSet Shared = {
     // sites, and the PHP that runs them
     "aps.catalog", "perlext", "phpconf", "phpextensions", "pythonext", "setapache", "websettings",
-    // mail, names and databases
-    "blacklist", "db.server", "dnsbl", "docker_add_mysql_container", "greylist", "slaveserver", "spamassassin",
-    "whitelist",
+    // mail and names
+    "blacklist", "dnsbl", "greylist", "slaveserver", "spamassassin", "whitelist",
     // the server itself
     "docker.install", "feature.edit", "feature.suspend", "firewall", "ipaddrlist", "ipdb", "ipdb_set_gateway",
     "monitoring", "numarel", "plugin", "services.deletemon", "services.disable", "services.exclude", "services.setbin",

@@ -56,7 +56,7 @@ void NoteNewFolder(const std::string& data_folder);
 /// "docker_add_mysql_container": runs a server, and gives its root the password. The pages then add it to their list.
 class DockerAddMysqlContainer : public tvo_api::Action {
  public:
-  DockerAddMysqlContainer() : Action("docker_add_mysql_container", axo_access::AccessAdmin) {}
+  DockerAddMysqlContainer() : Action("docker_add_mysql_container", axo_access::AccessSuper) {}
   void Execute(tvo_api::Session& ses) const override;
 
   /// The statement that gives root, at that host or else at any, the password.

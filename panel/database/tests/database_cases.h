@@ -105,9 +105,6 @@ TEST_F(Databases, TheNextStartTakesBackASettingForWhichTheServerJustRestarts) {
 TEST_F(Databases, TheServerGetsANewPasswordOnlyWhenAsked) {
   const std::string edit = "db.server.edit sok=ok remote_access=on password=other-secret elid=" + Server::name;
   EXPECT_EQ(Call(edit).code, 1);
-  // Whoever has it can become root on the server.
-  Must("admin.edit sok=ok name=adm passwd=adm-secret1");
-  EXPECT_EQ(Call(edit + " change_password=on su=adm").code, 1);
   Must(edit + " change_password=on");
   AddDatabase("after", "ann");
   EXPECT_THAT(Must("db.server") + Must("db.server.edit elid=" + Server::name), Not(HasSubstr("other-secret")));

@@ -177,17 +177,29 @@ TEST_F(DbUsers, OfAHiddenDatabaseAreNotToldToAnAdministrator) {
   InPanel("echo 'SELECT 1;' >/var/www/bob/data/in.sql");
   const std::string load = "db.restore type=db owner=bob server=MySQL path=/var/www/bob/data/in.sql ";
   EXPECT_NE(Call(load + "su=cid name=hidden").code, 0);
-  EXPECT_THAT(Call("db.server.delete su=cid elid=MySQL").text, HasSubstr("may not use this page"));
-  // With its password he would be in all of them.
-  const std::string server = "name=MySQL type=mysql host=localhost username=root ";
-  EXPECT_THAT(Call("db.server.edit su=cid sok=ok elid=MySQL change_password=on password=cid-secret " + server).text,
-              HasSubstr("may not use this page"));
-
-  InPanel("mariadb -e 'CREATE DATABASE roots'");
-  EXPECT_THAT(Call("passdb su=cid sok=ok new_owner=ann elid=" + Key("roots")).text, HasSubstr("may not use this page"));
 
   Must("userrights.filter plid=cid elid=user sok=ok name=bob");
   EXPECT_THAT(Must("-o xml db.edit su=cid"), AllOf(HasSubstr("<owner>bob</owner>"), Not(HasSubstr("ann"))));
+}
+
+/// Whoever says what a server is and does can become root.
+TEST_F(DbUsers, GetDatabasesFromEveryAdministratorButServersOnlyFromSuperOnes) {
+  Must("admin.edit sok=ok name=rad passwd=rad-secret");
+  EXPECT_THAT(Must("db.server su=rad"), HasSubstr("MySQL"));
+  Must("db.edit sok=ok su=rad owner=ann server=MySQL name=given username=given password=given-secret");
+  EXPECT_TRUE(GetsIn("given", "given"));
+  Must("passdb sok=ok su=rad new_owner=bob elid=" + Key("given"));
+  InPanel("mariadb -e 'CREATE DATABASE roots'");
+  const std::string requests[] = {"db.server.edit sok=ok name=more type=mysql host=127.0.0.1 username=root password=x",
+                                  "db.server.edit sok=ok elid=MySQL change_password=on password=rad-secret",
+                                  "db.server.delete elid=MySQL",
+                                  "db.server.settings elid=MySQL",
+                                  "db.server.settings.edit plid=MySQL elid=max-connections sok=ok type_int=on int_value=9",
+                                  "db.server.dbunassigned elid=MySQL",
+                                  "db.server.dbunassigned.delete plid=MySQL elid=" + Key("roots"),
+                                  "passdb elid=" + Key("roots"),
+                                  "passdb sok=ok new_owner=ann elid=" + Key("roots")};
+  for (const auto& request : requests) EXPECT_TRUE(Refused(request + " su=rad", "may not use this page"));
 }
 
 }  // namespace

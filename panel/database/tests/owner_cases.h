@@ -143,33 +143,7 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
               testing::ContainsRegex("connections +77 +[0-9]+ +changed"));
   Must(edit + " sok=ok use_default=on");
   EXPECT_EQ(AsRoot(ask), usual);
-  Must("admin.edit sok=ok name=rad passwd=rad-secret");
-  const char* const trusted[] = {mysql ? "plugin-dir" : "archive_command",
-                                 mysql ? "allow-suspicious-udfs" : "log_filename"};
-  for (const std::string setting : trusted)
-    for (const std::string sent : {"", " sok=ok use_custom=on str_value=id"})
-      EXPECT_TRUE(Refused("db.server.settings.edit su=rad plid=" + Server::name + " elid=" + setting + sent,
-                          "Only super administrators may change " + setting));
-  EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok host=127.0.0.9 elid=" + Server::name).text,
-              HasSubstr("object=\"password\""));
-  EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok host=/tmp password=x elid=" + Server::name).text,
-              HasSubstr("object=\"host\""));
-  EXPECT_THAT(
-      Call("-o xml db.server.edit su=rad sok=ok elid=" + Server::name + " type=" + (mysql ? "postgresql" : "mysql"))
-          .text,
-      HasSubstr("object=\"type\""));
   if (!mysql) return;
-  // Its files' lines end after 4094 bytes, and what follows is a setting of its own. "\n" shows an option to us that it
-  // doesn't have, and root's script for upgrades takes what stands behind a blank for its own.
-  using std::literals::operator""s;
-  const std::string filler(4080, 'x');
-  for (const std::string& text : {filler + "skip-grant-tables", R"('a\nuser  mysql')"s, "'x --srcdir=tmp'"s})
-    EXPECT_THAT(
-        Call("-o xml db.server.settings.edit su=rad plid=MySQL elid=report-user sok=ok type_str=on str_value=" + text)
-            .text,
-        HasSubstr("object=\"value\""));
-  EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok elid=MySQL change_password=on password=" + filler).text,
-              HasSubstr("object=\"password\""));
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
   EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));
   InPanel("ip addr add 192.0.2.9/24 dev eth0");
