@@ -22,11 +22,19 @@ class FirewallTest : public testkit::PanelTest {
   /// A refusal is silence, so only that needs the short limit.
   static std::string Fetch(const std::string& host) { return "ip netns exec outside curl -sgI -m 1 http://" + host; }
   static bool Blocked(const std::string& host) { return InPanel(Fetch(host)).code == 28; }
+  /// Makes a rule while somebody is connected to that port, and tells whether he still gets an answer.
+  static bool AnswersAfter(const std::string& rule, const std::string& port) {
+    return InPanel("ip netns exec outside bash -c 'exec 3<>/dev/tcp/192.0.2.1/" + port +
+                   " && sbin/axoctl -m panvera firewall.edit sok=ok " + rule +
+                   " >&2 && printf \"HEAD / HTTP/1.0\\n\\n\" >&3 && read -t 1 -u 3'")
+               .code == 0;
+  }
 };
 
 TEST_F(FirewallTest, TheFirstRuleThatFitsDecidesAlsoAfterABoot) {
   Must("firewall.edit sok=ok action=allow proto=tcp port=80 src_ip=2001:db8::7/64");
-  Must("firewall.edit sok=ok action=deny proto=any port=70-90 src_ip=any src_net= deny_ips= allow_ips=");
+  EXPECT_TRUE(AnswersAfter("action=deny proto=any port=81", "80"));
+  EXPECT_FALSE(AnswersAfter("action=deny proto=any port=70-90 src_ip=any src_net= deny_ips= allow_ips=", "80"));
   Must("firewall.edit sok=ok action=deny proto=icmp");
   EXPECT_TRUE(Blocked("192.0.2.1"));
   EXPECT_TRUE(Soon(Fetch("[2001:db8::1]"), "200"));
@@ -42,7 +50,7 @@ TEST_F(FirewallTest, TheFirstRuleThatFitsDecidesAlsoAfterABoot) {
   EXPECT_TRUE(Soon(Fetch("[2001:db8::1]"), "200"));
   EXPECT_TRUE(Blocked("192.0.2.1"));
 
-  Must("firewall.edit sok=ok elid=2 port=81");
+  Must("firewall.edit sok=ok elid=3 port=81");
   EXPECT_TRUE(Soon(Fetch("192.0.2.1"), "200"));
 
   InPanel("echo '# by an earlier version' >etc/panvera_firewall.nft");
@@ -91,6 +99,7 @@ TEST_F(FirewallTest, GuardsThePortsOfContainers) {
   Must("firewall.edit sok=ok action=deny proto=any port=50000");
   EXPECT_TRUE(Soon(Fetch("192.0.2.1:8081"), "200"));
   for (const char* port : {"8080", "50000"}) EXPECT_TRUE(Blocked("192.0.2.1:" + std::string(port))) << port;
+  EXPECT_FALSE(AnswersAfter("action=deny proto=any port=8081", "8081"));
 }
 
 TEST_F(FirewallTest, NoChangeShutsTheCallerOut) {
