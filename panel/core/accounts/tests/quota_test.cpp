@@ -12,6 +12,7 @@ class QuotaTest : public PanelTest {
   void SetUp() override {
     PanelTest::SetUp();
     if (IsSkipped() || !InPanel("mountpoint -q /var/www").code) return;
+    EXPECT_THAT(InPanel("sbin/feature +panvera-pkg-quota").text, HasSubstr("overlay, which has no quotas"));
     ASSERT_EQ(InPanel("mknod /dev/loop-control c 10 237; for n in $(seq 0 63); do mknod /dev/loop$n b 7 $n; done; "
                       "truncate -s 100M /tmp/homes && mkfs.ext4 -q /tmp/homes && mkdir -p /var/www && "
                       "mount -o loop /tmp/homes /var/www && touch /var/www/{jobs,letters} && "

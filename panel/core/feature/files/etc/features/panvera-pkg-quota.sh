@@ -26,6 +26,12 @@ if [ "$kind" = xfs ] && ! command -v xfs_quota >/dev/null; then
   echo "The disk with $home has XFS. Install the package xfsprogs, and send this form again." >&2
   exit 1
 fi
+# With options that its disk doesn't know a server starts without it, or not at all.
+case $kind in btrfs | zfs | bcachefs | overlay)
+  echo "The disk with $home has $kind, which has no quotas for users. Leave this switched off." >&2
+  exit 1
+  ;;
+esac
 options=$(findmnt -no OPTIONS --mountpoint "$disk")
 if ! has_quotas "$options"; then
   next=$(findmnt -sno OPTIONS --mountpoint "$disk") || true
