@@ -45,6 +45,12 @@ std::string FileOf(const std::string& device) {
   return "";
 }
 
+/// Where the panel's own lines for a device stand whose file isn't the administrator's. netplan writes that anew at
+/// each start, as for the new addresses of a machine that was made from a snapshot, and a copy would hide it for good.
+std::string Addition(const std::string& used) {
+  return axo_file::ConcatPath(Own, axo_file::Name(used) + ".d/panvera.conf");
+}
+
 /// The device's file where it may be changed. What packages bring and what others keep below /run is copied.
 std::string Editable(const std::string& device) {
   const std::string used = FileOf(device);
@@ -75,6 +81,14 @@ StringVector Values(const std::string& path, const std::string& section, const s
   return values;
 }
 
+/// The addresses that a file gives in its main section, and then those that the panel adds to it.
+StringVector Listed(const std::string& path) {
+  StringVector listed = Values(path, "Network", "Address");
+  if (const std::string addition = Addition(path); !path.empty() && axo_file::Exists(addition))
+    for (const auto& value : Values(addition, "Network", "Address")) listed.push_back(value);
+  return listed;
+}
+
 std::string IpOf(const std::string& value) {
   std::string ip = str::CGetWord(value, '/');
   test::Ip(ip);
@@ -94,13 +108,11 @@ bool HasAnother(const std::string& device, const std::string& path, int family, 
 
 class NetworkdIpController : public ippool::NetConfig {
  public:
-  bool IsEmpty(const std::string& interface, int) override {
-    return Values(FileOf(interface), "Network", "Address").empty();
-  }
+  bool IsEmpty(const std::string& interface, int) override { return Listed(FileOf(interface)).empty(); }
 
   bool IsFurther(const std::string& interface, const std::string& ip) override {
     const std::string device = ippool::link::Device(interface), path = FileOf(device);
-    const StringVector listed = Values(path, "Network", "Address");
+    const StringVector listed = Listed(path);
     const auto entry = std::ranges::find(listed, ip, IpOf);
     if (entry == listed.end()) return false;
     const int family = axo_net::Ip(ip).Family();
@@ -125,7 +137,10 @@ class NetworkdIpController : public ippool::NetConfig {
   }
 
   void Drop(const std::string& interface, const std::string& ip) override {
-    const auto sections = INIFile::Get<Section>(Editable(ippool::link::Device(interface)), false);
+    const std::string device = ippool::link::Device(interface), addition = Addition(FileOf(device));
+    const bool added =
+        axo_file::Exists(addition) && std::ranges::count(Values(addition, "Network", "Address"), ip, IpOf) > 0;
+    const auto sections = INIFile::Get<Section>(added ? addition : Editable(device), false);
     auto& lines = sections->lines;
     for (sections->First(); !sections->Eof(); sections->Next()) {
       if (sections->name.Str() != "Network") continue;
@@ -135,8 +150,18 @@ class NetworkdIpController : public ippool::NetConfig {
   }
 
  private:
+  static std::string PlaceForNew(const std::string& device) {
+    const std::string used = FileOf(device), addition = Addition(used);
+    if (used.empty() || used.starts_with(Own + "/")) return Editable(device);
+    const axo_file::Attrs open(0755), readable(0644);  // networkd isn't root
+    if (const auto folder = axo_file::SplitPath(addition).first; !axo_file::Exists(folder))
+      new axo_job::CreateDir(folder, &open);
+    if (!axo_file::Exists(addition)) new axo_job::CreateFile(addition, "[Network]\n", &readable);
+    return addition;
+  }
+
   static void Put(const std::string& interface, const std::string& name, const std::string& value) {
-    const auto sections = INIFile::Get<Section>(Editable(interface), false);
+    const auto sections = INIFile::Get<Section>(PlaceForNew(interface), false);
     auto& lines = sections->Get("Network").lines;
     for (lines.First(); !lines.Eof(); lines.Next())
       if (lines.name.Str() == name && lines.value.Str() == value) return;

@@ -145,7 +145,7 @@ TEST_F(Bind, AddressesLastWithNetworkd) {
       "[Network]\nAddress=10.1.2.3/24\nAddress=2001:db8::3/64\nGateway=10.1.2.1\nIPv6AcceptRA=no\n";
   const std::pair<std::string, std::string> cases[] = {
       {"/etc/systemd/network/main.network", "[Match]\nMACAddress=02:00:00:00:00:01\n" + network},
-      {"/lib/systemd/network/80-main.network",
+      {"/run/systemd/network/10-netplan-eth0.network",
        "[Match]\nName=e*\n[Network]\nGateway=10.1.2.1\n[Address]\nAddress=10.1.2.3/24\n[Address]\nAddress=2001:db8::3/"
        "64\n"}};
   // Without udev networkd waits for it, unless /sys can't be written.
@@ -160,8 +160,10 @@ TEST_F(Bind, AddressesLastWithNetworkd) {
     next_start(Own);
     Restart();
     ComeAndGo(next_start);
-    EXPECT_EQ(Sh("cat /etc/systemd/network/*.network"), text);
-    Sh("rm -f /etc/systemd/network/*.network " + path);
+    EXPECT_EQ(Sh("cat " + path), text);
+    // What netplan writes at the next start has to count.
+    EXPECT_EQ(Sh("ls /etc/systemd/network | grep -c '\\.network$' || true"), path.starts_with("/run") ? "0\n" : "1\n");
+    Sh("rm -rf /etc/systemd/network/*.network* " + path);
   }
 
   // An interface that networkd leaves alone isn't handed to it.
