@@ -76,13 +76,14 @@ void Importer::Refuse() const {
 }
 
 Source Importer::Recognize(const std::string& archive) const {
-  if (Run({"sbin/tvotar", "--extract", archive, "--list-only", ".system"}).status == 0) return {};
+  const auto size = static_cast<std::uintmax_t>(axo_file::Info(archive).Size());
+  if (Run({"sbin/tvotar", "--extract", archive, "--list-only", ".system"}).status == 0) return {size, "", "", {}};
   for (const auto& [panel, program] : backup2::GetExternalConvertors()) {
     AXO_LOG(logger, INFO, "Extract username from archive. Try %s", panel.c_str());
     const Outcome outcome = RunConverter({program, "--archive", archive, "--get-username"});
     if (outcome.status != 0) continue;
     AXO_LOG(logger, INFO, "Backup created from %s", panel.c_str());
-    return {panel, program, Names(outcome.said)};
+    return {size, panel, program, Names(outcome.said)};
   }
   Refuse();
 }
@@ -121,7 +122,7 @@ void Importer::Store(const Source& source, const std::string& archive, const std
   // What a broken import leaves in the storage is deleted.
   backup2::Cleanup journal(settings.local_dir(), storage.Str(), user, "custom", false);
   if (source.program.empty()) {
-    Split(settings, archive, user);
+    Split(settings, archive, user, source.size);
   } else {
     const bool single = !owner.empty() && source.panel == "Plesk";
     StringVector line{source.program, "--put", "--archive", archive, "--user", single ? owner : user};
@@ -134,13 +135,15 @@ void Importer::Store(const Source& source, const std::string& archive, const std
   journal.RemoveItem();
 }
 
-void Importer::Split(const backup2::Settings& settings, const std::string& archive, const std::string& user) const {
+void Importer::Split(const backup2::Settings& settings, const std::string& archive, const std::string& user,
+                     std::uintmax_t size) const {
   const backup2::CustomBackup backup(folder_, user, date_);
   const std::string named = axo_file::ConcatPath(folder_, backup.name()), pieces = axo_file::ConcatPath(folder_, user);
   axo_file::Move(archive, named);
-  Check(Run({"sbin/tvotar", "--split", named, "--save-listing", backup.listing(), "--slice", settings.slice_size(),
-             "--single-part", "--execute", backup.hook(settings.local_dir()), pieces}),
-        "Cant split slices");
+  Check(
+      Run({"sbin/tvotar", "--split", named, "--size", std::to_string(size), "--save-listing", backup.listing(),
+           "--slice", settings.slice_size(), "--single-part", "--execute", backup.hook(settings.local_dir()), pieces}),
+      "Cant split slices");
   if (const Outcome stored = Run(backup.StoreListing()); stored.status != 0) {
     // A piece goes when it is stored.
     if (axo_file::Dir(pieces).Read()) Check(stored, "Cant split slices");

@@ -2,6 +2,7 @@
 #include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
 
+#include <cstdint>
 #include <functional>
 #include <string>
 
@@ -16,6 +17,7 @@ inline constexpr char CantConvert[] = "Cant convert backup";
 
 /// What kind of backup an archive is.
 struct Source {
+  std::uintmax_t size;  // of the archive; its owner can still let it grow, and no more of it counts
   std::string panel;    // "Plesk" or "cPanel"; empty for a backup of this panel
   std::string program;  // reads the other panel's
   StringVector owners;  // there
@@ -45,7 +47,8 @@ class Importer {
 
  private:
   axo_xml::Xml Document(const std::string& archive) const;
-  void Split(const backup2::Settings& settings, const std::string& archive, const std::string& user) const;
+  void Split(const backup2::Settings& settings, const std::string& archive, const std::string& user,
+             std::uintmax_t size) const;
 
   const std::string folder_, unreadable_, date_;
 };

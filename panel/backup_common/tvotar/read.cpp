@@ -10,6 +10,7 @@
 #include <csignal>
 #include <cstdio>
 #include <functional>
+#include <limits>
 #include <stdexcept>
 
 #include "commands.h"
@@ -165,9 +166,12 @@ void Split(const axo_args::Result& args) {
   Pieces pieces(axo_file::ConcatPath(folder, axo_file::Name(archive)), SizeOf(args.Param("slice")),
                 args.Param("execute"));
   std::string piece(1 << 20, '\0');
+  std::size_t left = args.Has("size") ? std::stoull(args.Param("size")) : std::numeric_limits<std::size_t>::max();
   ssize_t size;
-  while ((size = read(file.get(), piece.data(), piece.size())) > 0)
+  while ((size = read(file.get(), piece.data(), std::min(left, piece.size()))) > 0) {
     pieces.Write({piece.data(), static_cast<std::size_t>(size)});
+    left -= static_cast<std::size_t>(size);
+  }
   if (size < 0) throw axo_file::raw::Failed("read", archive);
   pieces.Finish();
   lines.Publish();

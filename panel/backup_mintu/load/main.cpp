@@ -79,8 +79,8 @@ class CustomerImport : public backup_import::Import {
   /// Whoever it belonged to, it becomes his.
   void Take(const std::string& archive) override {
     if (!IsStillHere()) throw axo_err::Missed("user", Caller());
-    CheckSize(static_cast<std::uintmax_t>(axo_file::Info(archive).Size()));
     const backup_import::Source source = importer_->Recognize(archive);
+    CheckSize(source.size);
     if (source.owners.size() > 1) throw axo_err::Error("archive_many_users");
     try {
       importer_->Store(source, archive, Caller());

@@ -119,7 +119,7 @@ rm -f var/backup2_restore_report.bob.xml)sh");
 /// The panel's storage deletes others' older backups to make room for it.
 TEST_F(BackupImportTest, ABackupIsNoLargerThanTwiceItsOwnersDiskSpace) {
   Must("user.edit sok=ok elid=bob limit_quota=1");
-  InPanel("head -c 3M /dev/urandom >/srv/ann.big");
+  InPanel("cd /srv; cp ann.tgz ann.big; truncate -s 3M ann.big");
   EXPECT_THAT(Load("bob", "-F type=type_file -F file=@/srv/ann.big"), HasSubstr("larger than your disk space"));
   // Nor while it comes: its server may never end.
   InPanel(R"sh((setsid python3 -c 'import socket; server = socket.create_server(("127.0.0.1", 8004)); kept = []
@@ -130,6 +130,17 @@ while True:
   ASSERT_TRUE(Soon("ss -ltn", "127.0.0.1:8004"));
   const std::string endless = "-m 30 -F type=type_url -F url=http://127.0.0.1:8004/";
   EXPECT_THAT(Load("bob", endless), HasSubstr("larger than your disk space"));
+  // A file in his home stays his: once its size is known he lets it grow, by a hole that takes no room of his.
+  InPanel(R"sh(cp /srv/ann.tgz /var/www/bob/data/grown.tgz; mv sbin/tvotar sbin/archiver; cat >sbin/tvotar <<'END'
+#!/bin/bash
+truncate -s 30M /var/www/bob/data/grown.tgz
+exec -a tvotar sbin/archiver "$@"
+END
+chmod +x sbin/tvotar)sh");
+  EXPECT_THAT(Load("bob", "-F type=type_local -F local=grown.tgz"), HasSubstr("<h1"));
+  ExpectCame("what has grown");
+  InPanel("mv sbin/archiver sbin/tvotar; rm /var/www/bob/data/grown.tgz");
+  EXPECT_EQ(InPanel("find /srv/all/bob -size +2M").text, "");
   Must("user.edit sok=ok elid=bob limit_quota=");
 }
 
