@@ -63,7 +63,7 @@ inline const std::pair<const char*, const char*> Customer[] = {
     {"scheduler.edit",
      "schedule_type=type_basic&run_every=every_year&month=3&month_day=4&time_hour=5&time_min=6&command=false"},
     {"scheduler.prop", "mailto=friend@far.example&path=/usr/bin:/bin"},
-    {"phpconf.settings", "plid=native&time_zone=Europe/Berlin&memory_limit=200&display_errors=on"},
+    {"phpconf.settings", "plid=native&time_zone=Europe/Berlin&memory_limit=1G&display_errors=on"},
     {"phpconf.edit", "plid=native&elid=max_input_vars&fpm_value=3000"},
     {"phpextensions.resume", "plid=native&elid=calendar"},
     {"usrparam", "lang=de&email=amy@far.example&dnssec_notify=on&free_space=on"},

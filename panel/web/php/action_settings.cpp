@@ -107,15 +107,6 @@ void ConvertTimeZoneToSes(Session& ses, const Params& params) {
   if (!zone.empty()) ses.NewNode("time_zone", zone);
 }
 
-void ShowNumber(Session& ses, const std::string& field, const std::string& text) {
-  ses.NewNode(field, text);
-  // The form must take back what it shows: "1G".
-  if (const auto input = Control(ses, field); input && !IsInteger(text)) {
-    input.SetProp("check", "phpbadsymbol");
-    input.DropProp("checkargs");
-  }
-}
-
 void ConvertErrorRepToSes(Session& ses, const Params& params) {
   const auto text = GetParamCheckField(ses, params, "error_reporting", "error_reporting", ErrorFields);
   if (!text) return;
@@ -159,7 +150,7 @@ class Saver {
     const std::string text = ses_.Param(name);
     if (text.empty()) return;
     const bool stored = text == MainValue(params_, name);  // if that is a plain number, it counts bytes
-    if (!stored && !RegExMatch(text, size)) throw axo_err::Value(name, text);
+    if (!stored && !RegExMatch(text, size)) throw axo_err::Value(name, text, "phpsize", "");
     SaveToConf(name, stored || text == "-1" || !IsInteger(text) ? text : text + "M");
   }
 
@@ -239,9 +230,9 @@ void ActionPHPConf::SettingsAction::Get(Session& ses, const std::string&) const 
   config->ListParams(params);
 
   ConvertTimeZoneToSes(ses, params);
-  if (const auto seconds = GetParamCheckField(ses, params, Time)) ShowNumber(ses, Time, *seconds);
+  if (const auto seconds = GetParamCheckField(ses, params, Time)) ses.NewNode(Time, *seconds);
   for (const auto& name : Sizes)
-    if (const auto size = GetParamCheckField(ses, params, name)) ShowNumber(ses, name, str::CGetWord(*size, 'M'));
+    if (const auto size = GetParamCheckField(ses, params, name)) ses.NewNode(name, str::CGetWord(*size, 'M'));
   for (const auto& name : Switches)
     if (const auto value = GetParamCheckField(ses, params, name)) ses.NewNode(name, str::OnOff(IsOn(*value)));
   ConvertErrorRepToSes(ses, params);

@@ -71,6 +71,7 @@ void FitUser(const XmlNode& record, const Xml& form, const std::string& user, ba
     // The form for a new user offers only the first of the modes that are here.
     if (field == "php_mode" && tvo_api::HasFeature(str::Replace(value, "mode_", ""))) continue;
     DropParam(record, limit);
+    if (value == "native") continue;  // this server has no such kind of PHP, and he loses no version
     AddError(report, user, "user", "backup2_" + field, {{"version", value}});
   }
   // Another panel's doesn't tell whether new sites run PHP. His do, as those of anybody who is made here.
