@@ -39,7 +39,7 @@ StringSet WordsOfOwnSites() {
   return str::Split<StringSet>(str::Lower(words), " ");
 }
 
-std::vector<Claim> ClaimsOf(const StringVector& names) {
+std::vector<Claim> ClaimsOf(const StringVector& names, bool with_kept) {
   StringVector queries, sites = names;
   for (const std::string& name : names) {
     sites.push_back("*." + name);
@@ -47,7 +47,8 @@ std::vector<Claim> ClaimsOf(const StringVector& names) {
     if (name.find('.') != std::string::npos && !IsPublicSuffix(name)) sites.push_back("www." + name);
   }
   if (HasAction("domain"))
-    queries.push_back(Sql("SELECT name, users, dtype, name FROM domain WHERE name IN (?)", names));
+    queries.push_back(Sql("SELECT name, users, dtype, name FROM domain WHERE name IN (?)", names) +
+                      (with_kept ? "" : " AND kept<>'on'"));
   if (HasAction("emaildomain"))
     queries.push_back(Sql("SELECT name, users, 'mail', name FROM emaildomain WHERE name IN (?)", names));
   if (HasAction("webdomain"))
@@ -83,15 +84,15 @@ std::string StrangersDomain(const Session& ses, const std::string& name, const t
   return MayGiveAny(ses, name) ? "" : StrangersDomain(name, user, !AnswersForAdmin(ses));
 }
 
-StringSet StrangersBelow(const std::string& domain, const std::string& user_id) {
+StringSet StrangersBelow(const std::string& domain, const std::string& user_id, bool with_itself) {
   const std::pair<const char*, std::string> lists[] = {
       {"domain", "SELECT a.name FROM domain a"},
       {"emaildomain", "SELECT a.name FROM emaildomain a"},
       {"webdomain", "SELECT a.name FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain"}};
   // A reseller has what his customers have.
   const std::string strangers =
-      Sql(" WHERE a.name LIKE ? AND users NOT IN (SELECT id FROM users WHERE id=? OR users=?)", "%." + domain, user_id,
-          user_id);
+      Sql(" WHERE (a.name LIKE ? OR a.name=?) AND users NOT IN (SELECT id FROM users WHERE id=? OR users=?)",
+          "%." + domain, with_itself ? domain : "", user_id, user_id);
   StringSet names;
   for (const auto& [list, query] : lists) {
     if (!HasAction(list)) continue;
@@ -106,7 +107,7 @@ std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor
   StringVector names = {name};
   for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
     names.push_back(name.substr(dot + 1));
-  const std::vector<Claim> claims = ClaimsOf(names);
+  const std::vector<Claim> claims = ClaimsOf(names, with_below);
   const std::string id = user ? user->Id.AsString() : "";
   // A reseller has what his customers have.
   const auto is_own = [&id](const std::string& owner) {

@@ -19,10 +19,10 @@ namespace tvo_api {
 /// ASCII form, and can begin with "*."; a null user stands for the administrators.
 std::string StrangersDomain(const Session& ses, const std::string& name, const tvo_limit::UserCursor& user);
 /// The same for a request that may give nothing away: what the user couldn't take himself. `with_below` also refuses a
-/// free domain below which somebody else has names.
+/// free domain below which somebody else has names, and one that stays for these (see dns_db::DomainTable::Kept).
 std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor& user, bool with_below = false);
 /// Names below a domain that other customers have. They stay theirs when the domain comes here later: whoever has taken
-/// "mail" below it would get its mail.
-StringSet StrangersBelow(const std::string& domain, const std::string& user_id);
+/// "mail" below it would get its mail. `with_itself` also looks at the domain's own name.
+StringSet StrangersBelow(const std::string& domain, const std::string& user_id, bool with_itself = false);
 
 }  // namespace tvo_api

@@ -36,12 +36,16 @@ void RemoveFields(Session& ses, const StringVector& names) {
   for (const auto& name : names) ses.xml.RemoveNodes("/doc/metadata/form//field[@name='" + name + "']");
 }
 
+bool IsFree(const Session& ses, const Domain& zone) {
+  return zone->Kept && tvo_api::AnswersForAdmin(ses);
+}
+
 /// Nobody takes a name out of somebody else's zone: the name server would answer from the new one.
 void CheckParents(const Session& ses, std::string name) {
   if (axo_cf::FindOption("InsecureDomain")) return;
   const auto parent = tvo_db::GetCache()->Get<dns_db::DomainTable>();
   for (str::GetWord(name, '.'); name.find('.') != std::string::npos; str::GetWord(name, '.'))
-    if (parent->FindByName(name)) CheckUserAccess(ses, parent);
+    if (parent->FindByName(name) && !IsFree(ses, parent)) CheckUserAccess(ses, parent);
 }
 
 /// Null for the administrators. What belonged to one of them alone would be missing in nightly backups and, when he is
@@ -65,25 +69,33 @@ void CheckName(const Session& ses, const std::string& name, const tvo_limit::Use
   if (!given && tvo_api::IsPublicSuffix(name)) throw Fail("public_suffix", Readable(name));
 }
 
-void StoreNewRow(const Session& ses, const Domain& domain) {
+/// Returns whether the name server has the zone already, for others (see DomainTable::Kept).
+bool StoreNewRow(const Session& ses, const Domain& domain) {
   std::string name = ses.Param("name");
   if (!test::Trim<&test::Domain>(name)) throw axo_err::Value("name", ses.Param("name"), "domain", "");
   const std::string type = ses.Param("dtype").empty() ? "master" : ses.Param("dtype");
   if (type != "master" && type != "slave") throw axo_err::Value("dtype", type);
-  if (tvo_db::GetCache()->Get<dns_db::DomainTable>()->DbFind("name = ?", name))
-    throw axo_err::Exists("name", Readable(name));
+  const auto present = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  const bool stands = present->FindByName(name);
+  if (stands && (type == "slave" || present->IsSlave() || !IsFree(ses, present))) throw axo_err::Exists("name", Readable(name));
   const auto owner = NewOwner(ses, type == "slave");
   CheckName(ses, name, owner);
   if (type == "slave") RequireMaster(ses);
 
-  domain->Name = name;
-  domain->Type = type;
-  if (owner) domain->Owner = owner->Id;
-  domain->Post();
+  if (stands) {
+    domain->FindByName(name);
+    StoreOwner(domain, owner ? owner->Id.AsString() : "");
+  } else {
+    domain->Name = name;
+    domain->Type = type;
+    if (owner) domain->Owner = owner->Id;
+    domain->Post();
+  }
   // Who may have none himself can get one from an administrator, who then looks after it.
   const bool by_admin = IsAdmin(ses) || tvo_api::MayGiveNames(ses);
   const bool looked_after = owner && by_admin && tvo_limit::GetLimit(owner, "domains") == "0";
   if (owner && !looked_after) tvo_limit::CheckLimit(owner, "domains");
+  return stands;
 }
 
 void AddMailRecords(tvo_dns::Zone& zone) {
@@ -163,6 +175,7 @@ void DomainManagement::TableGet(Session& ses, const Domain& domain) const {
   const std::string name = domain->Name;
   if (domain->Owner.IsNull()) {
     ses.NewNode("owner_admins", "on");
+    if (domain->Kept) ses.NewNode("kept", "on");  // for imports
   } else {
     ses.NewNode("owner", GetDomainOwner(domain));
   }
@@ -215,10 +228,12 @@ void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   LockZones();
   auto view = OpenView();
-  const bool is_new = domain->IsNew();
+  bool is_new = domain->IsNew();
   if (is_new) {
-    StoreNewRow(ses, domain);
+    is_new = !StoreNewRow(ses, domain);
     ses.SetParam("name", domain->Name);  // for the hooks of other modules
+  }
+  if (is_new) {
     try {
       (domain->IsSlave() ? CreateSlave : CreateMaster)(ses, view, domain->Name);
     } catch (const axo_err::Error&) {

@@ -71,6 +71,7 @@ void StoreOwner(const Domain& domain, const std::string& user_id) {
   } else {
     domain->Owner.Set(user_id);
   }
+  domain->Kept = false;
   domain->Post();
   const auto signing = tvo_db::GetCache()->Get<tvo_dns::DnssecDomainTable>();
   if (!signing->FindZone(OpenView().Name(), domain->Name)) return;

@@ -19,13 +19,15 @@ DomainTable::DomainTable()
       Name(this, "name"),
       Owner(this, "users", axo_db::ReferenceType::Cascade),
       Type(this, "dtype", 8),
-      Origin(this, "origin", 64) {
+      Origin(this, "origin", 64),
+      Kept(this, "kept") {
   AddIndex(axo_db::IndexType::Unique, Name);
   AddIndex(axo_db::IndexType::Plain, Owner);
   Owner.info().nullable = true;
   Name.SetIndexIt();
   Name.info().access_write = Owner.info().access_write = Type.info().access_write = 0;
   Origin.info().access_write = Origin.info().access_read = 0;
+  Kept.info().access_write = Kept.info().access_read = 0;
 }
 
 bool DomainTable::FindByName(const std::string& name) {

@@ -27,6 +27,9 @@ class DomainTable : public axo_db::IdTable {
   axo_db::ReferenceField Owner;  // NULL: the administrators
   axo_db::StringField Type;      // "master" or "slave"
   axo_db::StringField Origin;    // of a slave zone that another panel has made: the address from which it called
+  /// Its owner is deleted, and it stays with the administrators for the names that others have in it. Their requests
+  /// and imports can give it to him again, or to somebody else, as if it had gone too.
+  axo_db::BoolField Kept;
 };
 
 /// The panels of the name servers that keep copies of all master zones.

@@ -22,6 +22,9 @@ namespace {
 using tvo_api::Event;
 using tvopriv_action_dns::logger;
 
+/// The problem that tells of a zone that its owner has left behind.
+constexpr char KeptZone[] = "dns_kept_zone";
+
 /// Parents first: a name below one of them then finds its zone.
 struct DomainLess {
   bool operator()(const std::string& a, const std::string& b) const {
@@ -116,28 +119,27 @@ void FindRecordsAgain(const std::string& zone, Session& ses) {
   ses.SetParam("again", "");
 }
 
+/// Tells the administrators which other customers have names in a zone: they may not know of them.
+void TellOfStrangers(const std::string& problem, const std::string& zone, StringSet names) {
+  if (names.empty()) return;
+  while (names.size() > 20) names.erase(std::prev(names.end()));
+  tvo_api::RegisterProblem(problem, zone, tvo_api::ProblemWarning, 0)
+      .add_param("domain", zone)
+      .add_param("names", str::Join(names, ", "))
+      .Post();
+}
+
 struct EventDomainEdit : Event {
   EventDomainEdit() : Event("domain.edit", "domainagain", After, "") {}
 
   void AfterExecute(Session& ses) const override {
-    // A restore brings the records too.
-    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || ses.Checked("backup2")) return;
+    if (!ses.IsSubmitted() || !ses.Param("elid").empty()) return;
+    tvo_api::DeleteProblem(KeptZone, ses.Param("name"));
+    if (ses.Checked("backup2")) return;  // a restore brings the records too
     const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
     if (!zone->FindByName(ses.Param("name"))) return;
-    TellOfStrangers(zone->Name, zone->Owner.AsString());
+    TellOfStrangers("dns_names_below", zone->Name, tvo_api::StrangersBelow(zone->Name, zone->Owner.AsString()));
     if (!zone->IsSlave()) FindRecordsAgain(zone->Name, ses);
-  }
-
- private:
-  /// An administrator may not know of them.
-  static void TellOfStrangers(const std::string& zone, const std::string& owner) {
-    StringSet names = tvo_api::StrangersBelow(zone, owner);
-    if (names.empty()) return;
-    while (names.size() > 20) names.erase(std::prev(names.end()));
-    tvo_api::RegisterProblem("dns_names_below", zone, tvo_api::ProblemWarning, 0)
-        .add_param("domain", zone)
-        .add_param("names", str::Join(names, ", "))
-        .Post();
   }
 };
 
@@ -148,7 +150,7 @@ struct EventDomainDelete : Event {
     const std::string zone = ses.Param("elid");
     // A name that has a base lies in another zone, which may be somebody else's.
     tvo_db::GetCache()->Get<AutoDomain>()->DbDelete("base = ? OR (name = ? AND base IS NULL)", zone, zone);
-    tvo_api::DeleteProblem("dns_names_below", zone);
+    for (const char* problem : {"dns_names_below", KeptZone}) tvo_api::DeleteProblem(problem, zone);
     try {
       FindRecordsAgain(zone, ses);
     } catch (const axo_err::Error& error) {
@@ -194,17 +196,35 @@ struct EventMailDomainDelete : Event {
   }
 };
 
-/// The rows would go with their owner by themselves, but not the zones.
+/// The rows would go with their owner by themselves, but not the zones. One in which others have names stays: nobody
+/// would find their sites any more, and their mail would go back to its senders.
 struct EventUserDelete : Event {
   EventUserDelete() : Event("user.delete.one", "domainuserdel", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
-    std::string zones;
-    for (auto rows = tvo_db::GetCache()->Query(
-             "SELECT d.name FROM domain d JOIN users u ON u.id=d.users WHERE u.name=?", ses.Param("elid"));
-         !rows->Eof(); rows->Next())
-      zones = axo_session::AppendElid(zones, rows->AsString(0));
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (!user->Name.Lookup(ses.Param("elid"))) return;
+    std::string zones, kept;
+    for (const auto& name :
+         tvo_db::GetCache()->Column<StringVector>("SELECT name FROM domain WHERE users=?", user->Id.AsString())) {
+      if (tvo_api::StrangersBelow(name, user->Id, true).empty()) {
+        zones = axo_session::AppendElid(zones, name);
+        continue;
+      }
+      const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+      zone->AssertByName(name);
+      tvopriv_action_dns::StoreOwner(zone, "");
+      zone->Kept = true;
+      zone->Post();
+      str::inpl::Append(kept, name, " ");
+    }
+    ses.SetIParam("kept_zones", kept);
     if (!zones.empty()) tvo_api::Submit("domain.delete", {{"elid", zones}});
+  }
+
+  void AfterExecute(Session& ses) const override {
+    for (const std::string& zone : str::Words(ses.IParam("kept_zones")))
+      TellOfStrangers(KeptZone, zone, tvo_api::StrangersBelow(zone, "", true));
   }
 };
 

@@ -227,11 +227,13 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
     const auto here = known.find(key);
     const bool is_copy = here != known.end() && here->second.empty() && !old_server.empty() &&
                          Panel().Query("func=domain.edit&elid=?", key).value("dtype") == "slave";
-    if (here != known.end() && !is_copy && here->second != user_) {
+    const bool is_kept = here != known.end() && here->second != user_ &&
+                         Panel().Query("func=domain.edit&elid=?", key).value("kept") == "on";
+    if (here != known.end() && !is_copy && !is_kept && here->second != user_) {
       PushError(axo_err::Error("userimport", "domain_alien", name));
       continue;
     }
-    const bool is_own = here != known.end() && !is_copy;
+    const bool is_own = here != known.end() && !is_copy && !is_kept;
     if (is_own && !replace_) {
       AXO_LOG(logger, WARNING, "domain '%s' already exists, skipping", name.c_str());
       ++GetStatPtr("stat_20domain")->skipped;

@@ -435,11 +435,31 @@ TEST_F(Automatic, ARestoreTakesNothingBackThatWasHandedOver) {
   AddUser("lou", "limit_domains=0");
   Must("domain.edit sok=ok ip_existing=192.0.2.1 owner=lou name=louco.example");
   Must(Record("louco.example", "name=far rtype=a ip=198.51.100.9"));
+  // Others' sites and mail outlive the owner of their zone. It is his again when he comes back, also from elsewhere.
+  Must(Mail("owner=ann name=mails.example ipsrc=192.0.2.1"));
+  Must("domain.delete elid=mails.example");
+  for (const std::string name : {"sites.example", "mails.example"})
+    Must("domain.edit sok=ok ip_existing=192.0.2.1 owner=lou name=" + name);
+  Must(Site("owner=ann name=shop.sites.example ipaddrs=192.0.2.1"));
+  Must(Record("sites.example", "name=shop rtype=a ip=198.51.100.8"));
   Must("backup2.metadata command=dump user=lou filename=tmp/lou.xml");
   Must("user.delete elid=lou");
+  for (const std::string name : {"shop.sites.example", "mails.example"})
+    EXPECT_THAT(Must("problems"), HasSubstr("names in it: " + name));
+  EXPECT_TRUE(Answers("www.mails.example A", "192.0.2.1"));
+  EXPECT_TRUE(Refused(Site("su=bob name=more.sites.example ipaddrs=192.0.2.1"), "another account"));
   restore("lou");
+  EXPECT_THAT(Must("domain"), testing::ContainsRegex("mails.example .*lou"));
+  EXPECT_THAT(Must("problems"), Not(HasSubstr("names in it")));
   EXPECT_TRUE(Answers("far.louco.example A", "198.51.100.9"));
   Must("user.edit sok=ok elid=lou fullname=Lou limit_domains=0");
+  Must("user.delete elid=lou");
+  AddUser("lou", "limit_domains=1");
+  const std::string import = "domain.edit sok=ok su=lou ip_existing=192.0.2.1 backup2=on name=sites.example ";
+  EXPECT_TRUE(Refused(import, "on this server already"));
+  Must(import + "for_admin=on");
+  EXPECT_THAT(Must("domain su=lou"), HasSubstr("sites.example"));
+  EXPECT_TRUE(Answers("shop.sites.example A", "198.51.100.8"));
 }
 
 TEST_F(Automatic, OnlySuperAdministratorsBringTheZoneOfThePanelsName) {
