@@ -79,7 +79,7 @@ bound_customers() {
 # free_ports. With clients, only these accounts ask there. The rules hold from each start of the server on, and come back
 # when nftables flushes all.
 bound_guests() (
-  rules=/etc/panvera-$1.nft load="/usr/sbin/nft -f /etc/panvera-$1.nft"
+  rules=/etc/panvera-$1.nft load="/usr/sbin/nft -f /etc/panvera-$1.nft" share="/usr/sbin/nft -f /etc/panvera-noted.nft"
   others='/F[TX]P/d;' # an FTP server opens further ports
   [ "$2" != 21 ] || others=
   new=$(sed "$others s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/; ${4:+s/@ACCOUNT@/$4/;} /@ACCOUNT@/d
@@ -93,13 +93,19 @@ bound_guests() (
   sed -i 's/saddr & ffff:ffff:ffff:ffff::/saddr \& ffff:ffff:ffff:ff00::/
     s/hook input priority filter\(.*\)/hook prerouting priority mangle\1\n\t\tfib daddr type != local accept/' "$rules"
   # Counting has the kernel note all connections, and for five days those that a stranger only pretends to have begun. Within
-  # a minute his fill its table, and nobody gets in. It forgets them after two hours, unless an administrator has set a time.
+  # a minute his fill its table, and nobody gets in. It forgets them after two hours, unless an administrator has set a time,
+  # and one network has only a part of the table.
   noted=/proc/sys/net/netfilter/nf_conntrack_tcp_timeout_established
   # And where memory runs out, only the session that takes it ends.
-  printf '[Service]\nExecStartPre=-+%s\nExecStartPre=-+/bin/sh -c "%s"\nOOMPolicy=continue\n' "$load" \
+  printf '[Service]\nExecStartPre=-+%s\nExecStartPre=-+%s\nExecStartPre=-+/bin/sh -c "%s"\nOOMPolicy=continue\n' "$load" "$share" \
     "grep -qx 432000 $noted && echo 7440 >$noted" | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
   back_after_flush "$1" "$load"
   nft -f "$rules" >&2 || true # some containers may not have rules of their own
+  part=$(($(cat /proc/sys/net/netfilter/nf_conntrack_max || echo 65536) / 16))
+  [ $part -le 4096 ] || part=4096 # the kernel looks through a host's connections at each new one
+  sed "s/@MOST@/$part/" etc/features/noted.nft | put_once - /etc/panvera-noted.nft
+  back_after_flush noted "$share"
+  $share >&2 || true
 )
 
 # back_after_flush NAME COMMAND: nftables flushes all rules whenever it starts, reloads or stops. COMMAND brings ours back.
