@@ -382,6 +382,7 @@ class ActionProgressGet : public Action {
       if (entry != registry->records.end() && entry->second.use_count() == 1) registry->records.erase(entry);
       return;
     }
+    if (record.use_count() > 2) ses.NewNode("running");  // besides the registry and this one, its request holds it
     ses.NewNode("action", record->action);
     ses.NewNode("start", str::Str(record->start));
     ses.NewNode("last", str::Str(record->last));

@@ -9,14 +9,13 @@ if (/^\/(long|mancgi)\//.test(location.pathname)) {
   history.replaceState(null, '', `/${encodeURIComponent(manager)}${document.querySelector('form.list')?.dataset.address || ''}`);
 }
 
-// On a slow connection people press again, and what they wanted must happen once.
+// On a slow connection, or while the panel works, people press again, and what they wanted must happen once.
 let sent = 0;
 addEventListener('submit', event => {
-  if (event.defaultPrevented || event.target.method !== 'post') return;
+  if (event.defaultPrevented || event.target.method !== 'post' || event.submitter?.value === 'logout') return;
   if (Date.now() - sent < 5000) return event.preventDefault();
   sent = Date.now();
-  // Only a login has work to be asked about.
-  if (document.querySelector('header .who') && event.submitter?.value !== 'logout') watch(event.target, event.submitter);
+  if (document.querySelector('header .who')) watch(event.target, event.submitter);  // only a login has work to be asked about
 });
 addEventListener('pageshow', () => { sent = 0; });
 
@@ -393,8 +392,9 @@ function watch(form, button) {
   sessionStorage.setItem('progress', `${location.pathname}?${question}`);  // for the front server's "Still working"
   const look = async () => {
     const state = await ask(question);
-    // The work is done and this page still here: it was a download.
-    if (state.querySelector(':scope > ok')) return bar.remove(), note.remove();
+    if (state.querySelector(':scope > running')) sent = Date.now();
+    // The work is done and this page still here: it was a download. Or the request is still on its way.
+    else if (!state.querySelector(':scope > ok[reason=noprogress]') || Date.now() - sent > 5000) return bar.remove(), note.remove();
     const part = name => Number(state.querySelector(`:scope > ${name}`)?.textContent || 0);
     if (part('steps')) Object.assign(bar, {max: part('steps'), value: part('done')});
     note.textContent = state.querySelector(':scope > comment')?.textContent || '';

@@ -84,6 +84,12 @@ void ImportInSteps() {
   };
   panelkit::Call(ann, "import", "progressid=2");
   EXPECT_EQ(Ask(ann, "2"), "finished");
+
+  // One without steps tells only whether it still runs.
+  const auto runs = [&] { return bool(panelkit::Call(ann, "progress.get", "elid=3").GetNode("/doc/running")); };
+  Import::work = [&](tvo_api::Session&) { EXPECT_TRUE(runs()); };
+  panelkit::Call(ann, "import", "progressid=3");
+  EXPECT_FALSE(runs());
 }
 
 // The first process runs the request, the second one is the panel after its restart.

@@ -163,6 +163,33 @@ TEST_F(BrowserTest, KeepsTheLoginOfSomebodyWhoWritesOrUploads) {
   EXPECT_TRUE(Soon(active));
 }
 
+TEST_F(BrowserTest, SendsOnceWhatIsPressedAgainWhileThePanelWorks) {
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=preset.edit");
+  browser.Type("[name=name]", "slow");
+  browser.Eval(R"({
+    const get = fetch, now = Date.now, form = document.querySelector('form.sheet');
+    let late = 0, looks = 0;
+    window.presses = 0;
+    Date.now = () => now() + late;
+    fetch = async (url, query) => {
+      if (!String(query.body).includes('progress')) return get(url, query);
+      if (looks++ === 1) {
+        late = 7500;
+        form.requestSubmit();
+        document.body.id = 'again';
+      }
+      return new Response('<doc><running/></doc>');
+    };
+    addEventListener('submit', event => { presses += !event.defaultPrevented; event.preventDefault(); });
+    form.requestSubmit();
+    late = 4000;
+    ''; })");
+  browser.Await("#again");
+  EXPECT_EQ(browser.Eval("String(presses)"), "1");
+}
+
 // A choice in one field changes what others offer.
 TEST_F(BrowserTest, ComputesFieldsAnew) {
   testkit::Browser browser(system());
