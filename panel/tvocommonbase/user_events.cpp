@@ -7,6 +7,8 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
+#include <algorithm>
+
 namespace common_user_space_events {
 namespace {
 
@@ -101,7 +103,9 @@ void EventEmailBoxFreeSpaceNotify::BeforeExecute(Session& ses) const {
        !row->Eof(); row->Next()) {
     const std::string size = row->AsString("maxsize"), used = row->AsString("used");
     const std::int64_t limit = str::Int64(size);
-    if (!limit || limit > str::Int64(used)) continue;
+    // Letters with large files are refused before a box is full.
+    constexpr std::int64_t large = 25;  // MiB
+    if (!limit || limit - std::min(limit / 10, large) > str::Int64(used)) continue;
     ses.NewElem();
     ses.AddChildNode("key", "free_space.email");
     ses.AddChildNode("maxsize", size);

@@ -16,6 +16,9 @@ TEST_F(MailTest, AMessageFromOutsideIsFetchedOverImapAndPop3) {
   EXPECT_EQ(Sh("find ~ann/email/first.example/ann/.maildir/cur -type f -printf %u"), "ann");
   EXPECT_TRUE(Soon(LockedOut("ann@first.example", "wrong")));
   EXPECT_TRUE(Soon(LockedOut("ann", "ann-secret"))) << "an account of the server is no box";
+  if (server.software != "sendmail")  // which has one certificate
+    Sh(R"(python3 -c 'import smtplib, ssl
+smtplib.SMTP("localhost").starttls(context=ssl.create_default_context())')");
   EXPECT_EQ(Complaints(), "");
 }
 
@@ -202,7 +205,8 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   EXPECT_TRUE(Delivered(Inbox("sender@full.example") + " | grep -iE 'quota|is full'"));
   Must("recache.email.used");
   EXPECT_THAT(Must("-o xml email elid=full.example"), HasSubstr("<size_used>2</size_used>"));
-  EXPECT_THAT(Must("-o xml free_space_notify"), HasSubstr("small@full.example"));
+  Sh("sqlite3 etc/panvera.db \"UPDATE email SET maxsize=1000, used=980 WHERE name='sender'\"");
+  EXPECT_THAT(Must("-o xml free_space_notify"), testing::AllOf(HasSubstr("small@full.example"), HasSubstr("sender@full.example")));
   // So many mail programs delete it.
   const std::string imap = Curl("small@full.example", "imap://198.51.100.1/INBOX -X ");
   EXPECT_TRUE(Soon(imap + "'COPY 1 Trash'"));
