@@ -104,7 +104,12 @@ for kind in proxy fastcgi; do
   if [ -e $answers ] && nginx -t -q 2>&1 | grep -q "\"${kind}_buffer"; then sed -i '/_buffer/d' $answers; fi
 done
 nginx -t -q >&2
-$start nginx
+$start nginx || {
+  # One that a hoster's image or the package "php" has brought along.
+  is_on httpd httpd-itk || ! ss -Hltnp 'sport = :80' | grep -q apache2 ||
+    echo 'Apache has port 80. Choose it here as well, or switch it off: systemctl disable --now apache2' >&2
+  exit 1
+}
 
 user=$(nginx_user)
 echo "WebUser $user"
