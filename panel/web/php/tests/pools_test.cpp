@@ -45,6 +45,16 @@ TEST_F(Pools, NobodyFindsTheLockByWhichANeighboursScriptsWait) {
   EXPECT_NE(InPanel("runuser -u eve -- ls /var/lib/php/sessions").code, 0);
 }
 
+TEST_F(Pools, NoCustomerHasTheCleanerOfSessionsTouchOthersFiles) {
+  Sh("touch -d yesterday /etc/issue");
+  const std::string session = "/var/lib/php/sessions/sess_x";
+  As("bob", "touch " + session + "; (unshare -Urm sh -c 'mount --bind /etc/issue " + session + "; exec 3<" + session +
+                "; exec bash -c \"exec -a php8.2 sleep 60\"' >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Soon("readlink /proc/$(pidof php8.2)/fd/3", session));
+  Sh("systemctl start phpsessionclean");
+  EXPECT_EQ(Sh("find /etc/issue -mmin -60"), "");
+}
+
 TEST_F(Pools, AScriptThatNamesPhpAsOtherPanelsDoRunsInJobs) {
   As("bob", "cd /var/www/bob/data && printf '#!/usr/local/bin/php -q\\n<?php echo 6 * 7;' >job && chmod 755 job");
   EXPECT_EQ(As("bob", "/var/www/bob/data/job"), "42");

@@ -19,6 +19,7 @@ restart_apache() { ! is_on httpd httpd-itk || { apachectl -t >&2 && service_rest
   exit
 }
 
+guard_cleaner
 for mode in cli apache2; do part_php lock $mode; done
 take_uploads "/etc/php/$version/cgi/php.ini"
 part_php lock cgi

@@ -30,6 +30,7 @@ pools_without 'php_admin_value\[opcache.file_cache\]' |
   xargs -r -d '\n' sed -i 's/^php_admin_value\[upload_tmp_dir\] = \(.*bin-tmp"\)$/&\nphp_admin_value[opcache.file_cache] = \1/'
 pools_without 'request_terminate_timeout' | xargs -r -d '\n' \
   sed -i '/^pm = ondemand$/,$ s/^pm.max_children = 5$/pm.max_children = 10\nrequest_terminate_timeout = 1d/'
+guard_cleaner
 part_php cache fpm
 part_php lock fpm
 part_php extensions fpm

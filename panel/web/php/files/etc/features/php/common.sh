@@ -29,6 +29,13 @@ take_sizes() (
   done
 )
 
+# Debian's cleaner gives a new time to what processes named like PHP have open as a session. By a mount of his own a
+# customer gives any file such a name: with the note of apt's last update, the server would get no security updates.
+guard_cleaner() {
+  printf '[Service]\nCapabilityBoundingSet=~CAP_SYS_PTRACE\n' |
+    put - /etc/systemd/system/phpsessionclean.service.d/panvera-guard.conf
+}
+
 # etc_of VERSION: prints the folder with the settings of a further version, "82". An administrator may have named another.
 etc_of() {
   sed -n "s|^path tvo-php$1_ini \(.*\)/[^/]*\$|\1|p" etc/panvera.conf | grep . ||
