@@ -220,11 +220,23 @@ END
     Curl("finn", program);
   }
 
-  // Whoever gets a deleted customer's name gets nothing of what still comes.
+  // A customer's own may name any function of his, such as those that open his sites again.
   AddUser("zoe");
-  InPanel("rm -f /tmp/asked /tmp/go");
-  Load("zoe", "-m 0.5 -F type=type_url -F url=http://127.0.0.1:8002/a");
-  ASSERT_TRUE(Soon("ls /tmp/asked"));
+  const auto load = [] {
+    InPanel("rm -f /tmp/asked /tmp/go");
+    Load("zoe", "-m 0.5 -F type=type_url -F url=http://127.0.0.1:8002/a");
+    ASSERT_TRUE(Soon("ls /tmp/asked"));
+  };
+  load();
+  Must("user.suspend elid=zoe");
+  InPanel("touch /tmp/go");
+  EXPECT_TRUE(Soon("! pgrep -f '[b]ackup2_load|[s]bin/restore2'"));
+  EXPECT_THAT(Must("scheduler su=zoe"), Not(HasSubstr("www/job")));
+  Must("user.resume elid=zoe");
+  InPanel("rm /tmp/zoe");
+
+  // Whoever gets a deleted customer's name gets nothing of what still comes.
+  load();
   Must("user.delete elid=zoe");
   ASSERT_TRUE(Soon("! id zoe && ! test -e /var/www/zoe"));
   AddUser("zoe");

@@ -4,6 +4,8 @@
 #include <libaxo/axosession_form.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axothread_state.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 #include <algorithm>
 
@@ -16,6 +18,7 @@ axo_log::Module logger("backup", "panvera");
 
 axo_xml::Xml Query::Ask(const std::string& func) {
   StringMap request = std::exchange(params, {});
+  if (by_himself && !tvo_db::UserByName(user)->Active) throw axo_err::Access("user", user);
   request["filter"] = "off";
   request["backup2"] = "on";
   if (for_admin) request["for_admin"] = by_super ? "super" : "on";

@@ -28,6 +28,7 @@ class Query {
   axo_xml::Xml Read(const std::string& func, const StringMap& with);
 
   std::string user;
+  bool by_himself = false;    // he has started this restore: what still comes when he is suspended does nothing
   bool for_admin = false;     // an administrator answers for it: he has started this restore
   bool by_super = false;      // a super administrator
   bool ours = false;          // and the panel has written the document

@@ -243,6 +243,7 @@ void Restore(const backup2::BackupContext& context) {
   MoveJobs(document, tvo_db::UserByName(context.user)->Home);
 
   Query query(context.user);
+  query.by_himself = context.report_owner == context.user;
   query.for_admin = IsAdmin(context.report_owner);
   query.ours = context.ours;
   query.gone = GoneDomains(document, context.user);
