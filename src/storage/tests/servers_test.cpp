@@ -207,14 +207,21 @@ TEST_F(Servers, NoCustomersStorageIsOpenedWithRootsOwnKeys) {
 // Nobody can clear up on a server that is gone. What it has then must not look like a piece.
 TEST_F(Servers, KeepNoHalfPieceWhenTheyCannotBeReachedAnyMore) {
   WriteFile("large", "");
-  fs::resize_file("large", 16LL << 30);  // on a busy machine the server's end takes seconds
+  fs::resize_file("large", 16LL << 30);
+  // However long a server's end takes, it is in the middle of the upload.
+  WriteFile("held", R"(cat() { head -c 200000; until [ -e ended ]; do sleep 0.1; done; command cat; }
+cd )" + testkit::WorkDir() + R"(
+eval "$SSH_ORIGINAL_COMMAND")");
   WriteFile("piece", "whole");
   int port = 30;  // each its own: a connection outlives its server
   for (const std::string type : {"ftp", "sftp"}) {
     for (const bool encrypted : {false, true}) {
       SCOPED_TRACE(type + (encrypted ? ", encrypted" : ""));
       const std::string place = (type == "ftp" ? "ftp/" : "ssh/") + std::to_string(++port);
-      const auto start = [&] { return type == "ftp" ? testkit::StartFtpd(port) : testkit::StartSshd(port); };
+      const auto start = [&] {
+        if (type == "ftp") return testkit::StartFtpd(port, "-olocal_max_rate=1000000");
+        return testkit::StartSshd(port, "-h $PWD/host_ed25519 -o ForceCommand='sh " + testkit::WorkDir() + "/held'");
+      };
       const auto open = [&] {
         const std::string usual = Token(type, std::to_string(port));
         return Open(str::Replace(usual, type == "ftp" ? "port=21" : "port=22", "port=" + std::to_string(port)),
@@ -222,6 +229,7 @@ TEST_F(Servers, KeepNoHalfPieceWhenTheyCannotBeReachedAnyMore) {
       };
       const std::string& name = encrypted ? encrypted_piece : piece;
 
+      fs::remove("ended");
       auto server = start();
       std::thread end([&] {
         testkit::Shell("timeout 60 sh -c 'until find " + place + " -size +99k | grep .; do sleep 0.01; done'");
@@ -231,6 +239,8 @@ TEST_F(Servers, KeepNoHalfPieceWhenTheyCannotBeReachedAnyMore) {
         sessions = testkit::Shell(sessions).text;
         server.reset();
         testkit::Shell("kill -9 " + str::Replace(sessions, "\n", " "));
+        WriteFile("ended", "");
+        testkit::Shell("while pgrep -f '^sh " + testkit::WorkDir() + "/held'; do sleep 0.01; done");
       });
       const auto put = [&](const std::string& file) {
         const StoragePtr storage = open();
