@@ -322,6 +322,7 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   EXPECT_TRUE(Refused(Mail("su=max name=copied.example ipsrc=192.0.2.1"), "goes to other servers"));
 
   // Where nobody outside can be asked, the server's own resolver is. Its silence says nothing of a domain.
+  InPanel("for net in ipv4 ipv6; do echo 50 >/proc/sys/net/$net/neigh/eth0/retrans_time_ms; done");  // not a second
   InPanel("echo 'PublicResolvers 192.0.2.9' >>etc/panvera.conf; echo 'nameserver 127.0.0.1' >/etc/resolv.conf");
   EXPECT_TRUE(Refused(Mail("su=max name=copied.example ipsrc=192.0.2.1"), "goes to other servers"));
   EXPECT_TRUE(Refused(Mail("su=max name=large-provider.example ipsrc=192.0.2.1"), "No name server answers"));
