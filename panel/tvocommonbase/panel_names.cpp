@@ -107,10 +107,26 @@ struct EventNoFullName : Event {
   }
 };
 
+/// Most clouds lead a public address here that the server doesn't know.
+struct EventPrivateAddress : Event {
+  EventPrivateAddress() : Event("desktop", "private_address", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (ses.auth.level() < axo_access::Super || !HasAction("domain")) return;
+    std::list<std::string> ips;
+    axo_net::GetIpList(ips);
+    if (!ips.empty() && IsPrivate(ips.front()) && PublicAddress(ips.front()) == ips.front())
+      ses.NewBanner("private_address", Session::Banner::Warning)
+          .SetParam("value", ips.front())
+          .SetLink("ipaddrlist", Session::Banner::Func);
+  }
+};
+
 TVO_MODULE(panel_names, "periodic") {
   axo_cf::AddParam(OpenedNames, "");
   new EventOpened;
   new EventNoFullName;
+  new EventPrivateAddress;
   axo_thread::GetAutoThreadList().Start("", Remember(""));
 }
 
