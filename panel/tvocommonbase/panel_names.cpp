@@ -115,7 +115,9 @@ struct EventPrivateAddress : Event {
     if (ses.auth.level() < axo_access::Super || !HasAction("domain")) return;
     std::list<std::string> ips;
     axo_net::GetIpList(ips);
-    if (!ips.empty() && IsPrivate(ips.front()) && PublicAddress(ips.front()) == ips.front())
+    std::erase_if(ips, [](const std::string& ip) { return test::Const<&test::Ip6>(ip); });
+    const auto is_open = [](const std::string& ip) { return !IsPrivate(ip) || PublicAddress(ip) != ip; };
+    if (!ips.empty() && std::ranges::none_of(ips, is_open))
       ses.NewBanner("private_address", Session::Banner::Warning)
           .SetParam("value", ips.front())
           .SetLink("ipaddrlist", Session::Banner::Func);
