@@ -4,10 +4,23 @@
 # The certificate that the servers show where a domain has none of its own.
 mail_cert=/etc/ssl/certs/ssl-cert-snakeoil.pem
 mail_key=/etc/ssl/private/ssl-cert-snakeoil.key
+# Another one for the name "localhost", which this server's programs trust: Laravel, Symfony and others use TLS wherever it
+# is offered, and send nothing where the certificate has another name.
+local_cert=/usr/local/share/ca-certificates/panvera-localhost.crt
+local_key=/etc/ssl/private/panvera-localhost.key
 
-# default_certificate: makes it, unless it is there.
+# default_certificate: makes both, unless they are there.
 default_certificate() {
   if [ ! -s "$mail_cert" ] || [ ! -s "$mail_key" ]; then make-ssl-cert generate-default-snakeoil --force-overwrite; fi
+  if [ ! -s $local_cert ] || [ ! -s $local_key ]; then
+    mkdir -p /usr/local/share/ca-certificates
+    openssl req -x509 -newkey rsa:2048 -nodes -days 7300 -subj /CN=localhost -keyout $local_key -out $local_cert \
+      -addext subjectAltName=DNS:localhost,IP:127.0.0.1,IP:::1 -addext basicConstraints=critical,CA:FALSE
+    # As update-ca-certificates does it, which begins a thousand programs.
+    ln -sf $local_cert /etc/ssl/certs/panvera-localhost.pem
+    cat $local_cert >>/etc/ssl/certs/ca-certificates.crt
+    openssl rehash /etc/ssl/certs || true
+  fi
 } >&2
 
 # address_name: prints the name of this server's address where hosters' images call the server only "web1": others would

@@ -24,6 +24,8 @@ fi
 default_certificate
 put_once "$mail_cert" /etc/exim4/exim.crt
 put_once "$mail_key" /etc/exim4/exim.key 640 root:Debian-exim
+put $local_cert /etc/exim4/localhost.crt
+put $local_key /etc/exim4/localhost.key 640 root:Debian-exim
 # shellcheck disable=SC2086
 if written_since exim /etc/exim4; then set_aside /etc/exim4 $tables; fi
 owners_table /etc/exim4/owners 640 root:Debian-exim

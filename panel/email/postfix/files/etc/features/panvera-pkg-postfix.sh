@@ -46,6 +46,7 @@ etc/features/mail/map.sh /etc/aliases 'postalias "$table"' >&2
 # Whoever can read a map can lock it, and Postfix would wait for him with everybody's mail.
 chmod 640 /etc/aliases.db
 
+cat $local_key $local_cert | put - /etc/postfix/localhost.pem 600
 host=$(hostname)
 case $host in *.*) ;; *) host=$(hostname -f) || host=$(hostname) ;; esac
 smtpd="inet n - y - - smtpd -o smtpd_client_restrictions=permit_sasl_authenticated,reject"
@@ -73,6 +74,8 @@ greeting=$(address_name)
   [ -n "$(postconf -h smtpd_tls_cert_file smtpd_tls_chain_files)" ] ||
     printf '%s\n' "smtpd_tls_cert_file = $mail_cert" "smtpd_tls_key_file = $mail_key" "smtpd_tls_security_level = may" \
       "smtp_tls_security_level = may"
+  [ -n "$(postconf -h tls_server_sni_maps)" ] ||
+    echo "tls_server_sni_maps = inline:{localhost=/etc/postfix/localhost.pem}"
 } | xargs -d '\n' postconf -e
 # Earlier versions'. One had raised Postfix's own bounds.
 old=$(sed -En 's/^(panvera_(unknown|led|led_on|lost|back|colleagues)) *=.*/\1/p' /etc/postfix/main.cf)
