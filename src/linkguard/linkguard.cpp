@@ -18,13 +18,13 @@ int Open(int folder, const char* name, int flags, mode_t mode = 0) {
   return static_cast<int>(syscall(SYS_openat, folder, name, flags, mode));
 }
 
-/// Where a descriptor's file lies, with a slash at the end.
+/// Where a descriptor's file lies, with a slash at the end; empty when that is too deep for the kernel to tell.
 struct Place {
   explicit Place(int fd) {
     char link[32];
     std::snprintf(link, sizeof link, "/proc/self/fd/%d", fd);
     const ssize_t size = readlink(link, path, PATH_MAX - 1);
-    std::strcpy(path + (size > 0 ? size : 0), "/");
+    std::strcpy(path + (size > 0 ? size : 0), size > 0 ? "/" : "");
   }
   char path[PATH_MAX + 1];
 };
@@ -46,6 +46,7 @@ size_t UsersFolder(char* path) {
 /// neighbours' files.
 bool IsLedAstray(int folder, char* target, int fd) {
   Place link(folder);
+  if (!*link.path) return true;
   const size_t size = UsersFolder(link.path);
   const bool is_fixed = *target == '/' && !UsersFolder(target);
   return size && !is_fixed && std::strncmp(link.path, Place(fd).path, size) != 0;

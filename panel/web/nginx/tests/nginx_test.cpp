@@ -138,6 +138,13 @@ TEST_F(Nginx, TheProgramThatReplacesItGuardsLinksToo) {
   EXPECT_TRUE(Answers("http://links.example/roots/a.txt", "ours"));
   EXPECT_TRUE(Answers("http://links.example/fixed/issue.net", "Debian"));
   EXPECT_THAT(Get("http://links.example/led/issue.net"), Not(HasSubstr("Debian")));
+  // Nor where the path is too long for the kernel to tell.
+  std::string deep;
+  for (int i = 0; i < 17; ++i) deep += std::string(250, 'd') + "/";
+  Sh("cd /var/www/bob/data/www/links.example && python3 -c 'import os\nfor name in \"" + deep +
+     "\".split(\"/\")[:-1]: os.mkdir(name); os.chdir(name)\n"
+     "os.symlink(\"www\", \"led\"); os.symlink(\"/etc\", \"www\"); os.lchown(\"www\", 1, 1)'");
+  EXPECT_THAT(Get("http://links.example/" + deep + "led/issue.net"), Not(HasSubstr("Debian")));
 
   // An update of the panel brings another library.
   Sh("cp lib/linkguard.so lib/.new && mv lib/.new lib/linkguard.so && sh etc/features/panvera-pkg-nginx.sh on");
