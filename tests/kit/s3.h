@@ -14,7 +14,9 @@ namespace testkit {
 /// Inside a System, kit/s3.sh does the same.
 class S3Storage : public Secluded {
  public:
-  static constexpr char Packages[] = "swift-proxy swift-account swift-container swift-object memcached";
+  static constexpr char Packages[] =
+      "swift-proxy swift-account swift-container swift-object memcached "
+      "openssh-server rclone vsftpd";  // other storages: one set serves all tests
   static inline const std::string Address = "http://s3.test:8080";
   /// Not the one that clients assume.
   static inline const std::string Region = "eu-north-1";

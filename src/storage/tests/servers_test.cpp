@@ -25,8 +25,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-const testkit::Needs packages(
-    "swift-proxy swift-account swift-container swift-object memcached openssh-server rclone vsftpd");
+const testkit::Needs packages(testkit::S3Storage::Packages);
 
 /// A server of each kind. All but the object storage keep what they get in a folder.
 class Servers : public testkit::S3Storage {

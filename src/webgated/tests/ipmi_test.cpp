@@ -8,7 +8,7 @@ using testing::StartsWith;
 
 namespace {
 
-const testkit::Needs packages("apache2-bin apache2-utils");
+const testkit::Needs packages("apache2 nginx-light");
 
 /// Another loopback address of this test's own.
 std::string BoardIp(int number) {

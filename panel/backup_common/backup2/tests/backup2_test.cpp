@@ -10,7 +10,7 @@ const std::string Local = "var/backup/panvera";
 class Backup2Test : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Host({.installed = "pigz"})) return;
+    if (!Host({.installed = "curl pigz quota"})) return;
     for (const std::string name : {"ann", "bob"}) AddUser(name, "backup=on");
     // What the panel dumps itself isn't looked at here.
     InPanel(

@@ -9,7 +9,7 @@ using testkit::Quote;
 class Neighbours : public web::tests::SiteTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Serve(web::tests::Nginx, "bind9 bind9-utils", "+bind")) return;
+    if (!Serve(web::tests::Nginx, "bind9 bind9-utils bind9-dnsutils", "+bind")) return;
     for (const std::string user : {"bob", "eve"})
       Must("user.edit sok=ok limit_domains=100 limit_webdomains= limit_ssl=on elid=" + user);
     AddModule("sitepeer");

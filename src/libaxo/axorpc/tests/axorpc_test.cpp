@@ -23,7 +23,7 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-const testkit::Needs packages("nginx-light");
+const testkit::Needs packages("apache2 nginx-light");
 
 const char Config[] = R"(
 daemon off;

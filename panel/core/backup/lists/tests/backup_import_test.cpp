@@ -13,7 +13,7 @@ namespace {
 class BackupPagesTest : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Host({.installed = "curl pigz"})) return;
+    if (!Host({.installed = "curl pigz quota"})) return;
     for (const std::string name : {"ann", "bob"}) AddUser(name);
     InPanel("sbin/webgated 127.0.0.1 1500");
   }
