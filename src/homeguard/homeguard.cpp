@@ -385,9 +385,11 @@ in_addr_t Ip4(const sockaddr_in6& peer) {
   return ntohl(address.s_addr);
 }
 
-/// Of IPv6 a visitor has a whole network, often a /56. The number leaves room for thousands of places each in a file.
+/// Of IPv6 a visitor has a whole network, often a /56, and a program on this server has all addresses that begin with 127.
+/// The number leaves room for thousands of places each in a file.
 off_t VisitorsNumber(const sockaddr_in6& peer) {
   off_t number = Ip4(peer);
+  if (number >> 24 == IN_LOOPBACKNET) return INADDR_LOOPBACK;
   if (!number)
     for (int byte = 0; byte < 7; ++byte) number = number << 8 | peer.sin6_addr.s6_addr[byte];
   return number % (off_t{1} << 48);

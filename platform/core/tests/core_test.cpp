@@ -653,9 +653,12 @@ TEST_F(CoreProcess, ALinkPutsNothingOfItsOwnOnAPage) {
 
 TEST_F(CoreProcess, GuessersWaitAlikeForEveryNameAndKeepNobodyElseWaiting) {
   using namespace std::chrono;
+  // A program on this server can come from any address that begins with 127.
   const auto guess = [](const std::string& name) {
+    static std::atomic<int> count{0};
+    const std::string own = "127.0.0." + str::Str(++count);
     const auto began = steady_clock::now();
-    EXPECT_EQ(Error(Ask("func=auth&password=wrong&username=" + name)), "auth badpassword");
+    EXPECT_EQ(Error(Ask("func=auth&password=wrong&username=" + name, {{"REMOTE_ADDR", own}})), "auth badpassword");
     EXPECT_GE(steady_clock::now() - began, seconds(2)) << name;
   };
   const auto began = steady_clock::now();

@@ -27,8 +27,9 @@ std::map<std::pair<std::string, size_t>, std::optional<Clock::time_point>> tries
 std::multiset<std::string> waiting;  // their addresses
 size_t threads = 0;
 
-// One machine can have all addresses of an IPv6 network.
+// One machine can have all addresses of an IPv6 network, and each program on this server all that begin with 127.
 std::string Origin(const std::string& address) {
+  if (address.starts_with("127.")) return "127.";
   in6_addr ip{};
   if (inet_pton(AF_INET6, address.c_str(), &ip) != 1 || IN6_IS_ADDR_V4MAPPED(&ip)) return address;
   return {reinterpret_cast<const char*>(ip.s6_addr), 8};
