@@ -165,6 +165,8 @@ axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
                request.GetQueryString(func).substr(0, MaxLogged))
                   .c_str());
       auto reply = tvo_api::InternalCall(request, who, tvo_api::GetAction(func));
+      // It may have waited until he was suspended, and would open his sites again.
+      if (!request.isAdmin() && tvo_api::HasEnded(who)) throw axo_err::Error("auth", "badid", "");
       const axo_thread::NoFail whole;  // a stop between two databases would leave half of it
       axo_db::CommitDatabases();
       axo_job::Commit();

@@ -567,12 +567,15 @@ TEST_F(CoreProcess, AsksForTheSecondFactor) {
   const auto code = [secret = Text(page, "/doc/secret"), now = time(nullptr)](int ahead) {
     return testkit::Shell("oathtool --totp -b --now=@" + str::Str(now + 30 * ahead) + " " + secret).text.substr(0, 6);
   };
+  const Socket late("tmp/trial.sock");
+  late.Send(Bytes("func=nap&short=on&out=xml", {{"HTTP_COOKIE", "trialses5=" + before.Id()}}));
   for (const std::string& wrong : {std::string("000"), code(-2), code(2)})
     EXPECT_EQ(Error(eve.Ask("func=totp&sok=ok&code=" + wrong)), "value code") << wrong;
   // Nobody can bring a secret that he knows.
   EXPECT_EQ(Text(eve.Ask("func=totp&secret=" + std::string(64, 'A')), "/doc/secret"), Text(page, "/doc/secret"));
   ASSERT_TRUE(eve.Ask("func=totp&sok=ok&code=" + code(-1)).GetNode("/doc/ok"));
   EXPECT_EQ(Text(before.Ask("func=echo&text=in"), "/doc/text"), "");
+  EXPECT_THAT(late.Receive(), HasSubstr("badid")) << "what she had begun there ends, too";
   EXPECT_EQ(Text(eve.Ask("func=echo&text=in"), "/doc/text"), "in");
 
   const Browser again("eve", "eve's word");

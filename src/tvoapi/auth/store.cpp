@@ -230,7 +230,13 @@ namespace {
 /// doesn't count as suspended.
 class EndSessions : public axo_job::SafeJob {
  public:
-  EndSessions(std::string user, std::string spared) : user_(std::move(user)), spared_(std::move(spared)) { Drop(); }
+  EndSessions(std::string user, std::string spared) : user_(std::move(user)), spared_(std::move(spared)) {
+    ++pending;
+    Drop();
+  }
+  ~EndSessions() override { --pending; }
+
+  static inline thread_local int pending = 0;  // of this request: what it has ended itself was its caller's own wish
 
  private:
   void onCommit() override { Drop(); }
@@ -264,6 +270,7 @@ void LeaveMeAlone(const Authen& who) {
 }
 
 bool HasEnded(const Authen& who) {
+  if (EndSessions::pending) return false;
   auto& store = AuthenPrivate::Get();
   axo_thread::LockRead guard(store.lock);
   return store.HasEnded(*who.data());

@@ -216,7 +216,7 @@ struct Lend : tvo_api::ConstAction {
 
 struct Nap : tvo_api::ConstAction {
   Nap() : ConstAction("nap", AccessUser) {}
-  void Execute(Session&) const override { sleep(6); }
+  void Execute(Session& ses) const override { sleep(ses.Has("short") ? 2 : 6); }
 };
 
 /// Calls another function many times, and tells how many nanoseconds of the processor a call takes.
