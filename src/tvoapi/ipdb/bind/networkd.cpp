@@ -116,13 +116,12 @@ class NetworkdIpController : public ippool::NetConfig {
     const auto entry = std::ranges::find(listed, ip, IpOf);
     if (entry == listed.end()) return false;
     const int family = axo_net::Ip(ip).Family();
-    if (entry->ends_with(family == AF_INET ? "/32" : "/128"))
-      return entry != listed.begin() || HasAnother(device, path, family, listed);
-    // The first network of each family is the way out.
+    // The first of each family is the way out. Some clouds give a server only single addresses.
     const auto same = [&](const std::string& value) {
       return (value.find(':') == std::string::npos) == (family == AF_INET);
     };
-    return std::any_of(listed.begin(), entry, same);
+    if (std::any_of(listed.begin(), entry, same)) return true;
+    return entry->ends_with(family == AF_INET ? "/32" : "/128") && HasAnother(device, path, family, listed);
   }
 
   std::string PlaceForNext(const std::string& interface) override { return interface; }

@@ -166,6 +166,13 @@ TEST_F(Bind, AddressesLastWithNetworkd) {
     Sh("rm -rf /etc/systemd/network/*.network* " + path);
   }
 
+  // As some clouds have it, its own addresses are single ones.
+  Write("/run/systemd/network/10-netplan-eth0.network",
+        "[Match]\nName=eth0\n[Network]\nAddress=10.1.2.3/32\nAddress=2001:db8::3/128\n");
+  next_start("10.1.2.3/32 2001:db8::3/128");
+  EXPECT_THAT(Call("ipaddrlist.delete elid=2001:db8::3").text, HasSubstr("own settings"));
+  Sh("rm /run/systemd/network/10-netplan-eth0.network");
+
   // An interface that networkd leaves alone isn't handed to it.
   Sh("systemctl stop systemd-networkd.socket systemd-networkd; rm -f /run/systemd/netif/links/*; systemctl start "
      "systemd-networkd");
