@@ -9,8 +9,11 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostream.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <fstream>
 #include <vector>
 
@@ -28,6 +31,14 @@ std::string InTmp(const char* name) {
 ResHandle Open(const std::string& path, int flags) {
   const ResHandle file = open(path.c_str(), flags | O_CLOEXEC);
   if (!file) throw axo_file::Fail("open", path);
+  return file;
+}
+
+// For what a customer's program says. He can keep it open, and fill nothing but this.
+ResHandle Words() {
+  constexpr off_t most = 256 << 20;  // a line for each file that can't be read
+  ResHandle file = memfd_create("words", MFD_CLOEXEC | MFD_ALLOW_SEALING);
+  if (!file || ftruncate(file, most) || fcntl(file, F_ADD_SEALS, F_SEAL_GROW)) throw axo_err::System("memfd", errno);
   return file;
 }
 
@@ -159,8 +170,8 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
   if (!zeros) throw axo_file::Fail("write", names.path);
 
   const bool append = axo_file::Exists(archive);
-  axo_file::Tmp fresh(archive), said(InTmp("err_stream"));
-  const ResHandle out = Open(fresh.path, O_WRONLY), errors = Open(said.path, O_WRONLY | O_APPEND);
+  axo_file::Tmp fresh(archive);
+  const ResHandle out = Open(fresh.path, O_WRONLY), errors = Words();
   StringVector argv{tar_,
                     append ? "-r" : "-c",
                     "-f",
@@ -197,17 +208,14 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
     }
   } else {
     axo_proc::Pipe pipe;
-    auto tar = Program(argv, input, compress ? pipe.move_write_side() : out, errors);
+    auto tar = Program(argv, input, pipe.move_write_side(), errors);
     if (!user.empty()) tar.SetUser(user);
     tar.SetTimeout(patience).Run();
-    if (compress) {
-      auto gzip = Program({gzip_}, pipe.move_read_side(), out, errors);
-      gzip.Run();
-      has_room = LeavesRoom(tar, TakesTooMuch, fresh.path);  // first: only who waits for it ends one that was halted
-      gzip_status = gzip.Result();
-    } else {
-      has_room = LeavesRoom(tar, TakesTooMuch, fresh.path);
-    }
+    auto writer = Program({compress ? gzip_ : "cat"}, pipe.move_read_side(), out, errors);
+    writer.SetTimeout(patience).Run();
+    // tar first: only who waits for it ends one that was halted. Its user can keep the pipe, and write on.
+    for (auto* program : {&tar, &writer}) has_room = LeavesRoom(*program, TakesTooMuch, fresh.path) && has_room;
+    gzip_status = writer.Result();
     tar_status = tar.Result();
   }
   // 1 stands for a file that changed meanwhile, which happens on every living site.
@@ -215,7 +223,9 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
   if (append && !(has_room && packed && gzip_status == 0)) axo_file::Remove(archive);  // the next ones need its room
   if (!has_room) throw EBackup("no_enough_space", axo_file::SplitPath(archive).first);
 
-  std::ifstream messages(said.path);
+  const std::string said = "/proc/self/fd/" + std::to_string(errors.fd());
+  if (ftruncate(errors, lseek(errors, 0, SEEK_CUR))) throw axo_err::System("ftruncate", errno);
+  std::ifstream messages(said);
   std::ofstream skipped(ignored), others(unparsed);
   for (std::string line; std::getline(messages, line);) {
     if (const std::string path = Ignored(line); path.empty()) {
@@ -225,7 +235,7 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
     }
   }
   if (!packed || gzip_status != 0) {
-    const std::string text = axo_file::ReadE(said.path);
+    const std::string text = axo_file::ReadE(said);
     AXO_DEBUG(logger, "STDERR while archiving '%s'", text.c_str());
     throw EBackup(packed && append ? "compress_error" : "archive_error", text);
   }

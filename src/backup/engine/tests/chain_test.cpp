@@ -310,20 +310,22 @@ TEST_F(Chain, UnpacksTheRestWhenAFolderBecameALinkMeanwhile) {
             "gone l /etc\nlost l nowhere\nrest f \n");
 }
 
-// The program that packs his files is his own process, and all plans wait for it.
+// The program that packs his files is his own process: all plans wait for it, and he can keep what it has open.
 TEST_F(Chain, EndsAnArchiverThatACustomerHalts) {
   Host host = GetHost();
   host.path = [before = host.path](const std::string& name) {
     return name == "gnutar" ? testkit::WorkDir() + "/halted" : before(name);
   };
   SetHost(host);
-  WriteFile("halted", "#!/bin/sh\nkill -STOP $$\n");
+  WriteFile("halted",
+            "#!/bin/sh\nopen=$(readlink /proc/$$/fd/[12])\necho \"$open\" >" + home + "/open\nkill -STOP $$\n");
   Shell("chmod 755 halted");
   WriteFile("list", "mail\n");
   const auto begin = time(nullptr);
-  EXPECT_EQ(testkit::Caught([&] { archiver::TgzArchiver().Archive("list", home, "a.tgz", "daemon", true, 0); }),
+  EXPECT_EQ(testkit::Caught([&] { archiver::TgzArchiver().Archive("list", home, "a.tgz", "daemon", false, 0); }),
             "backup archive_error");
   EXPECT_LT(time(nullptr) - begin, 30);
+  EXPECT_THAT(testkit::ReadFile("home/open"), testing::MatchesRegex("pipe:.*\n/memfd:.*\n"));
 }
 
 TEST_F(Chain, CallsNoBrokenArchiveGood) {
