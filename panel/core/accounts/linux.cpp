@@ -357,7 +357,8 @@ std::string DefaultHome(const std::string& name) {
 bool IsReserved(const std::string& name) {
   // Folders beside the homes, and "undo" among backups. Each version of PHP has a folder too.
   static const auto folders = str::Split<StringSet>(
-      "httpd-cert httpd-logs passwd.dav php-fpm cgi-bin error html icons www webalizer global undo php-bin", " ");
+      "http-cert httpd-cert httpd-logs passwd.dav php-fpm cgi-bin error html icons www webalizer global undo php-bin",
+      " ");
   // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
   // or "polkitd" would get root's power, and a user "mysql" all databases.
   static const auto daemons = str::Split<StringSet>(
