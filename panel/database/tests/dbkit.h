@@ -8,7 +8,7 @@ namespace dbkit {
 
 /// A kind of server, and the lines with which its own client reaches it.
 struct MariaDb {
-  static inline const std::string package = "mysql", name = "MySQL", debs = "mariadb-server mariadb-client";
+  static inline const std::string package = "mysql", name = "MySQL";
   static std::string Client(const std::string& user, const std::string& password, const std::string& db,
                             const std::string& host) {
     return "mariadb --no-defaults -N -h " + host + " -u " + user + " -p" + password + " " + db + " -e ";
@@ -19,7 +19,7 @@ struct MariaDb {
   static inline const std::string statements = "SHOW FULL PROCESSLIST";
 };
 struct PostgreSql {
-  static inline const std::string package = "postgresql", name = "PostgreSQL", debs = "postgresql postgresql-15";
+  static inline const std::string package = "postgresql", name = "PostgreSQL";
   static std::string Client(const std::string& user, const std::string& password, const std::string& db,
                             const std::string& host) {
     return "env PGPASSWORD=" + password + " psql -XAtq -h " + host + " -U " + user + " " + db + " -c ";
@@ -41,7 +41,7 @@ template <class Server>
 class On : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Host({.installed = Server::debs})) return;
+    if (!Host({.installed = "mariadb-server postgresql"})) return;
     // The panel makes up for failures every minute. Here it does so when a test asks, and not while one looks.
     InPanel("systemctl stop cron");
     Software("+" + Server::package);

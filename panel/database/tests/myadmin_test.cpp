@@ -8,7 +8,7 @@ namespace {
 class MyAdmin : public dbkit::On<dbkit::MariaDb> {
  protected:
   static void SetUpTestSuite() {
-    if (!Host({.installed = dbkit::MariaDb::debs +
+    if (!Host({.installed = "mariadb-server mariadb-client"
                             " apache2 apache2-suexec-pristine logrotate phpmyadmin dbconfig-no-thanks php8.2-mysql"
                             " php8.2-cli curl libapache2-mod-php8.2 nginx php8.2-fpm"}))
       return;
