@@ -66,7 +66,7 @@ TEST_F(MailTest, AdministratorsHearOfWhoeverSendsSpam) {
 
   // As the README tells.
   EXPECT_TRUE(
-      Soon("(cd /var/spool/exim4/input && grep -rlxE -e '--?auth_id (bob|.*@stolen.example)' . | "
+      Soon("(cd /var/spool/exim4/input && grep -rlxE --include='*-H' -e '--?auth_id (bob|.*@stolen.example)' . | "
            "sed 's|.*/||; s|-H$||' | xargs -r exim4 -Mrm); exim4 -bpc",
            "0\n"));
 }
