@@ -146,14 +146,6 @@ void Keep(const WebServer& server, const std::string& site, const std::string& t
   new axo_job::CreateFile(path, text);
 }
 
-/// What the old owner's file says of his home and of his PHP, said of the new one's.
-std::string ForNewOwner(const Session& ses, const std::string& text) {
-  const auto from = tvo_db::UserByName(ses.IParam("handed_from")), to = tvo_db::UserByName(ses.Param("owner"));
-  StringMap places = {{axo_file::GoodPath(from->Home), axo_file::GoodPath(to->Home)}};
-  if (!axo_cf::GetPath("fpm-sock.d").empty()) places[GetFpmSocket(from->Name)] = GetFpmSocket(to->Name);
-  return MovePlaces(text, places);
-}
-
 /// It is made anew each time: merged into an earlier version's, a rule's new condition would stand behind the rule.
 void StageStandIn(const WebServer& server, Session& ses, const ParserTemplate& values) {
   ParserTemplate parser = server.Parser("");
@@ -163,6 +155,13 @@ void StageStandIn(const WebServer& server, Session& ses, const ParserTemplate& v
 }
 
 }  // namespace
+
+std::string ForNewOwner(const std::string& text, const std::string& old_owner, const std::string& new_owner) {
+  const auto from = tvo_db::UserByName(old_owner), to = tvo_db::UserByName(new_owner);
+  StringMap places = {{axo_file::GoodPath(from->Home), axo_file::GoodPath(to->Home)}};
+  if (!axo_cf::GetPath("fpm-sock.d").empty()) places[GetFpmSocket(from->Name)] = GetFpmSocket(to->Name);
+  return MovePlaces(text, places);
+}
 
 void LockConfig() {
   if (held) return;
@@ -220,7 +219,9 @@ std::string WebServer::ReadConfig(Session& ses) const {
   const bool is_handed = ses.IHas("handed_from") && !ses.Checked("webreconfigure");
   if (is_handed && ses.Checked("without_kept")) return {};
   if (axo_file::Exists(parked)) return axo_file::Read(parked);
-  if (is_handed && !axo_file::Exists(live)) return ForNewOwner(ses, axo_file::ReadE(KeptFile(name, ses.Param("name"))));
+  if (is_handed && !axo_file::Exists(live))
+    return ForNewOwner(axo_file::ReadE(KeptFile(name, ses.Param("name"))), ses.IParam("handed_from"),
+                       ses.Param("owner"));
   if (BulkChange::IsOn() && !BulkChange::IsTakingAway() && !axo_file::Exists(live))
     return ses.Checked("without_kept") ? "" : axo_file::ReadE(KeptFile(name, ses.Param("name")));
   const std::string text = axo_file::ReadAny(live);

@@ -98,6 +98,9 @@ struct WebServer {
   bool Remove(Session& ses) const;
 };
 
+/// What a site's configuration says of its old owner's home and PHP, said of the new one's.
+std::string ForNewOwner(const std::string& text, const std::string& old_owner, const std::string& new_owner);
+
 /// Merges a template of etc/templates/default, or the administrator's own in its place, with the values set so far. A
 /// missing one is empty.
 void ApplyTemplate(axo_template::ParserTemplate& parser, const std::string& name);

@@ -7,10 +7,13 @@
 #include <libaxo/axostr_utf8.h>
 #include <sys/file.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/stdconfig.h>
 #include <tvocommonbase/datapass/queue.h>
 #include <tvocommonbase/places.h>
 #include <tvodb/tvodb.h>
 #include <web/bulk_change.h>
+#include <web/web_misc.h>
+#include <web/web_server.h>
 #include <web/webdomain/description.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/transfer.h>
@@ -52,6 +55,25 @@ StringVector KeptFiles(const std::string& site) {
   return files;
 }
 
+/// What nginx reads with the site's file: an administrator's lines for a program of its own, say.
+StringVector Includes(const std::string& site) {
+  StringVector files;
+  if (axo_cf::GetPath("nginx-vhosts-resources").empty()) return files;
+  for (axo_file::Dir dir(web::GetDataPath(site), axo_file::IgnoreMissed); dir.Read();)
+    if (dir.HasExt(".conf") && !dir.name().starts_with('.')) files.push_back(dir.FullName());
+  return files;
+}
+
+/// Else the old owner's program would go on answering at the socket in his home, and get the visitors' passwords.
+void HandOverIncludes(const std::string& site, const DatapassParams& params) {
+  web::LockConfig();
+  for (const std::string& file : Includes(site)) {
+    const std::string old = axo_file::ReadE(file), text = web::ForNewOwner(old, params.old_owner, params.new_owner);
+    const axo_file::Attrs attrs = axo_file::Info(file).GetAttrs();
+    if (text != old) new axo_job::CreateFile(file, text, &attrs);
+  }
+}
+
 /// False when the web servers refuse the site's old files, and it has got new ones.
 bool ServeAnew(const Session& ses, const std::string& site, const DatapassParams& params) {
   try {
@@ -76,10 +98,11 @@ bool Serve(const Session& ses, const std::string& site, const DatapassParams& pa
   }
 }
 
-/// Where programs listen that still run as the old owner, and to which the site's old files pass requests.
+/// Where programs listen that still run as the old owner, and to which lines in the site's files pass requests.
 std::string OldOwnersPrograms(const std::string& site, const UserCursor& old_owner) {
   std::string text, found;
-  for (const std::string& file : KeptFiles(site)) text += axo_file::ReadE(file);
+  for (const auto& files : {KeptFiles(site), Includes(site)})
+    for (const std::string& file : files) text += axo_file::ReadE(file) + "\n";
   if (text.empty()) return {};
   // LISTEN 0 5 127.0.0.1:3000 0.0.0.0:* uid:500 ino:1 sk:2
   axo_proc::Execute ss({"ss", "-Hltne"}, axo_proc::Execute::OutPipe);
@@ -200,6 +223,7 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
   tvo_api::InternalCall(
       "webdomain.chown",
       {{"elid", name}, {"id", site->Id}, {"old_owner", params.old_owner}, {"new_owner", params.new_owner}});
+  HandOverIncludes(name, params);
   PassResult result(GetDataType(), PassResultState::Done);
   if (!Serve(ses, name, params)) {
     result.SetDescrMsg("web_own_lines").SetDescrParam("files", str::Join(KeptFiles(name), ", "));

@@ -90,6 +90,8 @@ TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
   Write("app.example", "location /app/ { proxy_pass http://127.0.0.1:3000/; }", "# none");
   Sh("touch /var/www/bob/data/own.conf");
   Write("odd.example", "include /var/www/bob/data/own.conf;", "# none");
+  const std::string app = "/etc/nginx/vhosts-resources/lines.example/app.conf";
+  Sh("echo 'location /app/ { proxy_pass http://unix:/var/www/bob/data/app.sock; }' >" + app);
   Put("lines.example", "admin/page.html", "For the office");
   EXPECT_TRUE(Answers("http://lines.example/admin/page.html", " 403 "));
 
@@ -97,6 +99,7 @@ TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
   EXPECT_EQ(Newest("error"), "");
   EXPECT_TRUE(Answers("http://lines.example/admin/page.html", " 403 "));
   EXPECT_TRUE(Answers("http://lines.example/cgi-bin/who.cgi", "X-Home: " + Root("lines.example", "eve")));
+  EXPECT_THAT(Line("cat " + app), HasSubstr("unix:/var/www/eve/data/app.sock;"));  // or bob would answer there
 
   // Only the panel's own document brings them back, from where nobody could change it.
   Must("backup2.metadata command=dump user=eve filename=tmp/eve.xml");
