@@ -7,6 +7,7 @@
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/name_owner.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -196,6 +197,14 @@ struct EventMailDomainDelete : Event {
   }
 };
 
+/// The names in a customer's zone that are needed without him: other customers', and the server's own.
+StringSet NeededNames(const std::string& zone, const std::string& user_id) {
+  StringSet names = tvo_api::StrangersBelow(zone, user_id, true);
+  for (const std::string& server : tvo_api::GetServersNames())
+    if (tvo_dns::IsSubDomainOf(server, zone)) names.insert(server);
+  return names;
+}
+
 /// The rows would go with their owner by themselves, but not the zones. One in which others have names stays: nobody
 /// would find their sites any more, and their mail would go back to its senders.
 struct EventUserDelete : Event {
@@ -207,7 +216,7 @@ struct EventUserDelete : Event {
     std::string zones, kept;
     for (const auto& name :
          tvo_db::GetCache()->Column<StringVector>("SELECT name FROM domain WHERE users=?", user->Id.AsString())) {
-      if (tvo_api::StrangersBelow(name, user->Id, true).empty()) {
+      if (NeededNames(name, user->Id).empty()) {
         zones = axo_session::AppendElid(zones, name);
         continue;
       }
@@ -224,7 +233,7 @@ struct EventUserDelete : Event {
 
   void AfterExecute(Session& ses) const override {
     for (const std::string& zone : str::Words(ses.IParam("kept_zones")))
-      TellOfStrangers(KeptZone, zone, tvo_api::StrangersBelow(zone, "", true));
+      TellOfStrangers(KeptZone, zone, NeededNames(zone, ""));
   }
 };
 

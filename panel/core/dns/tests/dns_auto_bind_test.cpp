@@ -436,16 +436,17 @@ TEST_F(Automatic, ARestoreTakesNothingBackThatWasHandedOver) {
   AddUser("lou", "limit_domains=0");
   Must("domain.edit sok=ok ip_existing=192.0.2.1 owner=lou name=louco.example");
   Must(Record("louco.example", "name=far rtype=a ip=198.51.100.9"));
-  // Others' sites and mail outlive the owner of their zone. It is his again when he comes back, also from elsewhere.
+  // Others' sites and mail outlive the owner of their zone, as do the server's own names. It is his again when he comes
+  // back, also from elsewhere.
   Must(Mail("owner=ann name=mails.example ipsrc=192.0.2.1"));
   Must("domain.delete elid=mails.example");
-  for (const std::string name : {"sites.example", "mails.example"})
+  for (const std::string name : {"sites.example", "mails.example", "ns1.server.example"})
     Must("domain.edit sok=ok ip_existing=192.0.2.1 owner=lou name=" + name);
   Must(Site("owner=ann name=shop.sites.example ipaddrs=192.0.2.1"));
   Must(Record("sites.example", "name=shop rtype=a ip=198.51.100.8"));
   Must("backup2.metadata command=dump user=lou filename=tmp/lou.xml");
   Must("user.delete elid=lou");
-  for (const std::string name : {"shop.sites.example", "mails.example"})
+  for (const std::string name : {"shop.sites.example", "mails.example", "ns1.server.example"})
     EXPECT_THAT(Must("problems"), HasSubstr("names in it: " + name));
   EXPECT_TRUE(Answers("www.mails.example A", "192.0.2.1"));
   EXPECT_TRUE(Refused(Site("su=bob name=more.sites.example ipaddrs=192.0.2.1"), "another account"));
@@ -461,6 +462,7 @@ TEST_F(Automatic, ARestoreTakesNothingBackThatWasHandedOver) {
   Must(import + "for_admin=on");
   EXPECT_THAT(Must("domain su=lou"), HasSubstr("sites.example"));
   EXPECT_TRUE(Answers("shop.sites.example A", "198.51.100.8"));
+  Must("domain.delete elid=ns1.server.example");
 }
 
 TEST_F(Automatic, OnlySuperAdministratorsBringTheZoneOfThePanelsName) {

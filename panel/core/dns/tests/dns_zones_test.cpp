@@ -108,7 +108,6 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
         Record("own.test", "rtype=ns name=panel domain=ns.evil."),
         Record("own.test", "rtype=ns name=own.test. domain=ns.evil."), std::string("domain.delete elid=own.test")})
     for (const std::string& who : {std::string(" su=ann"), low}) EXPECT_TRUE(Refused(request + who, words));
-  EXPECT_TRUE(Refused("user.delete elid=ann" + low, words));
   EXPECT_TRUE(Refused(Record("own.test", "rtype=dname name=own.test. domain=x.own.test. su=ann"), words));
   EXPECT_TRUE(Refused("dnsparam.fixall domains=own.test ns=ns.evil." + low, words));
   // Nor do domains that are made later begin so.
