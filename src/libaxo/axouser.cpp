@@ -1,10 +1,14 @@
 #include <grp.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
 #include <pwd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <optional>
+#include <sstream>
 #include <type_traits>
 #include <vector>
 
@@ -73,6 +77,16 @@ std::vector<gid_t> Groups(const std::string& user, gid_t primary) {
   int count = static_cast<int>(groups.size());
   while (getgrouplist(user.c_str(), primary, groups.data(), &count) < 0) groups.resize(static_cast<size_t>(count));
   groups.resize(static_cast<size_t>(count));
+  // With no handle or memory left the look-up tells the primary group alone, and no error. A customer's program would be
+  // out of the group that keeps him out of his neighbours' homes. So what the server's own file says is read here, too.
+  std::istringstream lines(axo_file::Read("/etc/group"));
+  for (std::string line; std::getline(lines, line);) {
+    str::GetWord(line, ':');  // its name
+    str::GetWord(line, ':');
+    const auto gid = static_cast<gid_t>(str::Int(str::GetWord(line, ':')));
+    const bool is_in = ("," + line + ",").find("," + user + ",") != std::string::npos;
+    if (is_in && std::ranges::find(groups, gid) == groups.end()) groups.push_back(gid);
+  }
   return groups;
 }
 

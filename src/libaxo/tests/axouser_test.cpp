@@ -1,6 +1,7 @@
 #include <kit/caught.h>
 #include <kit/testkit.h>
 #include <libaxo/axouser.h>
+#include <sys/resource.h>
 
 TEST(User, AnswersAsTheSystemDoes) {
   const std::string entry = testkit::Shell("getent passwd games").text;
@@ -17,4 +18,15 @@ TEST(User, TellsWhatIsMissing) {
   EXPECT_EQ(axo_user::NameByUid(4000000), "");
   EXPECT_EQ(testkit::Caught([] { axo_user::Uid("no-such-user"); }), "user user_not_exists");
   EXPECT_EQ(testkit::Caught([] { axo_user::GroupGid("no-such-group"); }), "user group_not_exists");
+}
+
+// The panel's users are kept out of each other's homes by a group.
+TEST(User, IsOutOfNoGroupForWantOfHandles) {
+  rlimit files{};
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit none{0, files.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  EXPECT_THROW(axo_user::Groups("games", 60), axo_err::Error);
+  setrlimit(RLIMIT_NOFILE, &files);
+  EXPECT_EQ(axo_user::Groups("games", 60), std::vector<gid_t>{60});
 }
