@@ -809,6 +809,17 @@ void CloseHomes(const std::string& path) try {
   AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());
 }
 
+// Where a customer bounds its memory, su can't read who is in that large group, and doesn't say so: he would start himself
+// a shell that enters all homes. So nobody in the group starts it. An upgrade of its package opens it again.
+void CloseSu() try {
+  const std::string su = "/usr/bin/su";
+  const axo_file::Info file(su, axo_file::IgnoreMissed);
+  if (file.IsMissed() || file.Group() == SecureGroup || !(file.GetAttrs().mode() & 01)) return;
+  axo_file::Attrs(file.GetAttrs().mode() & ~070, 0, SecureGroup).SafeSet(su);
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Customers may reach each other's homes by su: %s", error.what());
+}
+
 // Everybody may pass it, nobody may look who else is there.
 void GuardHomes() {
   const axo_file::Attrs passable(0751, 0, 0);
@@ -830,6 +841,7 @@ struct EventRound : tvo_api::Event {
   EventRound() : Event("periodic", "homes", After, "") {}
   void AfterExecute(tvo_api::Session&) const override {
     CloseHomes(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
+    CloseSu();
     LetPasswordsLast();
   }
 };
@@ -839,6 +851,7 @@ TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   FindSecureGroup();
   TakeFurtherNumbers();
   GuardHomes();
+  CloseSu();
   if (const tvo_api::Fix fix("TVO-1331_convert_uid_cache", true); fix) {
     try {
       for (const char* path : {"etc/uid.cache", "etc/gid.cache"}) FixCache(path, 500, 65535);

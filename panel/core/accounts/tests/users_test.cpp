@@ -71,6 +71,8 @@ TEST_F(UserTest, CannotLeaveTheGroupThatKeepsHimOutOfOthersHomes) {
   Restart();
   Must("user.edit sok=ok name=zac passwd=secret1");
   EXPECT_EQ(InPanel("id -u zac; cat /etc/subgid").text, "3000\n");
+  // It forgets a large group when it has too little memory.
+  EXPECT_NE(InPanel("runuser -u zac -- test -x /usr/bin/su").code, 0);
   const std::string given = "printf 'root:9:9\\nzac:18:9\\n' >/etc/subgid";
   ASSERT_EQ(InPanel("sed -i '/^MinUID 3000$/d' etc/panvera.conf; " + given).code, 0);
   Restart();
