@@ -545,6 +545,16 @@ int poll(pollfd* files, nfds_t count, int timeout) {
   }
 }
 
+/// Apache bounds a script before suexec makes it the owner's. With a small RLimitMEM in his .htaccess that can't read who is
+/// in the large group which keeps him out of others' homes, and it doesn't say so: the script would enter them.
+int setrlimit(int resource, const rlimit* limit) noexcept {
+  constexpr rlim_t least = 64 << 20;
+  rlimit bound = *limit;
+  if (IsApache() && (resource == RLIMIT_AS || resource == RLIMIT_DATA))
+    bound = {std::max(bound.rlim_cur, least), std::max(bound.rlim_max, least)};
+  return static_cast<int>(syscall(SYS_prlimit64, 0, resource, &bound, nullptr));
+}
+
 /// Apache finds its modules' functions here. Behind nginx it has no HTTPS of its own, and the .htaccess that leads
 /// everybody there would lead them in a circle.
 void* apr_dynamic_fn_retrieve(const char* name) {

@@ -18,6 +18,8 @@ TEST_F(SuexecBehindNginx, AScriptRunsAsTheOwnerAndSeesTheRealClient) {
   AddSite("cgi.example", "cgi=on secure=on");
   for (const char* file : {"cgi-bin/who", "folder/who.cgi"}) PutScript("cgi.example", file);
   Put("cgi.example", "source.php", "<?php echo 'Run';");
+  // With so little memory suexec would leave him out of groups.
+  Put("cgi.example", "folder/.htaccess", "RLimitMEM 1000000 max\n");
   ASSERT_TRUE(Answers("https://cgi.example/cgi-bin/who", "Run by bob for 192.0.2.2, HTTPS on"));
   EXPECT_THAT(Get("http://cgi.example/folder/who.cgi", "-H 'X-Forwarded-For: 10.9.9.9' -H 'X-Forwarded-Proto: https'"),
               HasSubstr("Run by bob for 192.0.2.2, HTTPS off"));
