@@ -29,6 +29,7 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <ctime>
 #include <map>
@@ -109,10 +110,15 @@ struct Shadow {
   std::string Expires() const { return expires < 0 ? "" : str::Str(expires); }
 };
 
+// What couldn't be read must not pass for an account without a password or shell: that is what it would get back.
+void CheckRead(const char* look_up, int error) {
+  if (error != 0 && error != ENOENT) throw axo_err::System(look_up, error);
+}
+
 Shadow ReadShadow(const std::string& name) {
   char buffer[4096];
   spwd entry{}, *found = nullptr;
-  getspnam_r(name.c_str(), &entry, buffer, sizeof(buffer), &found);
+  CheckRead("getspnam", getspnam_r(name.c_str(), &entry, buffer, sizeof(buffer), &found));
   return found ? Shadow{found->sp_pwdp, found->sp_expire} : Shadow();
 }
 
@@ -130,7 +136,7 @@ void SetShell(const std::string& name, const std::string& shell) {
 std::string ShellOf(const std::string& name) {
   char buffer[4096];
   passwd entry{}, *found = nullptr;
-  getpwnam_r(name.c_str(), &entry, buffer, sizeof(buffer), &found);
+  CheckRead("getpwnam", getpwnam_r(name.c_str(), &entry, buffer, sizeof(buffer), &found));
   return found ? found->pw_shell : "";
 }
 
