@@ -31,9 +31,11 @@ struct Claim {
 StringSet WordsOfOwnSites() {
   std::string words;
   for (const char* folder : {"/etc/nginx/sites-enabled", "/etc/apache2/sites-enabled"})
-    for (axo_file::Dir file(folder, axo_file::IgnoreMissed); file.Read();)
-      for (const auto& line : str::Split<StringVector>(axo_file::ReadE(file.FullName()), "\n"))
+    for (axo_file::Dir file(folder, axo_file::IgnoreMissed); file.Read();) {
+      if (file.Info(axo_file::IgnoreMissed).IsMissed()) continue;  // a link to what has gone
+      for (const auto& line : str::Split<StringVector>(axo_file::Read(file.FullName()), "\n"))
         words += line.substr(0, line.find('#')) + ' ';
+    }
   std::ranges::replace_if(
       words, [](char c) { return std::strchr("\t\r:;{}\"'", c) != nullptr; }, ' ');
   return str::Split<StringSet>(str::Lower(words), " ");

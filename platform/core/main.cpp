@@ -54,11 +54,12 @@ void OpenPanel(const std::string& name) {
     throw axo_err::Error("library", name).add_param("error", dlerror());
 }
 
-// Each client has a descriptor, and the requests need some besides.
+// Each client has a descriptor, and the requests need some besides: hundreds each, where a customer has nested his folders
+// deep. With none left nobody else is served.
 void AllowManyFiles() {
   rlimit files{};
   if (getrlimit(RLIMIT_NOFILE, &files)) return;
-  files.rlim_cur = std::min<rlim_t>(files.rlim_max, 8192);
+  files.rlim_cur = std::min<rlim_t>(files.rlim_max, 65536);
   setrlimit(RLIMIT_NOFILE, &files);
 }
 

@@ -71,7 +71,8 @@ void FreeAccounts() {
     struct flock lock {};
     lock.l_type = F_WRLCK;
     if (fcntl(file, F_GETLK, &lock) || lock.l_type == F_UNLCK || lock.l_pid <= 0) return;
-    if (tvo_user::StarterOf(lock.l_pid) == 0) return;
+    const uid_t starter = tvo_user::StarterOf(lock.l_pid);
+    if (starter == 0 || starter == static_cast<uid_t>(-1)) return;  // root's, or nobody can tell whose
     if (tries > patience) kill(lock.l_pid, SIGKILL);
   }
 }
