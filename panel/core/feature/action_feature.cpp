@@ -4,6 +4,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/output.h>
 #include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
@@ -109,9 +110,13 @@ class ActionEdit : public tvo_api::FormAction {
   // The hooks of other modules compare fields with their old values: they find both, however the form was sent.
   void Validate(Session& ses) const override {
     if (!ses.IsSubmitted()) return;
+    const auto shown = str::Split<StringMap>(ses.Param("shown"), " ");
     for (const auto& [field, value] : FieldValues(Catalog(), ses.Param("elid"))) {
       ses.SetIParam("oldvalue_" + field, value);
-      if (!ses.Has(field)) ses.SetParam(field, value);
+      // A page that was open while other software came would take that away again.
+      const auto was = shown.find(field);
+      const bool untouched = was != shown.end() && was->second == ses.Param(field);
+      if (untouched || !ses.Has(field)) ses.SetParam(field, value);
     }
   }
 
@@ -120,7 +125,9 @@ class ActionEdit : public tvo_api::FormAction {
     const PackageList packages = catalog.PackagesOf(feature);
     ses.NewNode("elid", feature);
     ses.NewNode("dispname", Title(ses, packages));
-    for (const auto& [field, value] : FieldValues(catalog, feature)) ses.NewNode(field, value);
+    const StringMap values = FieldValues(catalog, feature);
+    for (const auto& [field, value] : values) ses.NewNode(field, value);
+    if (ses.conn.format().IsHtml()) ses.NewNode("shown", str::Join(values, " "));  // programs say what they want
     for (const auto& package : packages)
       if (!package.group.empty()) AddChoice(ses, package, OnValue(catalog, package));
     if (!ses.xml.GetNode("/doc/metadata/form")) return;

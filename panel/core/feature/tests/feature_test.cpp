@@ -79,6 +79,9 @@ TEST_F(FeatureTest, AServerInstalledByHandMakesRoomForItsRival) {
   const auto installed = InPanel("sbin/pkginstall.sh pkg-ftpb");
   EXPECT_EQ(installed.code, 0) << installed.text;
   EXPECT_EQ(Daemons() + " " + Debs(), "7022=ftpb ftpb");
+
+  Send("ftp", "packagegroup_ftp=turn_off shown=packagegroup_ftp=turn_off");
+  EXPECT_EQ(Debs(), "ftpb") << "a page from before it came takes it away";
 }
 
 TEST_F(FeatureTest, SitesAreTakenDownAndBroughtBackAroundAChangeOfWebServers) {
