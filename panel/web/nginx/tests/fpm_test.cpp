@@ -64,6 +64,11 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
     EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   EXPECT_THAT(Get("http://a.example/app/wp-sitemap.xsl"), HasSubstr("App at"));
+  // PrestaShop's pictures lie elsewhere than their addresses say.
+  Put("a.example", "img/p/2/4/24-home_default.jpg", "Picture of a mug");
+  Put("a.example", "img/c/3-category.jpg", "Picture of all mugs");
+  EXPECT_THAT(Get("http://a.example/24-home_default/mug.jpg"), HasSubstr("Picture of a mug"));
+  EXPECT_THAT(Get("http://a.example/c/3-category/mugs.jpg"), HasSubstr("Picture of all mugs"));
   // Payment services send customers back by a form.
   Put("a.example", "thanks.html", "Thank you");
   EXPECT_THAT(Get("http://a.example/thanks.html", "-d paid=yes"), AllOf(HasSubstr(" 200 "), HasSubstr("Thank you")));

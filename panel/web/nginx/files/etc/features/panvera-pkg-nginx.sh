@@ -11,7 +11,7 @@ limits=/etc/systemd/system/nginx.service.d/panvera.conf
 
 mkdir -p /etc/nginx/vhosts /etc/nginx/vhosts-includes /etc/nginx/vhosts-resources
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
-for lines in challenges old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
+for lines in catalog challenges old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
 # An administrator's error pages for all sites wouldn't count beside one of a site.
 if grep -qs '^[[:space:]]*error_page' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf; then
   rm -f /etc/nginx/vhosts-includes/405.conf
