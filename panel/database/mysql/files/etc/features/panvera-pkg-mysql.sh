@@ -11,7 +11,12 @@ on)
   # A customer's table can have 8,192 parts with two files each. As it comes, two such tables take all that the server may
   # open, also once nobody uses them: nobody else gets a connection, a new table, or the answer to a larger query.
   printf '[Service]\nLimitNOFILE=524288\n' | put - /etc/systemd/system/mariadb.service.d/panvera-files.conf
-  ! has_systemd || put etc/features/mysql/temporary.cnf /etc/mysql/conf.d/00-panvera.cnf
+  # As it comes, it keeps 128 MB of all tables together in memory, and large shops wait for the disk at each page. A part of
+  # what the server has beyond 2 GB is for them.
+  tables=$(awk '/^MemTotal/ { n = int(($2 / 1024 - 2048) / 8); if (n > 128) print "innodb_buffer_pool_size = " n "M" }' \
+    /proc/meminfo)
+  ! has_systemd ||
+    { cat etc/features/mysql/temporary.cnf && echo "$tables"; } | put - /etc/mysql/conf.d/00-panvera.cnf
   put_once etc/features/mysql/panvera.cnf $conf
   # Debian has switched it on with an update: from the next boot on the server listens to all hosts, whatever its settings
   # say, and starts again when it was stopped.
