@@ -19,9 +19,11 @@ constexpr size_t kFormStart = 4096;    // the terminal's id stands before its ke
 constexpr size_t kAnswerStart = 1024;  // and before its output
 
 /// The terminal's pages share the panel's origin. They bring their script in the page, and evaluate what it receives.
+/// What a program shows can hold links: the page behind one must not lead the terminal to a copy of the log-in page.
 const char kPolicy[] =
     "Content-Security-Policy: default-src 'self' 'unsafe-inline' 'unsafe-eval'; object-src 'none'; base-uri 'none'; "
-    "form-action 'self'; frame-ancestors 'self'\r\n";
+    "form-action 'self'; frame-ancestors 'self'\r\n"
+    "Cross-Origin-Opener-Policy: same-origin\r\n";
 
 /// By the descriptor's path.
 std::map<std::string, std::shared_ptr<ShellDaemon>> shell_daemons;

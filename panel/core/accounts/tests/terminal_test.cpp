@@ -63,7 +63,8 @@ TEST_F(TerminalTest, IsHisAloneAndEndsWithHisSession) {
   EXPECT_EQ(InPanel("ss -Hltnp | grep shellinaboxd").text, "");
   EXPECT_NE(InPanel("runuser -u bob -- curl -sS --unix-socket $(ls tmp/shell/*) http://localhost/").code, 0);
   EXPECT_THAT(InPanel("curl -ksi -b panverases5=" + session + " " + address).text,
-              HasSubstr("Content-Security-Policy: default-src 'self'"));
+              AllOf(HasSubstr("Content-Security-Policy: default-src 'self'"),
+                    HasSubstr("Cross-Origin-Opener-Policy: same-origin")));
 
   const auto status = [](const std::string& cookie, const std::string& url) {
     return InPanel("curl -ks -o /dev/null -w '%{http_code}' -b panverases5=" + cookie + " " + url).text;
