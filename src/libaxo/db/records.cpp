@@ -62,8 +62,11 @@ std::string CustomTable::KeysCondition(const std::string& key) {
   std::string rest = key;
   std::string condition;
   for (const size_t column : KeyColumns()) {
-    str::inpl::Append(condition, fields_[column]->info().name + "=" + cache_->EscapeValue(str::GetWord(rest, ',')),
-                      " AND ");
+    const TableDesc::Field& info = fields_[column]->info();
+    std::string value = str::GetWord(rest, ',');
+    // To the database "007" and "7.0" are 7, but a watcher looks for the record's own number in the request.
+    if (watcher && info.type == FieldType::Int && value != std::to_string(str::Int64(value))) value.clear();
+    str::inpl::Append(condition, info.name + "=" + cache_->EscapeValue(value), " AND ");
   }
   return condition;
 }

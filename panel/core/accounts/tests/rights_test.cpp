@@ -326,6 +326,9 @@ TEST_F(HiddenThings, NobodyGetsASiteWhoIsHiddenFromTheAdministrator) {
   const std::string form = "passdomain su=cid owner=ann name=seen.test ";
   EXPECT_THAT(Refusal(form + "sok=ok webdomains=seen.test new_owner=" + Id("bob")), StartsWith("missed "));
   EXPECT_EQ(Value(form, "normalize-space(//slist[@name='new_owner'])"), "nan");
+  // Nor does a hidden customer's number tell his name, however it is written.
+  for (const std::string zero : {"", "0"})
+    EXPECT_THAT(Refusal("user.happyfilter su=cid happy_owner=" + zero + Id("bob")), StartsWith("missed ")) << zero;
 }
 
 // Whoever hides a customer hides all that he has. No page names it, and who names one thing learns nothing of another.
