@@ -76,7 +76,7 @@ const Rule Rules[] = {
     {"dirindex", "index.php index.html", Words, "site_words"},
     {"secure", "off", Switch},
     {"ssl_port", "443", SslPort, "site_port"},
-    {"ssl_cert", "selfsigned", Certificate},
+    {"ssl_cert", "selfsigned", Certificate, "site_certificate_name"},
     {"redirect_http", "off", Switch},
     {"hsts", "on", Switch},
     {"autosubdomain", "off", nullptr, "", {"off", "autosubdomain_dir", "autosubdomain_subdir"}},

@@ -90,6 +90,8 @@ TEST_F(Save, NoValueBecomesADirective) {
     EXPECT_EQ(Refusal(std::string("elid=checked.example su=bob ") + field + "=" + Quote(value)),
               std::string("value/") + field)
         << value;
+  EXPECT_THAT(Call("webdomain.edit sok=ok su=bob elid=checked.example 'ssl_cert=a$b'").text,
+              HasSubstr("under another name"));
   EXPECT_EQ(Configuration(), before);
 }
 
