@@ -1,6 +1,7 @@
 #include "panel.h"
 
 #include <libaxo/axoclient.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -29,11 +30,12 @@ std::optional<axo_client::Result> Call(const std::string& func, const StringMap&
   }
 }
 
-/// The old core first finishes the requests that it has, which may take longer than a client waits for a new one.
+/// The old core first finishes the requests that it has, which may take longer than a client waits for a new one. It
+/// still sends downloads when it has given up its place, for hours. Nobody waits for these: all sites can be down now.
 void RestartCore() {
-  const auto old = axo_proc::FromString(Core().Query("func=exit").value("pid"));
+  const std::string old = Core().Query("func=exit").value("pid"), place = axo_proc::SingleInstance::PidFile("panvera");
   const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(30);
-  while (axo_proc::Exists(old)) {
+  while (axo_file::ReadE(place) == old && axo_proc::Exists(axo_proc::FromString(old))) {
     if (std::chrono::steady_clock::now() > limit) throw Failure("The panel is too busy to start anew.");
     axo_proc::Sleep(20);
   }

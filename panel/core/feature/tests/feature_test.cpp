@@ -90,8 +90,17 @@ TEST_F(FeatureTest, SitesAreTakenDownAndBroughtBackAroundAChangeOfWebServers) {
   EXPECT_EQ(Debs(), "back ftpb lang lang-back lang-lib");
   EXPECT_EQ(Calls(), "feature.check pkg-back\nfeature.check pkg-lang\nwebreconfigure.restore [trial_back]\n");
 
-  InPanel("echo a.example >var/webdomain");
+  // Somebody who takes hours to fetch a large answer keeps no site down.
+  InPanel(
+      "printf '%0100000d\\n' $(seq 100) >var/webdomain; setsid perl -MIO::Socket::UNIX -e '"
+      "$core = IO::Socket::UNIX->new(\"tmp/panvera.adm.sock\"); $core->autoflush;"
+      "print $core map({ pack(\"V\", length $_) . $_ } \"REQUEST_METHOD=GET\", "
+      "\"QUERY_STRING=func=webdomain&out=xml\", \"\");"
+      "while (sysread $core, $_, 20000) { syswrite STDOUT, $_; sleep 1 }' >var/slow 2>&1 & :");
+  EXPECT_TRUE(Soon("[ -s var/slow ]"));
+  const std::string core = InPanel("cat var/panvera.pid; echo a.example >var/webdomain").text;
   Send("web", "package_front=on");
+  EXPECT_EQ(InPanel("kill " + core).code, 0) << "it was waited for";
   EXPECT_EQ(Daemons(), "7022=ftpb 7080=front 7081=back");
   EXPECT_EQ(Calls(),
             "webreconfigure.initialize [trial_back] on\nfeature.check pkg-front\n"
