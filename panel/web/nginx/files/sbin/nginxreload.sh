@@ -23,9 +23,19 @@ has_new_workers() {
   return 1
 }
 
+# Each reload leaves behind the workers that still have a visitor, for an hour. Each keeps the settings that it has
+# read: half a megabyte for each site. While hundreds of sites come back from backups, or get new certificates, that
+# would take all memory. So they may keep a quarter of it, and the oldest go first.
+drop_oldest_workers() {
+  for pid in $(pgrep -P "$master" -f 'worker process is shutting down' | sort -rn); do
+    sed -n "s/^Pss: *\([0-9]*\).*/$pid \1/p" "/proc/$pid/smaps_rollup" || true
+  done | awk 'NR == FNR { if (/^MemTotal/) most = $2 / 4; next } (sum += $2) > most { print $1 }' /proc/meminfo - |
+    xargs -r kill || true
+} 2>/dev/null
+
 # The service's own command reads the whole configuration before it sends the signal, which the panel has just done.
 master=$(cat /run/nginx.pid 2>/dev/null) || master=none
-case " $before " in *" $master "*) ! kill -HUP "$master" || ! has_new_workers 10 || exit 0 ;; esac
+case " $before " in *" $master "*) drop_oldest_workers; ! kill -HUP "$master" || ! has_new_workers 10 || exit 0 ;; esac
 
 # It says what is wrong, and the time that it takes tells how long nginx needs.
 began=$(date +%s)
