@@ -81,12 +81,14 @@ void WriteSettings(const std::string& folder) {
   const axo_file::Attrs open_folder(0755), open_file(0644);  // the server doesn't run as root
   if (!axo_file::Exists(folder)) new axo_job::CreateDir(folder, &open_folder);
   // As they come, a single connection can take the prepared statements of all, and most sites fail then. And where
-  // there is a binary log, as in MySQL 8, it holds all that was written in 30 days and fills the disk, and only root can
-  // make triggers and functions, or load dumps that have them. And MySQL doesn't start while a program of a customer's
-  // has nearly all that the kernel gives for native AIO. And tables with large files would come back from no backup.
+  // there is a binary log, as in MySQL 8, it holds all that was written in 30 days and fills the disk, and only root
+  // can make triggers and functions, or load dumps that have them. And MySQL doesn't start while a program of a
+  // customer's has nearly all that the kernel gives for native AIO. And tables with large files would come back from no
+  // backup. And one database user could take all 151 connections, by a program that forgets to close them.
   const std::string text =
       "[mysqld]\nmax_prepared_stmt_count = 1048576\nloose_log_bin_trust_function_creators = 1\n"
-      "loose_innodb_use_native_aio = 0\nloose_binlog_expire_logs_seconds = 86400\nmax_allowed_packet = 64M\n";
+      "loose_innodb_use_native_aio = 0\nloose_binlog_expire_logs_seconds = 86400\nmax_allowed_packet = 64M\n"
+      "max_user_connections = 100\n";
   new axo_job::CreateFile(axo_file::ConcatPath(folder, "custom.cnf"), text, &open_file);
 }
 

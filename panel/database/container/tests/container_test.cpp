@@ -86,11 +86,12 @@ TEST_F(Container, IsNeverOpenWithoutAPassword) {
   EXPECT_EQ(InPanel("systemctl stop intruder; cat /tmp/entered").text, "");
   EXPECT_NE(InPanel("docker exec box mysql -e 'SELECT 1'").code, 0);
   EXPECT_EQ(InPanel(Client("127.0.0.1", "-u root -p" + testkit::Quote(password), "SELECT 1")).text, "1\n");
-  // By itself one connection could take all that the server has, and with a binary log only root made triggers.
-  EXPECT_EQ(InPanel(Client("127.0.0.1", "-u root -p" + testkit::Quote(password),
-                           "SELECT @@max_prepared_stmt_count, @@log_bin_trust_function_creators"))
-                .text,
-            "1048576\t1\n");
+  // By itself one connection or user could take all that the server has, and with a binary log only root made triggers.
+  EXPECT_EQ(
+      InPanel(Client("127.0.0.1", "-u root -p" + testkit::Quote(password),
+                     "SELECT @@max_prepared_stmt_count, @@log_bin_trust_function_creators, @@max_user_connections"))
+          .text,
+      "1048576\t1\t100\n");
   EXPECT_EQ(Containers(), "box 127.0.0.1:3310->3306/tcp\n");
   EXPECT_THAT(InPanel("docker inspect -f '{{.HostConfig.LogConfig.Config}}' box").text, HasSubstr("max-size:10m"));
   EXPECT_NE(InPanel("docker exec box touch /etc/mysql/conf.d/planted").code, 0);

@@ -30,11 +30,11 @@ docker info >/dev/null 2>&1 || service_restart docker
 ! has_systemd || systemctl -q enable docker
 await docker info
 # Earlier versions made the databases' settings without these: one connection could take all prepared queries, in MySQL 8
-# only root made triggers, a log of 30 days filled the disk, a customer's program could keep it from starting, and tables
-# with large files came back from no backup. They hold from a server's next start.
+# only root made triggers, a log of 30 days filled the disk, a customer's program could keep it from starting, tables
+# with large files came back from no backup, and one user could take all connections. They hold from its next start.
 for setting in 'max_prepared_stmt_count = 1048576' 'loose_log_bin_trust_function_creators = 1' \
   'loose_innodb_use_native_aio = 0' 'loose_binlog_expire_logs_seconds = 86400' \
-  'max_allowed_packet = 64M'; do
+  'max_allowed_packet = 64M' 'max_user_connections = 100'; do
   grep -sL "${setting% = *}" /etc/tvomysql/*/custom.cnf |
     xargs -r -d '\n' sed -i "0,/^\[mysqld\]\$/s//&\n$setting/" || true
 done
