@@ -311,7 +311,9 @@ class jCreateUser : public Job {
  public:
   jCreateUser(Server server, const std::string& name, const std::string& password)
       : Job(std::move(server)), name_(Name(name)) {
-    server_.Query("CREATE USER " + name_ + " WITH PASSWORD " + server_.Quote(password));
+    // All customers share the server's connections, and a program that forgets to close them would take every one.
+    const std::string most = str::Str(server_.Query("SHOW max_connections")->Int() * 3 / 5);
+    server_.Query("CREATE USER " + name_ + " WITH CONNECTION LIMIT " + most + " PASSWORD " + server_.Quote(password));
   }
 
  private:

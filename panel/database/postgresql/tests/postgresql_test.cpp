@@ -62,6 +62,7 @@ TEST_F(Postgres, AnOwnerReachesHisDatabaseFromWhereItWasAllowed) {
   Do("create anns WIN1251; user ann pw; grant anns ann all 192.0.2.9; create all UTF8; user all pw; grant all all all "
      "-");
   EXPECT_EQ(As("ann", "anns", "CREATE TABLE t (a int); SELECT count(*) FROM t"), "0\n");
+  EXPECT_EQ(Root("SELECT rolconnlimit FROM pg_roles WHERE rolname = 'ann'"), "60\n");  // of the server's 100
   EXPECT_THAT(As("all", "anns", "SELECT 1"), HasSubstr("permission denied for database"));
   EXPECT_TRUE(Soon(FromOutside("all", "all"), "inside"));
   EXPECT_TRUE(Soon(FromOutside("ann", "anns"), "no pg_hba.conf entry"));
