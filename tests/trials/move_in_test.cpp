@@ -132,7 +132,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
       {"sbin/axoctl -m panvera email.sorter elid=box@amy.example", "Bills"},
       {"cat /var/www/amy/data/email/amy.example/box/.sieve/*", "contains \"subject\" \"bill\""},
       {"crontab -l -u amy", "### 6 5 * * 2,5"},
-      {"sbin/axoctl -m panvera phpconf.settings su=amy plid=native elid=native", "memory_limit: 200"},
+      {"sbin/axoctl -m panvera phpconf.settings su=amy plid=native elid=native", "memory_limit: 1G"},
       {"sbin/axoctl -m panvera phpconf su=amy elid=native | grep max_input_vars", "3000"},
       {"dig @127.0.0.1 +short txt note.alone.example", "one, two"},
       {"dig @127.0.0.1 +short txt alone.example", "ip4:198.51.100.2"},
