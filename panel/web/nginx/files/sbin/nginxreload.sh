@@ -25,13 +25,16 @@ has_new_workers() {
 
 # Each reload leaves behind the workers that still have a visitor, for an hour. Each keeps the settings that it has
 # read: half a megabyte for each site. While hundreds of sites come back from backups, or get new certificates, that
-# would take all memory. So they may keep a quarter of it, and the oldest go first.
+# would take all memory. So they may keep a quarter of it, and the oldest go first. They end by themselves once their
+# connections have ended. By a signal, limit_conn would count these until nginx starts anew, and refuse their networks.
 drop_oldest_workers() {
   for pid in $(pgrep -P "$master" -f 'worker process is shutting down' | sort -rn); do
     sed -n "s/^Pss: *\([0-9]*\).*/$pid \1/p" "/proc/$pid/smaps_rollup" || true
   done | awk 'NR == FNR { if (/^MemTotal/) most = $2 / 4; next } (sum += $2) > most { print $1 }' /proc/meminfo - |
-    xargs -r kill || true
-} 2>/dev/null
+    while read -r pid; do
+      ss -Htnp | grep -F "pid=$pid," | while read -r _ _ _ here there _; do ss -K src "$here" dst "$there" || true; done
+    done || true
+} >/dev/null 2>&1
 
 # The service's own command reads the whole configuration before it sends the signal, which the panel has just done.
 master=$(cat /run/nginx.pid 2>/dev/null) || master=none
