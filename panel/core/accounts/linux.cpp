@@ -817,12 +817,16 @@ void CloseHomes(const std::string& path) try {
 }
 
 // Where a customer bounds its memory, su can't read who is in that large group, and doesn't say so: he would start himself
-// a shell that enters all homes. So nobody in the group starts it. An upgrade of its package opens it again.
+// a shell that enters all homes. So nobody in the group starts it.
 void CloseSu() try {
   const std::string su = "/usr/bin/su";
   const axo_file::Info file(su, axo_file::IgnoreMissed);
   if (file.IsMissed() || file.Group() == SecureGroup || !(file.GetAttrs().mode() & 01)) return;
   axo_file::Attrs(file.GetAttrs().mode() & ~070, 0, SecureGroup).SafeSet(su);
+  // Else each upgrade of its package opens it for a moment, for which a customer's program can wait. By the group's number:
+  // were its name gone one day, dpkg would install nothing any more.
+  account::Run({"dpkg-statoverride", "--force-statoverride-add", "--add", "root", "#" + str::Str(int(SecureGroup)), "4705",
+                "/bin/su"});
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Customers may reach each other's homes by su: %s", error.what());
 }
