@@ -10,8 +10,9 @@ case $1 in
 on)
   bound_guests postgresql 5432 60 postgres
   # It needs a segment of shared memory to start, and a customer's program can take all that the system has. And when the
-  # kernel ends a query for want of memory, the others go on after a moment.
-  printf '[Service]\nPrivateIPC=yes\nOOMPolicy=continue\n' |
+  # kernel ends a query for want of memory, the others go on after a moment. The rules hold before it begins: the service
+  # that has them comes after it.
+  printf '[Service]\nPrivateIPC=yes\nOOMPolicy=continue\nExecStartPre=-+/usr/sbin/nft -f /etc/panvera-postgresql.nft\n' |
     put - /etc/systemd/system/postgresql@.service.d/panvera-memory.conf
   if [ -z "$version" ]; then
     version=$(basename "$(printf '%s\n' /usr/lib/postgresql/* | sort -V | tail -n 1)")
