@@ -89,6 +89,7 @@ finish
 # Where the panel listens: the administrator's from now on. Another panel may have the usual port.
 [ -f etc/webgated.conf ] || {
   port=1500
-  while grep -qs "^ *[0-9]*: [0-9A-F]*:$(printf %04X $port) [0-9A-F:]* 0A " /proc/net/tcp{,6}; do port=$((port + 1)); done
+  # Downwards: customers' programs may open those above, also before the panel does.
+  while grep -qs "^ *[0-9]*: [0-9A-F]*:$(printf %04X $port) [0-9A-F:]* 0A " /proc/net/tcp{,6}; do port=$((port - 1)); done
   printf 'listen {\n\tip *\n\tport %s\n\tredirect\n}\n' $port >etc/webgated.conf
 }
