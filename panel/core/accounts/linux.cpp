@@ -703,6 +703,27 @@ void LetPasswordsLast() {
   }
 }
 
+// An administrator's "usermod -G" without "-a" takes a customer out of the group, and what he starts then enters all homes.
+void KeepInGroup() {
+  StringSet members;
+  std::istringstream groups(axo_file::ReadE("/etc/group")), accounts(axo_file::ReadE("/etc/passwd"));
+  bool found = false;
+  for (std::string line; std::getline(groups, line);) {
+    if (!line.starts_with(std::string(SecureGroupName) + ":")) continue;
+    found = true;
+    members.merge(str::Split<StringSet>(line.substr(line.rfind(':') + 1), ","));
+  }
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  for (std::string line; found && std::getline(accounts, line);) {
+    const std::string name = str::GetWord(line, ':');
+    if (members.contains(name) || !user->Name.Lookup(name) || user->Level != account::User) continue;
+    // An account from before the panel gets in with its next edit, which closes its home first.
+    const axo_file::Info around(HomeFolder(name), axo_file::NoFollow | axo_file::IgnoreMissed);
+    if (!around.IsMissed() && around.Group() == SecureGroup && sys_user::HasAccount(user))
+      Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
+  }
+}
+
 /// Deletes an account that the server has kept when its user was deleted.
 class UserLeft : public tvo_api::Problem {
  public:
@@ -853,6 +874,7 @@ struct EventRound : tvo_api::Event {
   void AfterExecute(tvo_api::Session&) const override {
     CloseHomes(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
     CloseSu();
+    KeepInGroup();
     LetPasswordsLast();
   }
 };

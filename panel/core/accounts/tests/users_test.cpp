@@ -74,6 +74,9 @@ TEST_F(UserTest, CannotLeaveTheGroupThatKeepsHimOutOfOthersHomes) {
   // It forgets a large group when it has too little memory.
   EXPECT_NE(InPanel("runuser -u zac -- test -x /usr/bin/su").code, 0);
   EXPECT_THAT(InPanel("dpkg-statoverride --list /bin/su").text, HasSubstr(" 4705 ")) << "An upgrade would open it";
+  ASSERT_EQ(InPanel("usermod -G nogroup zac").code, 0);
+  Must("periodic");
+  EXPECT_THAT(InPanel("id -nG zac").text, HasSubstr(" axosecure")) << "The administrator has forgotten \"-a\"";
   const std::string given = "printf 'root:9:9\\nzac:18:9\\n' >/etc/subgid";
   ASSERT_EQ(InPanel("sed -i '/^MinUID 3000$/d' etc/panvera.conf; " + given).code, 0);
   Restart();
