@@ -70,12 +70,16 @@ bool LinkLog(const Folder& folder, const std::string& name, const Folder& logs) 
 }
 
 // The group may write: logrotate empties the log as its owner.
+Attrs LogRights(const User& owner) {
+  return Attrs(0660, 0, int(owner.Gid));
+}
+
 void ShowLog(const std::string& path, const User& owner, const Folder& logs) {
   web::CreateLogFile(path, int(owner.Gid));
   const auto [parent, name] = axo_file::SplitPath(path);
   const Folder folder(parent);
   if (!folder.Info(name).IsFile()) return;
-  folder.GetFile(name).Set(Attrs(0660, 0, int(owner.Gid)));
+  folder.GetFile(name).Set(LogRights(owner));
   if (logs && !LinkLog(folder, name, logs))
     AXO_LOG(logger, WARNING, "The log '%s' can't be shown in '%s'", path.c_str(), logs.name().c_str());
 }
@@ -320,11 +324,15 @@ struct ActionShowLogs : tvo_api::Action {
  private:
   static void Show(const User& owner, const StringVector& sites) {
     const Folder logs = owner.HomeExists() ? OpenLogs(owner) : Folder();
-    if (!logs) return;
     for (const auto& site : sites)
       for (const auto& path : {web::GetAccessLogPath(site), web::GetErrorLogPath(site)}) {
         const auto [parent, name] = axo_file::SplitPath(path);
-        if (const Folder folder(parent); folder.Info(name).IsFile()) LinkLog(folder, name, logs);
+        const Folder folder(parent);
+        if (!folder.Info(name).IsFile()) continue;
+        // In the place of one that an administrator has deleted, as on a full disk, the server makes one that all customers
+        // can read, and that its owner can't empty.
+        folder.GetFile(name).Set(LogRights(owner));
+        if (logs) LinkLog(folder, name, logs);
       }
   }
 };

@@ -29,8 +29,10 @@ TEST_F(Rotation, TheNightArchivesALogIntoTheHomeAndTheServerWritesOn) {
   EXPECT_THAT(Must("userlogs su=bob"), testing::ContainsRegex(log + " +[0-9]+ +[-0-9]+ [:0-9]+ +1 +[0-9]+ +on\n"));
 
   As("bob", "cd " + Home("") + " && rm " + log + " && echo restored >" + log);
+  ASSERT_EQ(InPanel("chown root:root " + Live(log) + " && chmod 644 " + Live(log)).code, 0);  // as a server makes it
   Must("weblogs.show");
   EXPECT_THAT(As("bob", "cat " + Home(log)), AllOf(HasSubstr("/after"), Not(HasSubstr("restored"))));
+  EXPECT_NE(InPanel("runuser -u eve cat " + Live(log)).code, 0);
 }
 
 TEST_F(Rotation, AServerThatWasOffAtMidnightMakesUpForIt) {
