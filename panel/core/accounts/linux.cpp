@@ -817,6 +817,11 @@ void TakeFurtherNumbers() try {
   AXO_LOG(logger, ERROR, "Customers may have numbers of further groups: %s", error.what());
 }
 
+bool IsAroundClosedHome(const std::string& name) {
+  return axo_user::Exists(name) && axo_user::GetHome(name).starts_with(HomeFolder(name) + "/") &&
+         std::ranges::count(axo_user::Groups(name, 0), SecureGroup) != 0;
+}
+
 // After an administrator's "chmod -R 755" customers could read each other's passwords and letters for good.
 void CloseHomes(const std::string& path) try {
   // After a 777 they could put a link to any file in the place of a log, which root opens.
@@ -827,7 +832,12 @@ void CloseHomes(const std::string& path) try {
   for (axo_file::Dir homes(path); homes.Read();) {
     const auto home = homes.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     if (home.IsMissed() || !home.IsDir()) continue;
-    const auto attrs = home.GetAttrs();
+    auto attrs = home.GetAttrs();
+    // After his "chown -R bob:bob" they would get in as well: this group is whom the folder keeps out.
+    if (attrs.group() != SecureGroup && IsAroundClosedHome(homes.name())) {
+      axo_file::Attrs(-1, axo_file::Attrs::NoId, SecureGroup).SafeSet(homes.FullName());
+      attrs.set_group(SecureGroup);
+    }
     if (homes.name() == "httpd-logs" || homes.name().starts_with("php-")) keep_out(homes.FullName(), attrs);
     // An administrator's ACL for another customer shows as the group's rights, but lets no owner write.
     if (attrs.group() == SecureGroup && (attrs.mode() & 0210) == 0210)

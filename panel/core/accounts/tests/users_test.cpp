@@ -108,7 +108,7 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' " + name).code, 0) << name;
     EXPECT_EQ(InPanel(std::string("stat -c '%a %U:%G' ") + c.top).text, c.rights) << name;
   }
-  InPanel("mkdir -p /var/www/httpd-logs && chmod -R 777 /var/www");
+  InPanel("mkdir -p /var/www/httpd-logs && chmod -R 777 /var/www && chown -R eve:eve /var/www/eve");
   Must("periodic");
   EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2").text, "") << "customers may write there";
   EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' abe").code, 0);
