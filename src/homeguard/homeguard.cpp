@@ -24,7 +24,6 @@
 #include <climits>
 #include <csignal>
 #include <cstdarg>
-#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -311,18 +310,29 @@ void LeaveOthersFiles(int nowhere) {
   }
 }
 
-/// Apache's processes share a list of what each is doing. By that the first one starts and ends the others: a user who
-/// writes there that all are idle would soon leave none. So his process gets a copy of its own.
-bool LeaveScoreboard() {
-  const auto board = static_cast<char***>(dlsym(RTLD_DEFAULT, "ap_scoreboard_image"));
-  const auto length = reinterpret_cast<int (*)()>(dlsym(RTLD_DEFAULT, "ap_calc_scoreboard_size"));
-  if (!board || !length) return true;
-  const size_t before = reinterpret_cast<std::uintptr_t>(**board) % static_cast<size_t>(getpagesize());
-  const size_t size = before + static_cast<size_t>(length());
-  void* const copy = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (copy == MAP_FAILED) return false;
-  std::memcpy(copy, **board - before, size);
-  return mremap(copy, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, **board - before) != MAP_FAILED;
+/// Apache's processes share memory. By a list there the first one starts and ends the others. And by offsets and
+/// pointers among the visitors' TLS sessions and digest log-ins they all find their way, while they are still root, or
+/// as other users: whoever writes there rules them. So a user's process gets copies of its own. What PHP's extensions
+/// share stays: only what Apache's own library does begins with its length.
+bool LeaveSharedMemory() {
+  FILE* const maps = std::fopen("/proc/self/maps", "re");
+  const auto page = static_cast<size_t>(getpagesize());
+  char line[PATH_MAX + 128];
+  bool left = maps;
+  while (left && std::fgets(line, sizeof line, maps)) {
+    void *begin = nullptr, *end = nullptr;
+    char rights[5] = "";
+    std::sscanf(line, "%p-%p %4s", &begin, &end, rights);
+    if (std::strcmp(rights, "rw-s") != 0 || !std::strstr(line, " /dev/zero ")) continue;
+    const auto size = static_cast<size_t>(static_cast<char*>(end) - static_cast<char*>(begin));
+    const size_t length = *static_cast<const size_t*>(begin);
+    if (length > size || size - length >= page) continue;
+    void* const copy = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    left = copy != MAP_FAILED && std::memcpy(copy, begin, size) &&
+           mremap(copy, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, begin) != MAP_FAILED;
+  }
+  if (maps) std::fclose(maps);
+  return left;
 }
 
 /// What a daemon starts inherits all that isn't closed for it, and a customer can take over what runs as him. Apache's
@@ -573,7 +583,7 @@ void* apr_dynamic_fn_retrieve(const char* name) {
 int setuid(uid_t uid) noexcept {
   static const auto become = reinterpret_cast<int (*)(uid_t)>(dlsym(RTLD_NEXT, "setuid"));
   const bool begins = IsApache() && uid != geteuid() && IsPanelUser(uid);
-  if (begins && !(HasPlace(uid) && LeaveScoreboard())) {
+  if (begins && !(HasPlace(uid) && LeaveSharedMemory())) {
     errno = EAGAIN;
     return -1;
   }

@@ -81,11 +81,10 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   Put("php.example", "nap.php", "<?php sleep(5);");
   const std::string files = Sh(Curl("http://php.example/nap.php") +
                                " >/dev/null & sleep 2; ls -l /proc/$(pgrep -u bob apache2)/fd; "
-                               "shared() { grep -c rw-s /proc/$(pgrep -u $1 apache2 | head -n 1)/maps; }; "
-                               "[ $(shared bob) -lt $(shared www-data) ] || echo 'the list of processes'");
+                               "grep rw-s /proc/$(pgrep -u bob apache2 | head -n 1)/maps || :");
   EXPECT_THAT(files, testing::AllOf(HasSubstr("php.example.access.log"), Not(HasSubstr("spy.example"))));
-  // By these a library that he loads could end all of Apache's processes.
-  EXPECT_THAT(files, Not(testing::AnyOf(HasSubstr("pipe:"), HasSubstr("the list of processes"))));
+  // By these a library that he loads could end all of Apache's processes, or lead those that are root.
+  EXPECT_THAT(files, Not(testing::AnyOf(HasSubstr("pipe:"), HasSubstr("rw-s"))));
   EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
 
   ExpectHaltedScriptsEnd("php.example", "bob");
