@@ -294,8 +294,9 @@ bool IsHidden(const char* path) {
 }
 
 /// Apache has the logs of all sites open, and a pipe whose every byte ends one of its processes. What a user loads into
-/// his process could write there, and empty the logs, so it keeps only his own. And for the files whose locks all take in
-/// turn he gets one that nobody waits for.
+/// his process could write there, and empty the logs, so it keeps only his own. Where they wait for visitors, as root, he
+/// could add an event whose pointer they would follow. And for the files whose locks all take in turn he gets one that
+/// nobody waits for.
 void LeaveOthersFiles(int nowhere) {
   constexpr int longest_gap = 64;
   struct stat status;
@@ -307,7 +308,9 @@ void LeaveOthersFiles(int nowhere) {
     // Logs may go to other pipes, which are waited for.
     if (is_pipe && fcntl(fd, F_GETFL) & O_NONBLOCK) ending = status.st_ino;
     const bool is_log = S_ISREG(status.st_mode) && (status.st_mode & 0777) == 0660;
-    if ((is_pipe && status.st_ino == ending) || (is_log && status.st_gid != getegid())) dup3(nowhere, fd, O_CLOEXEC);
+    const bool is_waiting = !(status.st_mode & S_IFMT);  // what the kernel makes without a file, as by epoll_create
+    if ((is_pipe && status.st_ino == ending) || (is_log && status.st_gid != getegid()) || is_waiting)
+      dup3(nowhere, fd, O_CLOEXEC);
     const bool is_lock = !status.st_nlink && std::strstr(Place(fd).path, "/lock/apache2/");
     const int own = is_lock ? memfd_create("lock", MFD_CLOEXEC) : -1;
     if (own >= 0) dup3(own, fd, O_CLOEXEC);

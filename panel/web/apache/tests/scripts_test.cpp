@@ -84,7 +84,7 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
                                "grep rw-s /proc/$(pgrep -u bob apache2 | head -n 1)/maps || :");
   EXPECT_THAT(files, testing::AllOf(HasSubstr("php.example.access.log"), Not(HasSubstr("spy.example"))));
   // By these a library that he loads could end all of Apache's processes, or lead those that are root.
-  EXPECT_THAT(files, Not(testing::AnyOf(HasSubstr("pipe:"), HasSubstr("rw-s"))));
+  EXPECT_THAT(files, Not(testing::AnyOf(HasSubstr("pipe:"), HasSubstr("eventpoll"), HasSubstr("rw-s"))));
   EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
 
   ExpectHaltedScriptsEnd("php.example", "bob");
