@@ -847,19 +847,33 @@ void CloseHomes(const std::string& path) try {
   AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());
 }
 
-// Where a customer bounds its memory, su can't read who is in that large group, and doesn't say so: he would start himself
-// a shell that enters all homes. So nobody in the group starts it.
-void CloseSu() try {
-  const std::string su = "/usr/bin/su";
-  const axo_file::Info file(su, axo_file::IgnoreMissed);
-  if (file.IsMissed() || file.Group() == SecureGroup || !(file.GetAttrs().mode() & 01)) return;
-  axo_file::Attrs(file.GetAttrs().mode() & ~070, 0, SecureGroup).SafeSet(su);
-  // Else each upgrade of its package opens it for a moment, for which a customer's program can wait. By the group's number:
-  // were its name gone one day, dpkg would install nothing any more.
-  account::Run({"dpkg-statoverride", "--force-statoverride-add", "--add", "root", "#" + str::Str(int(SecureGroup)), "4705",
-                "/bin/su"});
+/// Gives a package's program these rights. Without dpkg's own list of them each upgrade would open it for a moment, for
+/// which a customer's program can wait. By the group's number: were its name gone one day, dpkg would install nothing.
+void CloseProgram(const std::string& program, const axo_file::Attrs& attrs) {
+  attrs.SafeSet(program);
+  account::Run({"dpkg-statoverride", "--force-statoverride-add", "--add", "root", "#" + str::Str(int(attrs.group())),
+                str::Format("%o", attrs.mode() & 07777), program});
+}
+
+// A program that becomes root for whoever starts it goes by what he hands on. Where a customer bounds its memory, su
+// and procmail can't read who is in that large group, and don't say so: he would start himself programs that enter all
+// homes. And a timer of his can end chfn and chsh while they have locked the accounts. That lock counts for as long as
+// he keeps the dead process, and nobody could be made or suspended.
+void CloseRootsPrograms() try {
+  constexpr int as_root = 04000, of_group = 070, of_others = 01;
+  for (const char* program : {"/bin/su", "/usr/bin/chfn", "/usr/bin/chsh"}) {
+    const axo_file::Info file(program, axo_file::IgnoreMissed);
+    if (file.IsMissed() || file.Group() == SecureGroup || !(file.GetAttrs().mode() & of_others)) continue;
+    CloseProgram(program, axo_file::Attrs(file.GetAttrs().mode() & ~of_group, 0, SecureGroup));
+  }
+  // Mail servers start these as root, or as who gets the letter: nobody else has to become root by them.
+  for (const char* program : {"/usr/bin/procmail", "/usr/sbin/sensible-mda"}) {
+    const axo_file::Info file(program, axo_file::IgnoreMissed);
+    if (file.IsMissed() || !(file.GetAttrs().mode() & as_root)) continue;
+    CloseProgram(program, axo_file::Attrs(file.GetAttrs().mode() & ~as_root, 0, file.Group()));
+  }
 } catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Customers may reach each other's homes by su: %s", error.what());
+  AXO_LOG(logger, ERROR, "Customers may reach each other's homes by root's programs: %s", error.what());
 }
 
 // Everybody may pass it, nobody may look who else is there.
@@ -883,7 +897,7 @@ struct EventRound : tvo_api::Event {
   EventRound() : Event("periodic", "homes", After, "") {}
   void AfterExecute(tvo_api::Session&) const override {
     CloseHomes(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
-    CloseSu();
+    CloseRootsPrograms();
     KeepInGroup();
     LetPasswordsLast();
   }
@@ -894,7 +908,7 @@ TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   FindSecureGroup();
   TakeFurtherNumbers();
   GuardHomes();
-  CloseSu();
+  CloseRootsPrograms();
   if (const tvo_api::Fix fix("TVO-1331_convert_uid_cache", true); fix) {
     try {
       for (const char* path : {"etc/uid.cache", "etc/gid.cache"}) FixCache(path, 500, 65535);

@@ -67,12 +67,14 @@ TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
 
 TEST_F(UserTest, CannotLeaveTheGroupThatKeepsHimOutOfOthersHomes) {
   // The server gives further numbers to accounts from 1000 on.
-  ASSERT_EQ(InPanel("echo 'MinUID 3000' >>etc/panvera.conf").code, 0);
+  ASSERT_EQ(InPanel("echo 'MinUID 3000' >>etc/panvera.conf; install -m 6755 /bin/true /usr/bin/procmail").code, 0);
   Restart();
   Must("user.edit sok=ok name=zac passwd=secret1");
   EXPECT_EQ(InPanel("id -u zac; cat /etc/subgid").text, "3000\n");
-  // It forgets a large group when it has too little memory.
-  EXPECT_NE(InPanel("runuser -u zac -- test -x /usr/bin/su").code, 0);
+  // These forget a large group when they have too little memory, or leave the accounts locked when they are ended.
+  for (const std::string program : {"su", "chfn"})
+    EXPECT_NE(InPanel("runuser -u zac -- test -x /usr/bin/" + program).code, 0);
+  EXPECT_EQ(InPanel("stat -c %a /usr/bin/procmail").text, "2755\n");
   EXPECT_THAT(InPanel("dpkg-statoverride --list /bin/su").text, HasSubstr(" 4705 ")) << "An upgrade would open it";
   ASSERT_EQ(InPanel("usermod -G nogroup zac").code, 0);
   Must("periodic");
