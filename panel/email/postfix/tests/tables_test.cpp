@@ -23,6 +23,7 @@ TEST_F(MailTest, DeliveriesThatAnOwnerHoldsUpLeaveTheOthersPlaces) {
   const auto sent = std::time(nullptr);
   EXPECT_TRUE(Arrives("ann@free.example", "ann@free.example", "free"));
   EXPECT_LT(std::time(nullptr) - sent, 25);
+  EXPECT_NE(InPanel("runuser -u bob -- postqueue -f").code, 0);
   Sh("postsuper -d ALL");
 }
 
