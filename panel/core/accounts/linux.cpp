@@ -833,8 +833,9 @@ void CloseHomes(const std::string& path) try {
     const auto home = homes.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     if (home.IsMissed() || !home.IsDir()) continue;
     auto attrs = home.GetAttrs();
-    // After his "chown -R bob:bob" they would get in as well: this group is whom the folder keeps out.
-    if (attrs.group() != SecureGroup && IsAroundClosedHome(homes.name())) {
+    // After his "chown -R bob:bob" they would get in as well: this group is whom the folder keeps out. One that he has
+    // closed to all but the web server's group stays: his sites would be gone.
+    if (attrs.group() != SecureGroup && (attrs.mode() & 01) && IsAroundClosedHome(homes.name())) {
       axo_file::Attrs(-1, axo_file::Attrs::NoId, SecureGroup).SafeSet(homes.FullName());
       attrs.set_group(SecureGroup);
     }

@@ -110,6 +110,9 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' " + name).code, 0) << name;
     EXPECT_EQ(InPanel(std::string("stat -c '%a %U:%G' ") + c.top).text, c.rights) << name;
   }
+  InPanel("chgrp www-data /var/www/eve && chmod 750 /var/www/eve");
+  Must("periodic");
+  EXPECT_EQ(InPanel("stat -c '%a %G' /var/www/eve").text, "750 www-data\n") << "the web server no longer gets in";
   InPanel("mkdir -p /var/www/httpd-logs && chmod -R 777 /var/www && chown -R eve:eve /var/www/eve");
   Must("periodic");
   EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2").text, "") << "customers may write there";
