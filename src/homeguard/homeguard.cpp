@@ -321,7 +321,7 @@ void LeaveOthersFiles(int nowhere) {
 /// Apache's processes share memory. By a list there the first one starts and ends the others. And by offsets and
 /// pointers among the visitors' TLS sessions and digest log-ins they all find their way, while they are still root, or
 /// as other users: whoever writes there rules them. So a user's process gets copies of its own. What PHP's extensions
-/// share stays: only what Apache's own library does begins with its length.
+/// share stays: only what Apache's own library does begins with its length, or is the one page of a lock.
 bool LeaveSharedMemory() {
   FILE* const maps = std::fopen("/proc/self/maps", "re");
   const auto page = static_cast<size_t>(getpagesize());
@@ -334,7 +334,7 @@ bool LeaveSharedMemory() {
     if (std::strcmp(rights, "rw-s") != 0 || !std::strstr(line, " /dev/zero ")) continue;
     const auto size = static_cast<size_t>(static_cast<char*>(end) - static_cast<char*>(begin));
     const size_t length = *static_cast<const size_t*>(begin);
-    if (length > size || size - length >= page) continue;
+    if (size != page && (length > size || size - length >= page)) continue;
     void* const copy = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     left = copy != MAP_FAILED && std::memcpy(copy, begin, size) &&
            mremap(copy, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, begin) != MAP_FAILED;
