@@ -12,6 +12,7 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <pwd.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -133,6 +134,8 @@ int OpenOwnLocks(const char* path, int flags) {
   char own[PATH_MAX];
   std::snprintf(own, sizeof own, "%s/.webdavlocks%s", user ? user->pw_dir : "", path + sizeof Locks - 1);
   const int fd = Open(own, flags | O_CREAT, 0600);
+  // Apache's own lock is this process's alone (LeaveSharedMemory), and his others may write there too.
+  if (fd >= 0) flock(fd, LOCK_EX);
   if (fd >= 0 && HasRoom(fd)) return fd;
   if (fd >= 0) close(fd);
   return Open(path, flags);
@@ -334,9 +337,11 @@ bool LeaveSharedMemory() {
     if (std::strcmp(rights, "rw-s") != 0 || !std::strstr(line, " /dev/zero ")) continue;
     const auto size = static_cast<size_t>(static_cast<char*>(end) - static_cast<char*>(begin));
     const size_t length = *static_cast<const size_t*>(begin);
-    if (size != page && (length > size || size - length >= page)) continue;
+    const bool is_lock = length > size || size - length >= page;
+    if (is_lock && size != page) continue;
     void* const copy = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    left = copy != MAP_FAILED && std::memcpy(copy, begin, size) &&
+    // A lock begins anew: who holds it now would never give the copy back.
+    left = copy != MAP_FAILED && (is_lock || std::memcpy(copy, begin, size)) &&
            mremap(copy, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, begin) != MAP_FAILED;
   }
   if (maps) std::fclose(maps);
