@@ -834,14 +834,15 @@ void CloseHomes(const std::string& path) try {
     if (home.IsMissed() || !home.IsDir()) continue;
     auto attrs = home.GetAttrs();
     // After his "chown -R bob:bob" they would get in as well: this group is whom the folder keeps out. One that he has
-    // closed to all but the web server's group stays: his sites would be gone.
+    // closed to all but the web server's group stays: his sites would be gone. He is in this group too:
+    // after a "chown -R www-data:www-data" it would keep him out, unless the folder is his again.
     if (attrs.group() != SecureGroup && (attrs.mode() & 01) && IsAroundClosedHome(homes.name())) {
-      axo_file::Attrs(-1, axo_file::Attrs::NoId, SecureGroup).SafeSet(homes.FullName());
+      axo_file::Attrs(-1, axo_user::Uid(homes.name()), SecureGroup).SafeSet(homes.FullName());
       attrs.set_group(SecureGroup);
     }
     if (homes.name() == "httpd-logs" || homes.name().starts_with("php-")) keep_out(homes.FullName(), attrs);
-    // An administrator's ACL for another customer shows as the group's rights, but lets no owner write.
-    if (attrs.group() == SecureGroup && (attrs.mode() & 0210) == 0210)
+    // An administrator's ACL for another customer shows as the group's rights, but lets no owner write, nor all read.
+    if (attrs.group() == SecureGroup && attrs.mode() & 010 && attrs.mode() & 0204)
       axo_file::Attrs(attrs.mode() & 0701).SafeSet(homes.FullName());
   }
 } catch (const axo_err::Error& error) {
@@ -849,11 +850,12 @@ void CloseHomes(const std::string& path) try {
 }
 
 /// Gives a package's program these rights. Without dpkg's own list of them each upgrade would open it for a moment, for
-/// which a customer's program can wait. By the group's number: were its name gone one day, dpkg would install nothing.
+/// which a customer's program can wait. The list comes first: what is closed already isn't looked at again. It names
+/// the group, and dpkg installs nothing while that is gone.
 void CloseProgram(const std::string& program, const axo_file::Attrs& attrs) {
-  attrs.SafeSet(program);
   account::Run({"dpkg-statoverride", "--force-statoverride-add", "--add", "root", "#" + str::Str(int(attrs.group())),
                 str::Format("%o", attrs.mode() & 07777), program});
+  attrs.SafeSet(program);
 }
 
 // A program that becomes root for whoever starts it goes by what he hands on. Where a customer bounds its memory, su
@@ -862,17 +864,15 @@ void CloseProgram(const std::string& program, const axo_file::Attrs& attrs) {
 // he keeps the dead process, and nobody could be made or suspended.
 void CloseRootsPrograms() try {
   constexpr int as_root = 04000, of_group = 070, of_others = 01;
-  for (const char* program : {"/bin/su", "/usr/bin/chfn", "/usr/bin/chsh"}) {
+  for (const char* program : {"/bin/su", "/usr/bin/chfn", "/usr/bin/chsh", "/usr/sbin/sensible-mda"}) {
     const axo_file::Info file(program, axo_file::IgnoreMissed);
     if (file.IsMissed() || file.Group() == SecureGroup || !(file.GetAttrs().mode() & of_others)) continue;
     CloseProgram(program, axo_file::Attrs(file.GetAttrs().mode() & ~of_group, 0, SecureGroup));
   }
-  // Mail servers start these as root, or as who gets the letter: nobody else has to become root by them.
-  for (const char* program : {"/usr/bin/procmail", "/usr/sbin/sensible-mda"}) {
-    const axo_file::Info file(program, axo_file::IgnoreMissed);
-    if (file.IsMissed() || !(file.GetAttrs().mode() & as_root)) continue;
-    CloseProgram(program, axo_file::Attrs(file.GetAttrs().mode() & ~as_root, 0, file.Group()));
-  }
+  // Mail servers start it as root, or as who gets the letter: nobody else has to become root by it.
+  const char* const procmail = "/usr/bin/procmail";
+  if (const axo_file::Info file(procmail, axo_file::IgnoreMissed); !file.IsMissed() && file.GetAttrs().mode() & as_root)
+    CloseProgram(procmail, axo_file::Attrs(file.GetAttrs().mode() & ~as_root, 0, file.Group()));
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Customers may reach each other's homes by root's programs: %s", error.what());
 }

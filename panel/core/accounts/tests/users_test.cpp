@@ -113,11 +113,14 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   InPanel("chgrp www-data /var/www/eve && chmod 750 /var/www/eve");
   Must("periodic");
   EXPECT_EQ(InPanel("stat -c '%a %G' /var/www/eve").text, "750 www-data\n") << "the web server no longer gets in";
-  InPanel("mkdir -p /var/www/httpd-logs && chmod -R 777 /var/www && chown -R eve:eve /var/www/eve");
+  InPanel("mkdir -p /var/www/httpd-logs && chmod -R 777 /var/www && chown www-data:www-data /var/www/eve");
   Must("periodic");
   EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2").text, "") << "customers may write there";
   EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' abe").code, 0);
   EXPECT_EQ(InPanel("su -s /bin/sh -c 'touch /var/www/eve/data/own' eve").code, 0);
+  InPanel("chmod 501 /var/www/eve && chmod -R a+rX /var/www");
+  Must("periodic");
+  EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' abe").code, 0);
   Must("user.delete elid=eve");
 }
 
