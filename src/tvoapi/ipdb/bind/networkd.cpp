@@ -121,11 +121,7 @@ class NetworkdIpController : public ippool::NetConfig {
       return (value.find(':') == std::string::npos) == (family == AF_INET);
     };
     if (std::any_of(listed.begin(), entry, same)) return true;
-    if (!entry->ends_with(family == AF_INET ? "/32" : "/128")) return false;
-    // What the panel has added can be the only one of its family. It stands behind the first of the administrator's own
-    // file, and behind all lines of others'.
-    const long own = path.starts_with(Own + "/") ? 1 : std::ssize(Values(path, "Network", "Address"));
-    return entry - listed.begin() >= own || HasAnother(device, path, family, listed);
+    return entry->ends_with(family == AF_INET ? "/32" : "/128") && HasAnother(device, path, family, listed);
   }
 
   std::string PlaceForNext(const std::string& interface) override { return interface; }

@@ -171,10 +171,6 @@ TEST_F(Bind, AddressesLastWithNetworkd) {
         "[Match]\nName=eth0\n[Network]\nAddress=10.1.2.3/32\nAddress=2001:db8::3/128\n");
   next_start("10.1.2.3/32 2001:db8::3/128");
   EXPECT_THAT(Call("ipaddrlist.delete elid=2001:db8::3").text, HasSubstr("own settings"));
-  // One that the panel has added goes again, also where it is the only one of its kind.
-  Write("/run/systemd/network/10-netplan-eth0.network", "[Match]\nName=eth0\n[Network]\nAddress=10.1.2.3/24\n");
-  next_start("10.1.2.3/24");
-  for (const std::string call : {"edit sok=ok name", "delete elid"}) Must("ipaddrlist." + call + "=2001:db8::4");
   Sh("rm /run/systemd/network/10-netplan-eth0.network");
 
   // An interface that networkd leaves alone isn't handed to it.
