@@ -83,20 +83,19 @@ TEST_F(IpAddrList, TheFirstAddressAsksForItsNetwork) {
   EXPECT_THAT(Live() + Changed(), Not(HasSubstr("2001:db8::8")));
 }
 
-// The other common way to configure a network. Its settings made at the start are copied before they change.
+// The other common way to configure a network. What was made at the start stays as it is, and ours stands beside it.
 TEST_F(IpAddrList, AddressesAreKeptForNetworkdToo) {
   InPanel(
       "printf '#!/bin/sh\\nexit 0\\n' > /srv/yes; install /srv/yes /usr/bin/systemctl; mkdir -p /run/systemd/network;"
       "printf '[Match]\\nName=eth0\\n\\n[Network]\\nAddress=10.1.2.3/24\\nDNS=10.1.2.1\\n' > "
       "/run/systemd/network/10-eth0.network");
   Restart();
-  const std::string own = "cat /etc/systemd/network/10-eth0.network";
+  const std::string own = "cat /etc/systemd/network/10-eth0.network.d/panvera.conf";
   EXPECT_EQ(Call("ipaddrlist.edit sok=ok name=10.1.2.6").code, 0);
   EXPECT_THAT(Live(), HasSubstr("10.1.2.6/32"));
-  EXPECT_EQ(InPanel(own + " | tr -d ' '").text,
-            "[Match]\nName=eth0\n\n[Network]\nAddress=10.1.2.3/24\nDNS=10.1.2.1\nAddress=10.1.2.6/32\n");
+  EXPECT_EQ(InPanel(own + " | tr -d ' '").text, "[Network]\nAddress=10.1.2.6/32\n");
   EXPECT_EQ(Call("ipaddrlist.delete elid=10.1.2.6").code, 0);
-  EXPECT_EQ(InPanel(own + " | diff - /run/systemd/network/10-eth0.network").text, "");
+  EXPECT_EQ(InPanel(own).text, "[Network]\n");
   EXPECT_THAT(Call("ipaddrlist.delete elid=10.1.2.3").text, HasSubstr("own settings"));
   EXPECT_THAT(Live(), HasSubstr("10.1.2.3/24"));
 }
