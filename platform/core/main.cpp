@@ -54,8 +54,8 @@ void OpenPanel(const std::string& name) {
     throw axo_err::Error("library", name).add_param("error", dlerror());
 }
 
-// Each client has a descriptor, and the requests need some besides: hundreds each, where a customer has nested his folders
-// deep. With none left nobody else is served.
+// Each client has a descriptor, and the requests need some besides: hundreds each, where a customer has nested his
+// folders deep. With none left nobody else is served.
 void AllowManyFiles() {
   rlimit files{};
   if (getrlimit(RLIMIT_NOFILE, &files)) return;

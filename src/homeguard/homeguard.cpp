@@ -297,9 +297,9 @@ bool IsHidden(const char* path) {
 }
 
 /// Apache has the logs of all sites open, and a pipe whose every byte ends one of its processes. What a user loads into
-/// his process could write there, and empty the logs, so it keeps only his own. Where they wait for visitors, as root, he
-/// could add an event whose pointer they would follow. And for the files whose locks all take in turn he gets one that
-/// nobody waits for.
+/// his process could write there, and empty the logs, so it keeps only his own. Where they wait for visitors, as root,
+/// he could add an event whose pointer they would follow. And for the files whose locks all take in turn he gets one
+/// that nobody waits for.
 void LeaveOthersFiles(int nowhere) {
   constexpr int longest_gap = 64;
   struct stat status;
@@ -408,8 +408,8 @@ in_addr_t Ip4(const sockaddr_in6& peer) {
   return ntohl(address.s_addr);
 }
 
-/// Of IPv6 a visitor has a whole network, often a /56, and a program on this server has all addresses that begin with 127.
-/// The number leaves room for thousands of places each in a file.
+/// Of IPv6 a visitor has a whole network, often a /56, and a program on this server has all addresses that begin with
+/// 127. The number leaves room for thousands of places each in a file.
 off_t VisitorsNumber(const sockaddr_in6& peer) {
   off_t number = Ip4(peer);
   if (number >> 24 == IN_LOOPBACKNET) return INADDR_LOOPBACK;
@@ -568,8 +568,8 @@ int poll(pollfd* files, nfds_t count, int timeout) {
   }
 }
 
-/// Apache bounds a script before suexec makes it the owner's. With a small RLimitMEM in his .htaccess that can't read who is
-/// in the large group which keeps him out of others' homes, and it doesn't say so: the script would enter them.
+/// Apache bounds a script before suexec makes it the owner's. With a small RLimitMEM in his .htaccess that can't read
+/// who is in the large group which keeps him out of others' homes, and it doesn't say so: the script would enter them.
 int setrlimit(int resource, const rlimit* limit) noexcept {
   constexpr rlim_t least = 64 << 20;
   rlimit bound = *limit;

@@ -41,9 +41,9 @@ size_t UsersFolder(char* path) {
   return 0;
 }
 
-/// Whether a user can have led one of root's links out of his folder. He can move it from where an administrator has made
-/// it, and put a link of his own in its way: by "public_html -> www" he would get all that is root's, and through that his
-/// neighbours' files.
+/// Whether a user can have led one of root's links out of his folder. He can move it from where an administrator has
+/// made it, and put a link of his own in its way: by "public_html -> www" he would get all that is root's, and through
+/// that his neighbours' files.
 bool IsLedAstray(int folder, char* target, int fd) {
   Place link(folder);
   if (!*link.path) return true;

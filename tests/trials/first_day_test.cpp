@@ -144,7 +144,8 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
 
   void InstallWordPress() {
     // Debian's own wp-config.php would keep the installer from making one.
-    Sh("lftp -u " + First + "," + Secret + " -e 'set ssl:verify-certificate no; set net:max-retries 20; "
+    Sh("lftp -u " + First + "," + Secret +
+       " -e 'set ssl:verify-certificate no; set net:max-retries 20; "
        "set net:reconnect-interval-base 2; mirror -R -L " +
        "-P 4 --no-perms -x ^wp-config.php -x ^.htaccess /usr/share/wordpress www/" + Domain + "; exit' " + Domain);
     Until(Imap + "'", "INBOX");

@@ -703,7 +703,8 @@ void LetPasswordsLast() {
   }
 }
 
-// An administrator's "usermod -G" without "-a" takes a customer out of the group, and what he starts then enters all homes.
+// An administrator's "usermod -G" without "-a" takes a customer out of the group, and what he starts then enters all
+// homes.
 void KeepInGroup() {
   StringSet members;
   std::istringstream groups(axo_file::ReadE("/etc/group")), accounts(axo_file::ReadE("/etc/passwd"));
@@ -833,9 +834,9 @@ void CloseHomes(const std::string& path) try {
     const auto home = homes.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     if (home.IsMissed() || !home.IsDir()) continue;
     auto attrs = home.GetAttrs();
-    // After his "chown -R bob:bob" they would get in as well: this group is whom the folder keeps out. One that he has
-    // closed to all but the web server's group stays: his sites would be gone. He is in this group too:
-    // after a "chown -R www-data:www-data" it would keep him out, unless the folder is his again.
+    // After his "chown -R bob:bob" they would get in as well: this group is whom the folder keeps out. Bob is in it,
+    // too, so the folder becomes his again. One that is open to the web server's group alone stays: the sites would be
+    // gone.
     if (attrs.group() != SecureGroup && (attrs.mode() & 01) && IsAroundClosedHome(homes.name())) {
       axo_file::Attrs(-1, axo_user::Uid(homes.name()), SecureGroup).SafeSet(homes.FullName());
       attrs.set_group(SecureGroup);

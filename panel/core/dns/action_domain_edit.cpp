@@ -77,7 +77,8 @@ bool StoreNewRow(const Session& ses, const Domain& domain) {
   if (type != "master" && type != "slave") throw axo_err::Value("dtype", type);
   const auto present = tvo_db::GetCache()->Get<dns_db::DomainTable>();
   const bool stands = present->FindByName(name);
-  if (stands && (type == "slave" || present->IsSlave() || !IsFree(ses, present))) throw axo_err::Exists("name", Readable(name));
+  if (stands && (type == "slave" || present->IsSlave() || !IsFree(ses, present)))
+    throw axo_err::Exists("name", Readable(name));
   const auto owner = NewOwner(ses, type == "slave");
   CheckName(ses, name, owner);
   if (type == "slave") RequireMaster(ses);

@@ -190,15 +190,16 @@ TEST_F(DbUsers, GetDatabasesFromEveryAdministratorButServersOnlyFromSuperOnes) {
   EXPECT_TRUE(GetsIn("given", "given"));
   Must("passdb sok=ok su=rad new_owner=bob elid=" + Key("given"));
   InPanel("mariadb -e 'CREATE DATABASE roots'");
-  const std::string requests[] = {"db.server.edit sok=ok name=more type=mysql host=127.0.0.1 username=root password=x",
-                                  "db.server.edit sok=ok elid=MySQL change_password=on password=rad-secret",
-                                  "db.server.delete elid=MySQL",
-                                  "db.server.settings elid=MySQL",
-                                  "db.server.settings.edit plid=MySQL elid=max-connections sok=ok type_int=on int_value=9",
-                                  "db.server.dbunassigned elid=MySQL",
-                                  "db.server.dbunassigned.delete plid=MySQL elid=" + Key("roots"),
-                                  "passdb elid=" + Key("roots"),
-                                  "passdb sok=ok new_owner=ann elid=" + Key("roots")};
+  const std::string requests[] = {
+      "db.server.edit sok=ok name=more type=mysql host=127.0.0.1 username=root password=x",
+      "db.server.edit sok=ok elid=MySQL change_password=on password=rad-secret",
+      "db.server.delete elid=MySQL",
+      "db.server.settings elid=MySQL",
+      "db.server.settings.edit plid=MySQL elid=max-connections sok=ok type_int=on int_value=9",
+      "db.server.dbunassigned elid=MySQL",
+      "db.server.dbunassigned.delete plid=MySQL elid=" + Key("roots"),
+      "passdb elid=" + Key("roots"),
+      "passdb sok=ok new_owner=ann elid=" + Key("roots")};
   for (const auto& request : requests) EXPECT_TRUE(Refused(request + " su=rad", "may not use this page"));
 }
 

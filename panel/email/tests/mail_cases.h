@@ -206,7 +206,8 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   Must("recache.email.used");
   EXPECT_THAT(Must("-o xml email elid=full.example"), HasSubstr("<size_used>2</size_used>"));
   Sh("sqlite3 etc/panvera.db \"UPDATE email SET maxsize=1000, used=980 WHERE name='sender'\"");
-  EXPECT_THAT(Must("-o xml free_space_notify"), testing::AllOf(HasSubstr("small@full.example"), HasSubstr("sender@full.example")));
+  EXPECT_THAT(Must("-o xml free_space_notify"),
+              testing::AllOf(HasSubstr("small@full.example"), HasSubstr("sender@full.example")));
   // So many mail programs delete it.
   const std::string imap = Curl("small@full.example", "imap://198.51.100.1/INBOX -X ");
   EXPECT_TRUE(Soon(imap + "'COPY 1 Trash'"));

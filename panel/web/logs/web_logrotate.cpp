@@ -329,8 +329,8 @@ struct ActionShowLogs : tvo_api::Action {
         const auto [parent, name] = axo_file::SplitPath(path);
         const Folder folder(parent);
         if (!folder.Info(name).IsFile()) continue;
-        // In the place of one that an administrator has deleted, as on a full disk, the server makes one that all customers
-        // can read, and that its owner can't empty.
+        // In the place of one that an administrator has deleted, as on a full disk, the server makes one that all
+        // customers can read, and that its owner can't empty.
         folder.GetFile(name).Set(LogRights(owner));
         if (logs) LinkLog(folder, name, logs);
       }

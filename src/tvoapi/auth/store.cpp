@@ -231,8 +231,8 @@ namespace {
 class EndSessions : public axo_job::SafeJob {
  public:
   EndSessions(std::string user, std::string spared) : user_(std::move(user)), spared_(std::move(spared)) {
-    ++pending;
     Drop();
+    ++pending;  // last: after a failure nothing would count down
   }
   ~EndSessions() override { --pending; }
 

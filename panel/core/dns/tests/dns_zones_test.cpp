@@ -255,8 +255,9 @@ TEST_F(Zones, AnswerBehindAFirewallThatGoesByStateAndFillNoTableOfConnections) {
   EXPECT_EQ(InPanel("cat /proc/sys/net/netfilter/nf_conntrack_tcp_timeout_established").text, "7440\n");
   // One host outside has only a part of it.
   Shell("sed 's/over [0-9]*/over 20/' /etc/panvera-noted.nft | nft -f -");
-  const std::string connect = "ip netns exec outside python3 -c 'import socket\n"
-                              "all = [socket.create_connection((\"192.0.2.1\", 53)) for i in range(";
+  const std::string connect =
+      "ip netns exec outside python3 -c 'import socket\n"
+      "all = [socket.create_connection((\"192.0.2.1\", 53)) for i in range(";
   EXPECT_EQ(InPanel(connect + "15)]'").code, 0);
   EXPECT_THAT(InPanel(connect + "30)]'").text, HasSubstr("refused"));
   Shell("nft -f /etc/panvera-noted.nft");
