@@ -67,9 +67,10 @@ bool CopyContent(int from, int to, const struct stat& status) {
 
 }  // namespace
 
+// A third user's folder would stay open to him: nginx follows his link to it, and shows him whatever comes there later.
 struct stat Copier::Translate(struct stat status) const {
-  if (status.st_uid == from_.uid || status.st_gid == from_.gid) status.st_mode &= ~SetId;
-  if (status.st_uid == from_.uid) status.st_uid = to_.uid;
+  if (status.st_uid != 0 || status.st_gid == from_.gid) status.st_mode &= ~SetId;
+  if (status.st_uid != 0) status.st_uid = to_.uid;
   if (status.st_gid == from_.gid) status.st_gid = to_.gid;
   return status;
 }

@@ -48,14 +48,14 @@ class Engine : public datapass::tests::Transfers<testkit::PanelTest> {
               " ln -s d1/f1 link && ln -s d1 rel && mkfifo pipe && cp /bin/true tool && chmod 6755 tool &&"
               " truncate -s 3M holes && echo end >>holes && truncate -s 5M holes && touch \"$(printf 'a\\nb')\" &&"
               " touch -d 2001-02-03 old && mkdir -m 500 shut"));
-    Sh("cd " + Home(user) + "/www/site && install -o eve -g eve -m 4750 /bin/true foreign && install -g " + user +
-       " -m 2750 /bin/true shared && mknod device c 1 3");
+    Sh("cd " + Home(user) + "/www/site && install -m 4750 /bin/true foreign && install -g " + user +
+       " -m 2750 /bin/true shared && install -d -o eve -g " + user + " -m 2775 eves && mknod device c 1 3");
   }
 
   /// All that a copy must keep of the user's site; empty when he has none.
   static std::string Digest(const std::string& user) {
     return Line("cd " + Home(user) +
-                "/www/site 2>/dev/null && { find . ! -name device -printf '%p %y %M %u %g %T@ %l\\n' |"
+                "/www/site 2>/dev/null && { find . ! -name device ! -name eves -printf '%p %y %M %u %g %T@ %l\\n' |"
                 " sed '/foreign/!s/ -rwsr-sr-x\\| -rwxr-s---/ set-id/; s/ -rwxr-xr-x\\| -rwxr-x---/ set-id/; s/\\b" +
                 user + "\\b/owner/g' | sort; find . -type f -print0 | sort -z | xargs -0 cat; } | md5sum");
   }
@@ -154,8 +154,8 @@ TEST_F(Engine, HandsOverATreeButNoRightToRunAsTheNewOwner) {
   EXPECT_EQ(Value("problems", problems), "0");
   EXPECT_EQ(Digest("bob"), digest);
   EXPECT_EQ(Digest("ann") + Leftovers(), "");
-  EXPECT_EQ(Line("cd " + Home("bob") + "/www/site; stat -c '%a %U:%G' .. tool shared foreign; ls | grep device"),
-            "755 bob:bob\n755 bob:bob\n750 root:bob\n4750 eve:eve");
+  EXPECT_EQ(Line("cd " + Home("bob") + "/www/site; stat -c '%a %U:%G' .. tool shared foreign eves; ls | grep device"),
+            "755 bob:bob\n755 bob:bob\n750 root:bob\n4750 root:root\n775 bob:bob");
   EXPECT_LT(std::stoi(Line("du -k " + Home("bob") + "/www/site/holes")), 1000);
 }
 
