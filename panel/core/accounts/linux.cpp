@@ -772,14 +772,15 @@ class EventUser : public tvo_api::Event {
   }
 };
 
-/// A new daemon's account gets the highest number below 1000 that is free, and databases in containers get 999. Whoever
-/// had that before, and has left a set-uid program in /var/tmp, would be that daemon.
-class KeepForDaemons : public tvo_api::Event {
+/// A new daemon's account gets the highest number below 1000 that is free, databases in containers get 999, and whoever
+/// is added by "adduser" the lowest from 1000 on. Who had that before, and has left a set-uid program in /var/tmp or
+/// with another customer, would be that daemon or administrator.
+class KeepForOthers : public tvo_api::Event {
  public:
-  KeepForDaemons(const char* func, const char* number) : Event(func, "daemons", After, ""), number_(number) {}
+  KeepForOthers(const char* func, const char* number) : Event(func, "others", After, ""), number_(number) {}
 
   void AfterExecute(tvo_api::Session& ses) const override {
-    if (const long number = str::Int(ses.Param(number_)); number >= 900 && number < 1000) ses.NewNode("fail");
+    if (const long number = str::Int(ses.Param(number_)); number >= 900 && number < 1200) ses.NewNode("fail");
   }
 
  private:
@@ -928,8 +929,8 @@ TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   new tvo_api::EventEntry("checkuid");
   new tvo_api::EventEntry("checkgid");
   new EventRound;
-  new KeepForDaemons("checkuid", "uid");
-  new KeepForDaemons("checkgid", "gid");
+  new KeepForOthers("checkuid", "uid");
+  new KeepForOthers("checkgid", "gid");
   new EventUser("user");
   new EventUser("admin");
   new ShellLimit;

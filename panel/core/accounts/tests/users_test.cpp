@@ -85,10 +85,10 @@ TEST_F(UserTest, CannotLeaveTheGroupThatKeepsHimOutOfOthersHomes) {
   EXPECT_EQ(InPanel("cat /etc/subgid").text, "root:9:9\n");
 }
 
-TEST_F(UserTest, LeavesNoNumberToADaemon) {
+TEST_F(UserTest, LeavesNumbersToDaemonsAndAdministrators) {
   for (const char* param : {"MinUID", "MinGID"}) Must(std::string("paramlist.edit sok=ok value=900 elid=") + param);
   Must("user.edit sok=ok name=zoe passwd=secret1");
-  EXPECT_EQ(InPanel("[ $(id -u zoe) -ge 1000 ] && [ $(id -g zoe) -ge 1000 ]").code, 0);
+  EXPECT_EQ(InPanel("[ $(id -u zoe) -ge 1200 ] && [ $(id -g zoe) -ge 1200 ]").code, 0);
   for (const char* param : {"MinUID", "MinGID"}) Must(std::string("paramlist.edit sok=ok value=500 elid=") + param);
   Must("user.delete elid=zoe");
 }
