@@ -139,7 +139,7 @@ class Way {
       });
     // He may come from a server with other programs.
     if (job_.user != "root" && (date_ == "custom" || !has_files_)) Try("Protected folders", [this] { CloseFolders(); });
-    Databases(false);
+    Databases();
   }
 
   void Only(const backup2::ChosenPaths& chosen) {
@@ -164,7 +164,7 @@ class Way {
     if (!any) return;
     FindStanding();
     FindKnown();
-    Databases(true);
+    Databases();
   }
 
  private:
@@ -269,8 +269,10 @@ class Way {
   /// All of it, or the object that `more` names.
   void RestoreMetadata(StringMap more) const {
     RequireSame();
+    const bool all = !more.contains("type");
     more.insert({{"user", job_.name},
-                 {"fresh", str::OnOff(!has_files_)},
+                 {"fresh", str::OnOff(all && !has_files_)},
+                 {"late", all ? Late() : ""},
                  {"ours", str::OnOff(ours_)},
                  {"sealed", str::OnOff(backup_.IsSealed())},
                  {"typed", str::OnOff(HasTypedSeals())},
@@ -453,8 +455,8 @@ class Way {
     const std::string name;
   };
 
-  /// With `make` those that have gone are made anew.
-  void Databases(bool make) {
+  /// Those that have gone are made anew.
+  void Databases() {
     std::vector<std::unique_ptr<Dump>> failed;
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) {
       if (!dir.Info(axo_file::NoFollow).IsFile()) continue;
@@ -466,14 +468,14 @@ class Way {
       Try("Database " + item, [&] {
         auto dump = HandOver(item);
         try {
-          Load(*dump, make);
+          Load(*dump);
         } catch (const std::exception&) {
           failed.push_back(std::move(dump));
         }
       });
     }
     // A view can lead into a database that came after its own.
-    for (const auto& dump : failed) Try("Database " + dump->item, [&] { Load(*dump, make); });
+    for (const auto& dump : failed) Try("Database " + dump->item, [&] { Load(*dump); });
   }
 
   /// The item is "TYPE.NAME" or "TYPE.NAME->SERVER".
@@ -500,7 +502,7 @@ class Way {
     return std::make_unique<Dump>(item, folder, name);
   }
 
-  void Load(const Dump& dump, bool make) const {
+  void Load(const Dump& dump) {
     const StringVector keys = KeysOf(dump.item);
     const auto load = [&] {
       // By now he may have one of that name on another server, such as a copy in a container. Who only gets what is
@@ -514,7 +516,7 @@ class Way {
     try {
       load();
     } catch (const axo_err::Error& error) {
-      if (!make || error.type() != "missed" || keys.empty()) throw;
+      if (error.type() != "missed" || keys.empty() || !made_.insert(keys.front()).second) throw;
       RestoreMetadata({{"type", "db"}, {"name", keys.front()}});
       load();
     }
@@ -542,6 +544,16 @@ class Way {
     return keys;
   }
 
+  /// The keys of those that are made when their dumps come, unless they are here.
+  std::string Late() const {
+    std::string late;
+    for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) {
+      const StringVector keys = dir.HasPrefix("db.") ? KeysOf(dir.name().substr(3)) : StringVector();
+      if (keys.size() == 1) str::inpl::Append(late, keys.front(), "\n");
+    }
+    return late;
+  }
+
   /// Names the document's databases without a dump: nobody would look why they are empty.
   void TellLacking() const {
     StringMap lacking = known_;
@@ -565,6 +577,7 @@ class Way {
   StringSet standing_;  // databases, if there are any
   std::string former_home_;
   StringMap known_;  // databases of the document, by their keys, with the types of their servers if it tells them
+  StringSet made_;   // by their keys, too
   StoredBackup backup_;
   bool keeps_ = false;  // what he has: he gets only what is missing
   bool accounts_stay_ = false, tables_stay_ = false;

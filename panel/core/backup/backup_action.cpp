@@ -1,5 +1,7 @@
 #include "backup_action.h"
 
+#include <libaxo/axostr.h>
+
 namespace backup2 {
 namespace {
 
@@ -29,7 +31,8 @@ BackupContext::BackupContext(const tvo_api::Session& ses)
       ours(ses.Checked("ours")),
       sealed(ses.Checked("sealed")),
       typed(ses.Checked("typed")),
-      keep(ses.Checked("keep")) {
+      keep(ses.Checked("keep")),
+      late(str::Split<StringSet>(ses.Param("late"), "\n")) {
   constexpr std::string_view prefix = "cparam_";
   StringVector params;
   ses.GetParams(params);

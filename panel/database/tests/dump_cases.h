@@ -133,7 +133,8 @@ TEST_F(Dumps, ADatabaseThatTheServerHasLostComesBackWithItsUser) {
 
   ASSERT_EQ(As("lost", where, drop).code, 0);
   Must("db.delete elid=" + Key("lost"));
-  EXPECT_FALSE(Has("lost"));
+  Must("backup2.metadata command=restore report_owner=root user=ann filename=tmp/ann.xml late=" + Key("lost"));
+  EXPECT_FALSE(Has("lost")) << "WordPress would show its set-up to everybody until the dump comes";
   AddDatabase("lost", "ann");
   AsRoot(drop);
   AsRoot("DROP USER lost" + std::string(mysql ? "@localhost" : ""));

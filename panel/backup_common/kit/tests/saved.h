@@ -13,7 +13,7 @@ save() { # USER KIND DATE FOLDER ARGUMENT...
   local dir=$user/$date; mkdir -p $local/$dir store/$dir
   test $user = root || set -- --user $user "$@"
   sbin/tvotar --create store/$dir/$kind$date.$user.tgz --slice 20K --root $root --save-listing $local/$dir/$date.$user.tgz \
-    --backup-hook .system/ --backup-hook-execute 'echo "<dump>"%f"</dump>" >%p/%f' "$@" || return
+    --backup-hook .system/ --backup-hook-execute "echo '${document:-<dump>%f</dump>}' >%p/%f" "$@" || return
   local last=$(ls -v store/$dir/$kind* | tail -1)
   printf '%s\n' finished=x last-slice=${last#store/} $extra >$local/$dir/$date.$user.info
 }

@@ -140,6 +140,14 @@ void RestoreMissing(const XmlNode& list, const std::string& above, Query& query,
   GetRestorer(query, name)->RestoreList(above, "", list, report);
 }
 
+/// Takes these databases out of the document, but for those that he has. While his files come WordPress would find them
+/// empty, and let the first visitor make himself its administrator.
+void LeaveDatabases(const Xml& document, const StringSet& late, Query& query) {
+  const Xml present = query.Call("db");
+  for (const auto& elem : document.GetNodes("/doc/list[@name='db']/elem"))
+    if (late.contains(elem.GetProp("elid")) && !IsPresent(present, "db", elem)) elem.Unlink();
+}
+
 /// With `keep` what he has stays, and so do his settings.
 void RestoreAll(const Xml& document, Query& query, backup2::BackupReport& report, bool keep) {
   for (auto node = document.GetRoot().FirstChild(); node; node = node.Next()) {
@@ -255,6 +263,7 @@ void Restore(const backup2::BackupContext& context) {
   std::map<std::string, StringSet> given;
   for (const char* list : {"domain", "webdomain", "emaildomain"})
     if (query.all_rights && !query.sealed) given[list] = GivenNames(document, list, context.user);
+  if (!context.late.empty() && !rests) LeaveDatabases(document, context.late, query);
   if (context.type.empty() || context.name.empty())
     RestoreAll(document, query, report, present && context.keep);
   else
