@@ -2,6 +2,7 @@
 // belongs to the link's owner, but looks at the two one after the other. A user who swaps a link with a file that isn't
 // his, such as a log of his sites, would meanwhile get what root or the web server can read.
 #include <fcntl.h>
+#include <grp.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -52,6 +53,24 @@ bool IsLedAstray(int folder, char* target, int fd) {
   return size && !is_fixed && std::strncmp(link.path, Place(fd).path, size) != 0;
 }
 
+/// The group that customers' homes are closed to, read before nginx begins.
+const gid_t HomesGroup = [] {
+  const group* const closed = getgrnam("axosecure");
+  return closed ? closed->gr_gid : static_cast<gid_t>(-1);
+}();
+
+/// Whether a user's link leads into somebody else's home. He can have a folder of his own in there, from when the two
+/// worked together, and would be shown whatever that one has put into it since.
+bool IsInOthersHome(int folder, uid_t owner, int fd) {
+  Place link(folder), target(fd);
+  const size_t size = UsersFolder(target.path);
+  if (!size) return !*target.path;
+  if (!std::strncmp(link.path, target.path, size)) return false;
+  target.path[size - 1] = '\0';
+  struct stat home;
+  return stat(target.path, &home) != 0 || (home.st_gid == HomesGroup && home.st_uid != owner);
+}
+
 /// Whatever stands there by now: this very link is read, and judged by its own owner.
 int Follow(int folder, const char* name, int flags) {
   const int link = Open(folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
@@ -69,7 +88,7 @@ int Follow(int folder, const char* name, int flags) {
   const int fd = Open(folder, path, flags);
   if (fd < 0) return fd;
   const bool is_own = !fstat(fd, &target) && target.st_uid == own.st_uid;
-  if (is_own && (own.st_uid != 0 || !IsLedAstray(folder, path, fd))) return fd;
+  if (is_own && !(own.st_uid ? IsInOthersHome(folder, own.st_uid, fd) : IsLedAstray(folder, path, fd))) return fd;
   close(fd);
   errno = ELOOP;
   return -1;
