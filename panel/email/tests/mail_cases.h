@@ -213,6 +213,10 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   EXPECT_TRUE(Soon(imap + "'COPY 1 Trash'"));
   // Programs learn where to keep what is sent, and don't each make a folder of their own.
   EXPECT_THAT(Sh(imap + "'LSUB \"\" *'"), HasSubstr(R"(* LSUB (\Sent) "." Sent)"));
+  // The server has lost an hour, as when its hoster has put a snapshot back. Mail programs may know the next numbers.
+  Sh("touch -d '1 hour ago' var/email.minute");
+  Must("dovecot.numbers");
+  EXPECT_GT(std::stol(Sh(imap + "'STATUS INBOX (UIDNEXT)' | grep -Eo '[0-9]+'")), 100'000'000);
 }
 
 // Returned, spam would go to whomever it names as its sender.
