@@ -143,11 +143,14 @@ TEST_F(Rotation, HugeLogsDontWaitForTheNightWhenTheDiskIsNearlyFull) {
               "; rm " + huge + " " + log + " /srv/df");
   };
   Sh("cd /var/lib/nginx/body; runuser -u www-data -- bash -c 'exec 9>sent; fallocate -l 200M sent; rm sent;"
-     " exec -a \"nginx: worker process\" sleep 99' >/dev/null 2>&1 & sleep 1");
+     " exec -a \"nginx: worker process\" sleep 99' >/dev/null 2>&1 &"
+     "exec 9>'/tmp/#1'; fallocate -l 200M '/tmp/#1'; rm '/tmp/#1'; runuser -u bob -- sleep 99 >&9 2>&1 9>&- & exec 9>&-;"
+     "sleep 1");
   for (const char* enough : {"96% 19G", "97% 120G"}) EXPECT_EQ(sizes_at(enough), "2147483648\n9\n") << enough;
   EXPECT_EQ(sizes_at("97% 3G"), huge +
                                     " was emptied: the disk is nearly full.\n"
-                                    "Unfinished requests were dropped: they had filled the disk.\n0\n9\n");
+                                    "Unfinished requests were dropped: they had filled the disk.\n"
+                                    "A job of bob was ended: what it printed had filled the disk.\n0\n9\n");
   EXPECT_EQ(sizes_at("97% 3G"), huge + " was emptied: the disk is nearly full.\n0\n9\n");
 }
 

@@ -1,7 +1,7 @@
 #!/bin/sh
 # weblogs.sh FOLDER: rotates the sites' logs by logrotate's files in that folder.
 # weblogs.sh --full: empties live logs of more than a gigabyte, the system's too, when the disk is nearly full, and
-#                    ends unfinished requests that have filled it.
+#                    ends unfinished requests and customers' jobs that have filled it.
 #
 # A customer can halt what runs as him, and make a log endless. So each has a logrotate of his own: eight of them run
 # side by side, and none longer than six hours. The system's own would wait for him with all other logs.
@@ -37,6 +37,18 @@ if [ "$1" = --full ]; then
         echo "Unfinished requests were dropped: they had filled the disk."
       done
   done
+  # What a job prints waits in a file of root's without a name until it ends: no quota counts that, and nobody finds it.
+  # One that prints for ever, such as PHP's warnings in a loop, ends here. No mail server would take as much.
+  # shellcheck disable=SC2046 # numbers
+  has_room /tmp ||
+    find /proc/self/fd $(pgrep -vU 0 | sed 's|.*|/proc/&/fd|') -lname '/tmp/#*' -exec stat -Lc '%u %b %n' {} + \
+      2>/dev/null |
+    awk -F '[ /]' '$1 == 0 && $2 > 200 * 1024 && !seen[$5]++ { print $5 }' |
+    while read -r process; do
+      user=$(ps -o user:32= -p "$process") || continue
+      kill -KILL "$process" || continue
+      echo "A job of $user was ended: what it printed had filled the disk."
+    done
   exit
 fi
 
