@@ -435,8 +435,9 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
   try {
     if (code) AXO_LOG(logger, ERROR, "useradd returned %d: %s", code, output.c_str());
     if (code) throw axo_err::Error("user", "create", code == 4 && uid > 0 ? "busy" : "");
-    if (!SetPassword(user)) throw axo_err::Error("user", "create", "");
     MakeHome(user);
+    // Last: before he is in the group that closes the homes he must not log in.
+    if (!SetPassword(user)) throw axo_err::Error("user", "create", "");
   } catch (...) {
     constexpr int taken = 9;  // by somebody who is none of ours
     // A full disk can stop useradd when the account stands in one file already.
