@@ -30,9 +30,11 @@ struct Claim {
 /// visitors, and a certificate. No other bare word there looks like a domain, but for hosts that they rely on.
 StringSet WordsOfOwnSites() {
   std::string words;
-  for (const char* folder : {"/etc/nginx/sites-enabled", "/etc/apache2/sites-enabled"})
+  constexpr char parts[] = "/etc/nginx/conf.d";  // many write their sites there, and switch them off by another ending
+  for (const std::string folder : {parts, "/etc/nginx/sites-enabled", "/etc/apache2/sites-enabled"})
     for (axo_file::Dir file(folder, axo_file::IgnoreMissed); file.Read();) {
-      if (file.Info(axo_file::IgnoreMissed).IsMissed()) continue;  // a link to what has gone
+      if (!file.Info(axo_file::IgnoreMissed).IsFile()) continue;  // a folder, or a link to what has gone
+      if (folder == parts && !file.name().ends_with(".conf")) continue;
       for (const auto& line : str::Split<StringVector>(axo_file::Read(file.FullName()), "\n"))
         words += line.substr(0, line.find('#')) + ' ';
     }

@@ -108,6 +108,7 @@ TEST_F(Save, WhatIsThePanelsOrTheAdministratorsComesFromNoUser) {
 TEST_F(Save, ANameAnswersForOneOwnerOnly) {
   AddSite("taken.example", "'aliases=also.example *.wild.example deep.down.example'");
   Sh("echo 'server { listen 192.0.2.1:80; server_name roots.example; } # noted.example' >/etc/nginx/sites-enabled/own");
+  Sh("echo 'server { listen 192.0.2.1:80; server_name roots-too.example; }' >/etc/nginx/conf.d/own.conf");
   const struct {
     const char *fields, *outcome;
   } cases[] = {{"owner=bob name=TAKEN.example", "exists/name"},
@@ -118,6 +119,7 @@ TEST_F(Save, ANameAnswersForOneOwnerOnly) {
                {"owner=eve name=wild.example", "saved"},
                {"owner=bob name=own.wild.example", "saved"},
                {"su=eve name=roots.example", "access/domain"},
+               {"su=eve name=roots-too.example", "access/domain"},
                {"su=eve name=noted.example", "saved"},
                {"owner=nobody name=e.example", "missed/users"}};
   for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
