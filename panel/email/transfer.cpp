@@ -23,7 +23,7 @@ class EventPassDomain : public datapass::EventProcessDatapass {
     const Domain domain = Movable(ses, params);
     const UserCursor owner = GetOwner(domain);
     // A domain without boxes has no folder yet.
-    const axo_file::Attrs own(0700, static_cast<uid_t>(int(owner->Uid)), static_cast<gid_t>(int(owner->Gid)));
+    const axo_file::Attrs own(0700, owner->Uid, owner->Gid);
     safe_file::JobCreateOddDirAbs(owner, DomainFolder(domain), own);
     CreateDefaultLongtask(params, RelPath(domain));
     return {GetDataType(), PassResultState::Running};

@@ -451,8 +451,7 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
 
 void LinuxInterface::MakeHome(const User& user) {
   const std::string home = user->Home;
-  const axo_file::Attrs own(user->Level == account::Super ? 0750 : -1, static_cast<uid_t>(int(user->Uid)),
-                            static_cast<gid_t>(int(user->Gid)));
+  const axo_file::Attrs own(user->Level == account::Super ? 0750 : -1, user->Uid, user->Gid);
   if (user->Level == account::Super) {
     if (!axo_file::Exists(home)) new axo_job::CreateDir(home, &own);
     return;

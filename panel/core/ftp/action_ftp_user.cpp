@@ -78,8 +78,7 @@ bool MakeHome(const std::string& home, const UserCursor& owner) {
   // A site may follow, and the web server has to get in there.
   const int mode = (home + "/").starts_with("/www/") ? 0755 : 0750;
   try {
-    safe_file::JobCreateOddDir(owner->GetHome(), home.substr(1),
-                               axo_file::Attrs(mode, int(owner->Uid), int(owner->Gid)));
+    safe_file::JobCreateOddDir(owner->GetHome(), home.substr(1), axo_file::Attrs(mode, owner->Uid, owner->Gid));
     return true;
   } catch (const axo_err::Error&) {
     return false;

@@ -40,7 +40,7 @@ void MakeMaildir(const Box& box) {
   const std::string path = box->Path + "/.maildir";
   if (axo_file::Exists(path)) return;
   const auto owner = email::GetEmailOwner(box);
-  const axo_file::Attrs own(0700, static_cast<uid_t>(int(owner->Uid)), static_cast<gid_t>(int(owner->Gid)));
+  const axo_file::Attrs own(0700, owner->Uid, owner->Gid);
   const auto maildir = safe_file::JobCreateOddDirAbs(owner, path, own);
   for (const char* name : {"new", "cur", "tmp"}) new axo_job::safe::CreateDir(maildir, name, own);
 }

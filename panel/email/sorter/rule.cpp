@@ -170,7 +170,7 @@ void WriteRules(const Box& box) {
 
   tvo_api::NoteUnfinished("emailfilter", email::GetEmailName(box));
   const UserCursor owner = email::GetEmailOwner(box);
-  const axo_file::Attrs closed(0700, static_cast<uid_t>(int(owner->Uid)), static_cast<gid_t>(int(owner->Gid)));
+  const axo_file::Attrs closed(0700, owner->Uid, owner->Gid);
   const axo_file::Attrs own(0600, closed.owner(), closed.group());
   const Folder home = safe_file::JobCreateOddDirAbs(owner, box->Path, closed);
   const Folder folder = safe_file::JobCreateOddDir(home, ".sieve", closed);

@@ -157,8 +157,7 @@ std::string Virusdie::FlushExcludes(const UserCursor& user, const axo_file::safe
 // The folder is made with the user's rights: whatever he has put in the way is his own trouble.
 std::string Virusdie::PrepareToScan(const Session& ses, const UserCursor& user) {
   const auto settings = GetSettingsByUser(user->Name);
-  const axo_file::Attrs attrs(0770, static_cast<axo_file::UidType>(int(user->Uid)),
-                              static_cast<axo_file::GidType>(int(user->Gid)));
+  const axo_file::Attrs attrs(0770, user->Uid, user->Gid);
   const axo_date::DateTime now;
   const std::string stamp = DateToFilename(now), place = axo_file::ConcatPath(user->Home, ScanFolder);
   const axo_file::safe::Folder home = user->GetHome();

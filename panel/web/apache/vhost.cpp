@@ -123,8 +123,7 @@ void VHost::Set(const std::string& name, const std::string& value) {
 }
 
 axo_file::Attrs VHost::Owners(int mode) const {
-  return axo_file::Attrs(mode, static_cast<axo_file::UidType>(int(owner_->Uid)),
-                         static_cast<axo_file::GidType>(int(owner_->Gid)));
+  return axo_file::Attrs(mode, owner_->Uid, owner_->Gid);
 }
 
 // ---- What every site has

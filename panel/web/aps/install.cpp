@@ -103,7 +103,7 @@ bool AppStd1::Install(Session& ses, const std::string& package) const {
   if (ses.Param("php_elid").empty()) ses.SetParam("php_elid", site->PhpCgiVersion);
 
   // The script runs as the owner, who can't read var/aps.
-  const axo_file::Attrs folders(02770, int(owner->Uid), int(owner->Gid)), copies(-1, folders.owner(), folders.group());
+  const axo_file::Attrs folders(02770, owner->Uid, owner->Gid), copies(-1, folders.owner(), folders.group());
   const auto work = owner->GetHome().MkFolder(WorkDir, folders).MkTmpFolder(WorkPrefix, folders);
   work.CopyIn(axo_file::GoodPath(package), "aps_dist", copies);
   const std::string dist = axo_file::ConcatPath(work.RealName(), "aps_dist");

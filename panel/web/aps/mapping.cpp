@@ -82,7 +82,7 @@ AppStd1::FromToDesc::FromToDesc(const UserCursor& user, const std::string& sourc
   to_name = names.back();
   names.pop_back();
   AXO_DEBUG(logger, "pth.first '%s' pth.second '%s'", str::Join(names, "/").c_str(), to_name.c_str());
-  for (const auto& name : names) to = ObtainFolder(to, name, Attrs(-1, int(user->Uid), int(user->Gid)));
+  for (const auto& name : names) to = ObtainFolder(to, name, Attrs(-1, user->Uid, user->Gid));
 }
 
 void AppStd1::FromToDesc::SetFromDir(const std::string& directory) {

@@ -53,7 +53,7 @@ Folder OpenLogs(const User& owner) {
 
 Folder ObtainLogs(const User& owner) {
   if (const Folder home = owner.GetHome(); home.Info(Logs).IsMissed())
-    new axo_job::safe::CreateDir(home, Logs, Attrs(0770, int(owner.Uid), int(owner.Gid)));
+    new axo_job::safe::CreateDir(home, Logs, Attrs(0770, owner.Uid, owner.Gid));
   return OpenLogs(owner);
 }
 

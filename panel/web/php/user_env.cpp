@@ -36,8 +36,7 @@ constexpr std::int64_t LargestIni = 1 << 20;
 constexpr size_t Helpers = 7;
 
 axo_file::Attrs His(const UserCursor& user, int mode) {
-  return axo_file::Attrs(mode, static_cast<axo_file::UidType>(int(user->Uid)),
-                         static_cast<axo_file::GidType>(int(user->Gid)));
+  return axo_file::Attrs(mode, user->Uid, user->Gid);
 }
 
 bool IsHis(const UserCursor& user, const axo_file::Info& entry) {

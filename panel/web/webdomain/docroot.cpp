@@ -88,8 +88,7 @@ Folder Untouched(const SiteCursor& site, const UserCursor& owner) {
 }  // namespace
 
 axo_file::Attrs OwnedBy(const UserCursor& owner, int mode) {
-  return axo_file::Attrs(mode, static_cast<axo_file::UidType>(int(owner->Uid)),
-                         static_cast<axo_file::GidType>(int(owner->Gid)));
+  return axo_file::Attrs(mode, owner->Uid, owner->Gid);
 }
 
 std::string FreeName(const Folder& folder, const std::string& wanted) {

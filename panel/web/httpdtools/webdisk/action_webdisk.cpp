@@ -72,9 +72,7 @@ struct WebdiskUser : tvo_api::FormAction {
       settings->User = user->Id;
     }
     settings->Home = path;
-    safe_file::JobCreateOddDir(user->GetHome(), path,
-                               axo_file::Attrs(0755, static_cast<axo_file::UidType>(int(user->Uid)),
-                                               static_cast<axo_file::GidType>(int(user->Gid))));
+    safe_file::JobCreateOddDir(user->GetHome(), path, axo_file::Attrs(0755, user->Uid, user->Gid));
     settings->Post();
     ApacheDav dav;
     dav.Update(name);

@@ -33,11 +33,6 @@ void BeginChange(const std::string& key) {
   tvo_api::NoteUnfinished(NoteKind, key);
 }
 
-axo_file::Attrs OwnedBy(const UserCursor& user, int mode) {
-  return axo_file::Attrs(mode, static_cast<axo_file::UidType>(int(user->Uid)),
-                         static_cast<axo_file::GidType>(int(user->Gid)));
-}
-
 /// The user can put anything there, and the panel reads it whole.
 bool IsPasswordFile(const axo_file::Info& info) {
   return !info.IsMissed() && info.IsFile() && info.Size() <= 1 << 20;
@@ -121,7 +116,7 @@ void ObtainPasswordFile(const UserCursor& user) {
   const auto home = user->GetHome();
   const auto old = home.Info(PasswordFile);
   if (IsPasswordFile(old) || (!old.IsMissed() && old.IsDir())) return;
-  new axo_job::safe::CreateFile(home, PasswordFile, "", OwnedBy(user, 0644));
+  new axo_job::safe::CreateFile(home, PasswordFile, "", axo_file::Attrs(0644, user->Uid, user->Gid));
 }
 
 Cursor<UserDav> GetCursorUserDav(const std::string& user) {
@@ -191,7 +186,7 @@ std::string SetSymlink(const std::string& name) {
   InHome(user, [&](const axo_file::safe::Folder& home) {
     if (const auto old = home.Info(LinkName); !old.IsMissed() && !old.IsLink()) throw axo_err::Exists("file", link);
     // Apache follows a link only when it belongs to the owner of its target.
-    new axo_job::safe::SymLink(home, LinkName, target, OwnedBy(user, -1));
+    new axo_job::safe::SymLink(home, LinkName, target, axo_file::Attrs(-1, user->Uid, user->Gid));
   });
   CreateUserDirectoryConf(name, link);
   return link;
