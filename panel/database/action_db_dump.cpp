@@ -6,6 +6,7 @@
 #include <tvoapi/upload.h>
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/dbms.h>
+#include <tvocommonbase/fileoperations.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -218,7 +219,7 @@ class ActionDatabase::LocalUpload : public Child<tvo_api::FormAction> {
     int room = 10'000;  // he can have millions, and each takes a kilobyte or more in the page
     for (auto dir = folder.GetDir(); room && dir.Read();) {
       const auto info = dir.Info();
-      if (!IsShown(info)) continue;
+      if (!info.IsDir() && !info.IsFile()) continue;
       --room;
       const std::string full = axo_file::ConcatPath(path, dir.name());
       auto entry = tree.AppendChild("val", dir.name());
@@ -226,17 +227,8 @@ class ActionDatabase::LocalUpload : public Child<tvo_api::FormAction> {
       entry.SetProp("img", info.IsDir() ? "p-file-0" : GetFileIcon(full));
       if (!info.IsDir()) continue;
       entry.AppendChild("tlist");
-      if (HasEntries(folder.GetFolder(dir.name()))) entry.SetProp("collapsed", "yes");
+      if (safe_file::HasEntries(folder.GetFolder(dir.name()))) entry.SetProp("collapsed", "yes");
     }
-  }
-
-  static bool IsShown(const axo_file::Info& info) { return !info.IsMissed() && (info.IsDir() || info.IsFile()); }
-
-  static bool HasEntries(const Folder& folder) {
-    if (!folder) return false;
-    for (auto dir = folder.GetDir(); dir.Read();)
-      if (IsShown(dir.Info())) return true;
-    return false;
   }
 
   static std::string GetFileIcon(const std::string& path) {

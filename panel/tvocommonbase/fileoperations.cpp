@@ -57,6 +57,13 @@ Folder JobCreateOddDir(const Folder& folder, const std::string& path, const axo_
   return current;
 }
 
+bool HasEntries(const Folder& folder) {
+  if (!folder) return false;
+  for (auto dir = folder.GetDir(); dir.Read();)
+    if (const auto info = dir.Info(); info.IsDir() || info.IsFile()) return true;
+  return false;
+}
+
 Folder JobCreateOddDirAbs(const std::shared_ptr<tvo_db::User>& owner, const std::string& path,
                           const axo_file::Attrs& attrs) {
   axo_err::Assert(owner && !owner->Eof(), "Try to JobCreateOddDirAbs on dummy owner");

@@ -17,6 +17,9 @@ axo_file::safe::Folder OpenDir(const axo_file::safe::Folder& folder, const std::
 axo_file::safe::Folder JobCreateOddDir(const axo_file::safe::Folder& folder, const std::string& path,
                                        const axo_file::Attrs& attrs);
 
+/// Whether it holds folders or files: pages on which one is chosen show nothing else. False for a missing folder.
+bool HasEntries(const axo_file::safe::Folder& folder);
+
 // By an absolute path. They throw what User::GetHome and User::GetHomeRelPath throw.
 
 axo_file::safe::Folder JobCreateOddDirAbs(const std::shared_ptr<tvo_db::User>& owner, const std::string& path,

@@ -5,6 +5,7 @@
 #include <plugins/virusdie/private.h>
 #include <plugins/virusdie/report.h>
 #include <plugins/virusdie/signatures.h>
+#include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 
 namespace tvopriv_virusdie {
@@ -24,17 +25,6 @@ std::string Icon(const std::string& name) {
 
 const std::string FolderIcon = "p-file-0";
 
-bool IsShown(const axo_file::Info& info) {
-  return !info.IsMissed() && (info.IsDir() || info.IsFile());
-}
-
-bool HasEntries(const Folder& folder) {
-  if (!folder) return false;
-  for (auto dir = folder.GetDir(); dir.Read();)
-    if (IsShown(dir.Info())) return true;
-  return false;
-}
-
 /// Adds a file or folder, or with an empty name the folder itself.
 XmlNode AddValue(const XmlNode& list, const Folder& folder, const std::string& name, bool is_directory) {
   const std::string path = axo_file::ConcatPath(folder.RealName(), name);
@@ -42,7 +32,8 @@ XmlNode AddValue(const XmlNode& list, const Folder& folder, const std::string& n
   const XmlNode node = list.AppendChild("val", Shown(caption));
   node.SetProp("key", str::hex::Encode(path));
   node.SetProp("img", is_directory ? FolderIcon : Icon(caption));
-  if (is_directory && HasEntries(name.empty() ? folder : folder.GetFolder(name))) node.SetProp("collapsed", "yes");
+  if (is_directory && safe_file::HasEntries(name.empty() ? folder : folder.GetFolder(name)))
+    node.SetProp("collapsed", "yes");
   return node;
 }
 
@@ -58,7 +49,7 @@ void AddDirToTree(XmlNode list, const UserCursor& owner, const std::string& dire
   int room = 10'000;  // he can have millions, and each takes a kilobyte or more in the page
   for (auto dir = folder.GetDir(); room && dir.Read();) {
     const auto info = dir.Info();
-    if (!IsShown(info)) continue;
+    if (!info.IsDir() && !info.IsFile()) continue;
     --room;
     AddValue(list, folder, dir.name(), info.IsDir());
   }

@@ -2,6 +2,7 @@
 
 #include <libaxo/axofile.h>
 #include <libaxo/axostr_codec.h>
+#include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -144,10 +145,7 @@ std::string PathTree::GetFileIcon(const std::string& path) const {
 }
 
 bool PathTree::IsEmptyDir(const Folder& folder) const {
-  if (!folder) return true;
-  for (auto dir = folder.GetDir(); dir.Read();)
-    if (dir.Info().IsDir() || dir.Info().IsFile()) return false;
-  return true;
+  return !safe_file::HasEntries(folder);
 }
 
 bool CmpValue(const std::string& a, const std::string& b) {
