@@ -295,16 +295,14 @@ void NoteAccount(const DatabaseCursor& database, const std::string& user) {
 
 void NoteAccountChange(const Driver& driver, const DatabaseCursor& database, const std::string& from,
                        const std::string& to) {
-  StringSet privileges, hosts;
-  bool remote = false;
-  driver->GetPermissions(database->Name, from, privileges, remote, hosts);
+  const Rights rights = RightsOf(driver, database->Name, from);
   Note(AccountChange, database->Server.AsString(), from,
        {{"to", to},
         {"db", database->Name},
         {"passed", str::OnOff(IsPassed(database->Server.AsString(), from))},
-        {"privileges", str::Join(privileges, " ")},
-        {"remote", str::OnOff(remote)},
-        {"hosts", str::Join(hosts, " ")}});
+        {"privileges", str::Join(rights.privileges, " ")},
+        {"remote", str::OnOff(rights.remote)},
+        {"hosts", str::Join(rights.hosts, " ")}});
 }
 
 void NoteServerPassword(const ServerCursor& server) {
