@@ -9,7 +9,6 @@
 #include <array>
 #include <cerrno>
 #include <csignal>
-#include <string_view>
 
 namespace backup_import {
 namespace {

@@ -7,8 +7,6 @@
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
-#include <algorithm>
-
 namespace tvopriv_email {
 namespace {
 

@@ -1,7 +1,6 @@
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <tvoapi/action.h>
 #include <tvoapi/dbdata.h>

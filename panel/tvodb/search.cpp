@@ -7,8 +7,6 @@
 #include <tvodb/private.h>
 #include <tvodb/tvodb.h>
 
-#include <map>
-
 namespace tvopriv_tvodb {
 namespace {
 

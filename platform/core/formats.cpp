@@ -3,7 +3,6 @@
 #include <tvoapi/connection.h>
 #include <tvoapi/output.h>
 
-#include <map>
 #include <memory>
 #include <ostream>
 #include <utility>

@@ -1,7 +1,6 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axosession_form.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/wizard.h>

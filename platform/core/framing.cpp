@@ -3,7 +3,6 @@
 #include <tvoapi/body.h>
 
 #include <cstdint>
-#include <cstdlib>
 #include <cstring>
 
 namespace core {

@@ -22,7 +22,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <csignal>
 #include <ctime>
 #include <functional>
 #include <map>

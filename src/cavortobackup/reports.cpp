@@ -1,4 +1,3 @@
-#include <backup/engine/error.h>
 #include <backup/kit/request.h>
 #include <cavortobackup/private.h>
 #include <libaxo/axoproc.h>

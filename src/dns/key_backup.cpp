@@ -11,7 +11,6 @@
 #include <libaxo/axouser.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <sstream>
 
 namespace tvo_dns {

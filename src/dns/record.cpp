@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <sstream>
-#include <string_view>
 #include <vector>
 
 namespace tvo_dns {

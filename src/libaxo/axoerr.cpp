@@ -4,8 +4,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
 
-#include <string_view>
-
 namespace axo_err {
 namespace {
 

@@ -4,8 +4,6 @@
 #include <tvoapi/userrights.h>
 #include <tvoapi/userrights/store.h>
 
-#include <algorithm>
-
 namespace tvo_api {
 
 using security::logger;

@@ -6,7 +6,6 @@
 #include <tvoapi/convert.h>
 #include <tvoapi/xmlcache.h>
 
-#include <cmath>
 #include <map>
 #include <memory>
 #include <vector>

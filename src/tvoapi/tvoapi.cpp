@@ -7,7 +7,6 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 
-#include <cstring>
 #include <map>
 
 extern "C" const char* _CoreInfo(char item) {

@@ -1,7 +1,6 @@
 #include <backup_common/convert/objects.h>
 #include <backup_common/kit/arrival.h>
 #include <libaxo/axocrypto.h>
-#include <libaxo/axodate.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>

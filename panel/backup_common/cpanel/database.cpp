@@ -5,8 +5,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 
-#include <algorithm>
-
 #include "cpanel.h"
 
 namespace {

@@ -8,8 +8,6 @@
 #include <libaxo/axostr_random.h>
 #include <libaxo/axotest.h>
 
-#include <algorithm>
-
 #include "cpanel.h"
 
 namespace {

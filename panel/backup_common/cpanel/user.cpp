@@ -3,8 +3,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
 
-#include <algorithm>
-
 #include "cpanel.h"
 
 namespace {

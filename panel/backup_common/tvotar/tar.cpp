@@ -1,7 +1,6 @@
 #include "tar.h"
 
 #include <algorithm>
-#include <numeric>
 #include <stdexcept>
 #include <utility>
 

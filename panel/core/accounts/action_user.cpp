@@ -21,8 +21,6 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
-#include <algorithm>
-
 namespace tvopriv_action_user {
 namespace {
 

@@ -5,7 +5,6 @@
 #include <core/backup/old_part.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
-#include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>

@@ -1,4 +1,3 @@
-#include <core/accounts/account.h>
 #include <core/accounts/left_work.h>
 #include <core/backup/lists/restores.h>
 #include <libaxo/axostr.h>

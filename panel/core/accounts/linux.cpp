@@ -10,7 +10,6 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>

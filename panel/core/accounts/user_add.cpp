@@ -1,4 +1,3 @@
-#include <core/accounts/account.h>
 #include <core/accounts/user_add.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axostr.h>

@@ -3,7 +3,6 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
-#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>

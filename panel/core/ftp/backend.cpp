@@ -1,6 +1,5 @@
 #include "backend.h"
 
-#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
 #include <tvoapi/stdconfig.h>

@@ -7,8 +7,6 @@
 #include <libaxo/axoxml_merge.h>
 #include <tvoapi/stdconfig.h>
 
-#include <cstdint>
-
 namespace services {
 namespace {
 

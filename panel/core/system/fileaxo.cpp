@@ -2,7 +2,6 @@
 #include <libaxo/axodate.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/xmlcache.h>

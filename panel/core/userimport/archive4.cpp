@@ -11,13 +11,11 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/auth.h>
-#include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <unistd.h>
 #include <userimport/transport/letters.h>
 #include <userimport/transport/source.h>
 
-#include <algorithm>
 #include <ctime>
 #include <istream>
 #include <limits>

@@ -1,7 +1,5 @@
 // Zones, and then their records: those that this panel has put into the new zones are known only once these are made.
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
-#include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 
 #include <algorithm>

@@ -6,8 +6,6 @@
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/stdconfig.h>
 
-#include <algorithm>
-
 namespace tvopriv_action_userimport {
 
 using axo_xml::XmlNode;

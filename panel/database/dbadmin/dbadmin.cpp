@@ -5,7 +5,6 @@
 #include <libaxo/axohash.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
 #include <libaxo/axoxml.h>
 #include <tvocgi/tvocgi.h>
 

@@ -7,8 +7,6 @@
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/apistat.h>
 
-#include <algorithm>
-
 namespace email {
 namespace {
 

@@ -4,7 +4,6 @@
 #include <libaxo/axorpc.h>
 #include <libaxo/axorpc_json.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
 #include <plugins/cloudflare/cloudflare_common.h>
 #include <tvoapi/stdconfig.h>
 

@@ -7,7 +7,6 @@
 #include <plugins/cloudflare/cloudflare_common.h>
 #include <tvodb/tvodb.h>
 
-#include <map>
 #include <sstream>
 
 namespace cloudflare_common {

@@ -12,7 +12,6 @@
 #include <tvoapi/action.h>
 #include <tvodb/tvodb.h>
 
-#include <set>
 #include <sstream>
 
 namespace cloudflare_common {

@@ -10,8 +10,6 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
-#include <algorithm>
-
 namespace letsencrypt {
 namespace {
 

@@ -11,7 +11,6 @@
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/notloaded.h>
 #include <tvocommonbase/periodic.h>
-#include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 

@@ -9,8 +9,6 @@
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 
-#include <algorithm>
-
 namespace tvopriv_virusdie {
 
 using plugin_virusdie::VDDomainBlacklist;

@@ -5,7 +5,6 @@
 #include <libaxo/axoproc.h>
 #include <unistd.h>
 
-#include <iterator>
 #include <stdexcept>
 
 #include "messages.h"

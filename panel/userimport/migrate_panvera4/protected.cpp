@@ -2,7 +2,6 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axouser.h>
 #include <pwd.h>
 
 #include <map>

@@ -10,8 +10,6 @@
 #include <web/webdomain/events.h>
 #include <web/webdomain/request.h>
 
-#include <algorithm>
-
 namespace tvopriv_action_webdomain {
 namespace {
 

@@ -5,7 +5,6 @@
 #include <tvoapi/connection.h>
 #include <tvoapi/error.h>
 #include <tvoapi/problems.h>
-#include <tvoapi/stdconfig.h>
 #include <tvoapi/wizard.h>
 #include <tvocommonbase/common_functions.h>
 #include <tvocommonbase/network.h>

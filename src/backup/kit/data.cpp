@@ -18,7 +18,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action_kinds.h>
-#include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
 
 #include <algorithm>

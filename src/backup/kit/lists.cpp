@@ -25,7 +25,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 
 namespace backup_pages {
 namespace {

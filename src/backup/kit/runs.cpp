@@ -17,7 +17,6 @@
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/error.h>
 #include <tvoapi/problems.h>
-#include <tvoapi/tvoapi.h>
 
 #include <algorithm>
 

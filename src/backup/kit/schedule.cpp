@@ -9,8 +9,6 @@
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
 
-#include <vector>
-
 namespace backup_pages {
 
 using axo_scheduler::Scheduler;

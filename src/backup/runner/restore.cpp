@@ -7,7 +7,6 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axothread_state.h>
 #include <storage/set_up.h>
 
 #include <algorithm>

@@ -17,7 +17,6 @@
 
 #include <csignal>
 #include <iostream>
-#include <optional>
 
 namespace backup_runner {
 

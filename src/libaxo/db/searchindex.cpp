@@ -4,8 +4,6 @@
 #include <libaxo/db/cache.h>
 #include <libaxo/db/searchindex.h>
 
-#include <algorithm>
-
 namespace axo_db {
 namespace {
 

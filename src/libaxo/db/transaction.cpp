@@ -3,7 +3,6 @@
 #include <libaxo/axothread_state.h>
 #include <libaxo/db/cache_impl.h>
 
-#include <algorithm>
 #include <utility>
 
 // Where a thread's transaction begins and ends.

@@ -13,7 +13,6 @@
 #include <storage/patience.h>
 #include <storage/ssh.h>
 
-#include <algorithm>
 #include <exception>
 #include <sstream>
 #include <stdexcept>

@@ -1,6 +1,5 @@
 #include <libaxo/axosession_form.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
 #include <tvoapi/action_userrights/events.h>
 #include <tvoapi/action_userrights/sight.h>
 #include <tvoapi/connection.h>
@@ -11,8 +10,6 @@
 #include <tvoapi/userrights.h>
 #include <tvoapi/userrights/store.h>
 #include <tvoapi/xmlcache.h>
-
-#include <algorithm>
 
 namespace tvo_api::userrights {
 namespace {

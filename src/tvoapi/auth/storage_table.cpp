@@ -3,8 +3,6 @@
 #include <tvoapi/auth/store.h>
 #include <tvoapi/stddb.h>
 
-#include <ctime>
-
 namespace tvo_api::security {
 namespace {
 

@@ -9,7 +9,6 @@
 #include <istream>
 #include <iterator>
 #include <mutex>
-#include <string_view>
 #include <utility>
 
 namespace tvo_api::task {

@@ -3,7 +3,6 @@
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/connection/data.h>
 #include <tvoapi/output.h>
-#include <tvoapi/stdconfig.h>
 
 #include <algorithm>
 

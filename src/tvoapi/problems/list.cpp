@@ -1,4 +1,3 @@
-#include <libaxo/axodate.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
 #include <tvoapi/dbdata.h>

@@ -1,4 +1,3 @@
-#include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <tvoapi/autotask.h>
 #include <tvoapi/problems/store.h>

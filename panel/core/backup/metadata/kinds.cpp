@@ -1,8 +1,6 @@
 #include <core/backup/metadata/kinds.h>
 #include <tvoapi/action.h>
 
-#include <algorithm>
-
 namespace tvopriv_action_metadata {
 namespace {
 
