@@ -159,7 +159,7 @@ class ActionGetSize : public tvo_api::ConstAction {
       if (!seen.insert(domain->Name).second) continue;
       const UserCursor owner = GetOwner(domain);
       if (const auto folder = safe_file::OpenDir(owner->GetHome(), owner->GetHomeRelPath(DomainFolder(domain))))
-        Add(folder, static_cast<axo_file::UidType>(int(owner->Uid)), 0, sizes);
+        Add(folder, owner->Uid, 0, sizes);
     }
     ses.NewNode("whole_size", str::Str(sizes.whole));
     ses.NewNode("owner_size", str::Str(sizes.owned));

@@ -299,7 +299,7 @@ void RetryDeletion(const User& user) {
 // The user's own group, never another one that only has his name.
 void DeleteGroup(const User& user) {
   const std::string name = user->Name;
-  const auto gid = static_cast<gid_t>(int(user->Gid));
+  const gid_t gid = user->Gid;
   if (gid == 0 || axo_user::GroupByGid(gid) != name) return;
   AXO_LOG(logger, WARNING, "Group '%s' was not deleted. Try to delete", name.c_str());
   const auto [code, output] = Run({"groupdel", "--", name});
@@ -475,14 +475,14 @@ class CloseIn : public axo_job::SafeJob {
 
   static bool IsNeeded(const User& user) {
     if (user->Level != account::User || !SecureGroup || !sys_user::HasAccount(user)) return false;
-    const auto groups = axo_user::Groups(user->Name, static_cast<gid_t>(int(user->Gid)));
+    const auto groups = axo_user::Groups(user->Name, user->Gid);
     return std::ranges::find(groups, SecureGroup) == groups.end();
   }
 
  protected:
   void onCommit() override {
     const std::string name = user_->Name, home = user_->Home, around = HomeFolder(name);
-    const auto uid = static_cast<uid_t>(int(user_->Uid));
+    const uid_t uid = user_->Uid;
     const bool usual = home.starts_with(around + "/");
     const axo_file::safe::Folder top(usual ? around : home);
     // An account's home can be any folder, also one of the server's own.
@@ -588,7 +588,7 @@ void LinuxInterface::RemoveRemains(const User& user) const {
 
 // Not by a job: nobody would be told what it has to leave.
 void LinuxInterface::RemoveHome(const User& user) {
-  const auto uid = static_cast<uid_t>(int(user->Uid));
+  const uid_t uid = user->Uid;
   if (uid == 0) return;  // whose home that is, the server's administrators know better
   const std::string home = user->Home, parent = axo_file::SplitPath(home).first;
   const auto owns = [&](const std::string& path) {

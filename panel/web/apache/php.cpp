@@ -91,7 +91,7 @@ void VHost::PrepareModuleTmp() {
   // so none of them may be its account's.
   const std::string web_user = web::GetValidConfParam("WebUser");
   const axo_file::Attrs shared(02770, axo_cf::FindOption("ApacheITK") ? int(owner_->Uid) : axo_user::Uid(web_user),
-                               static_cast<axo_file::GidType>(int(owner_->Gid)));
+                               owner_->Gid);
   safe_file::JobCreateOddDir(home, ModuleTmp, shared);
   if (home.Info("tmp").IsMissed()) new axo_job::safe::SymLink(home, "tmp", ModuleTmp, Owners());
 }

@@ -184,7 +184,7 @@ std::string SetUpAnalyzer(Session& ses, const std::string& site, const tvo_db::U
   }
   CheckAnalyzerValues(ses, *analyzer);
 
-  const auto group = static_cast<axo_file::GidType>(int(owner.Gid));
+  const axo_file::GidType group = owner.Gid;
   const std::string config = str::Replace(analyzer->conf_path, "__NAME__", site);
   const std::string config_folder = axo_file::SplitPath(config).first;
   CreateFolder(axo_cf::GetPath("analyzer.d"), Attrs(0751, 0, 0));
