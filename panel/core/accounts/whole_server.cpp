@@ -18,9 +18,8 @@ const StringSet Shared = {
     // mail and names
     "blacklist", "dnsbl", "greylist", "slaveserver", "spamassassin", "whitelist",
     // the server itself
-    "docker.install", "feature.edit", "feature.suspend", "firewall", "ipaddrlist", "ipdb", "ipdb_set_gateway",
-    "monitoring", "numarel", "plugin", "services.deletemon", "services.disable", "services.exclude", "services.setbin",
-    "services.suspend",
+    "docker.install", "feature.edit", "feature.suspend", "firewall", "ipaddrlist", "ipdb", "monitoring", "plugin",
+    "services.deletemon", "services.disable", "services.exclude", "services.setbin", "services.suspend",
     // services elsewhere
     "cloudflare.settings", "virusdie.settings"};
 
