@@ -1,6 +1,7 @@
 #include <libaxo/axofile.h>
 #include <tvoapi/auth/store.h>
 #include <tvoapi/tvoapi.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <cstring>
@@ -74,13 +75,16 @@ class File : public Storage {
 
   void Added(const Sessions& all, const Data&) override { Save(all); }
   void Touched(const Sessions& all, const std::vector<std::shared_ptr<Data>>&) override { Save(all); }
-  void Removed(const Sessions& all, const StringVector&) override { Save(all); }
+  // On a full disk the former file would stay, and with the next start let in whoever was shut out.
+  void Removed(const Sessions& all, const StringVector&) override {
+    if (!Save(all)) unlink(Path().c_str());
+  }
 
  private:
   static std::string Path() { return "var/" + GetAxoName() + ".ses"; }
 
   // Readers see the old file or the new one, and only root sees any: who has an id has the session.
-  static void Save(const Sessions& all) {
+  static bool Save(const Sessions& all) {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     try {
       std::string text;
@@ -96,8 +100,10 @@ class File : public Storage {
         Put(text, std::string());
       }
       axo_file::Replace(Path(), text);
+      return true;
     } catch (const std::exception& e) {
       AXO_LOG(logger, WARNING, "Error on session save : %s", e.what());
+      return false;
     }
   }
 };
