@@ -43,13 +43,15 @@ Reply Ask(const StringVector& argv) {
   constexpr int some_unanswered = 9;
   const int status = dig.Result();
   if (status != 0 && status != some_unanswered) return {"", false, false};
-  const bool late = std::ranges::any_of(lines, [](const std::string& line) {
-    return line.find("timed out") != line.npos || line.find("host unreachable") != line.npos;
+  // Any other reason can be a customer's doing: he fills the server's line, or takes all ports for questions.
+  const bool refused = std::ranges::all_of(lines, [](const std::string& line) {
+    return line.find("connection refused") != line.npos || line.find("network unreachable") != line.npos ||
+           line == ";; no servers could be reached";
   });
   std::erase_if(lines, [](const std::string& line) { return line.starts_with(';'); });
   const std::string records = str::Join(lines, "\n");
   AXO_DEBUG(logger, "dig result '%s'", records.c_str());
-  return {records, status == 0, status != 0 && !late};
+  return {records, status == 0, status != 0 && refused};
 }
 
 StringVector DigCommand(StringVector argv, const std::string& servers, const std::vector<DnsQuestion>& questions) {

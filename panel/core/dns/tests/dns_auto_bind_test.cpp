@@ -326,6 +326,12 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   InPanel("echo 'PublicResolvers 192.0.2.9' >>etc/panvera.conf; echo 'nameserver 127.0.0.1' >/etc/resolv.conf");
   EXPECT_TRUE(Refused(Mail("su=max name=copied.example ipsrc=192.0.2.1"), "goes to other servers"));
   EXPECT_TRUE(Refused(Mail("su=max name=large-provider.example ipsrc=192.0.2.1"), "No name server answers"));
+  // A customer's program can take all ports for questions.
+  InPanel(R"(cd /proc/sys/net/ipv4; cat ip_local_port_range >/tmp/ports; echo 50000 50009 >ip_local_port_range
+    perl -MSocket -e 'for (0..9) { socket $s[$_], AF_INET, SOCK_DGRAM, 0; bind $s[$_], pack_sockaddr_in 50000 + $_, INADDR_ANY }
+      open F, ">/tmp/taken"; sleep 60' >/dev/null 2>&1 & echo $! >/tmp/taker; until [ -e /tmp/taken ]; do sleep 0.1; done)");
+  EXPECT_TRUE(Refused(Mail("su=max name=large-provider.example ipsrc=192.0.2.1"), "No name server answers"));
+  InPanel("kill $(cat /tmp/taker); cat /tmp/ports >/proc/sys/net/ipv4/ip_local_port_range");
 
   // Nor does an administrator who isn't shown all customers read what their sites write there.
   Must("admin.edit sok=ok name=cid passwd=Cid-Secret1");
