@@ -12,6 +12,7 @@
 #include <tvocommonbase/public_dns.h>
 
 #include <algorithm>
+#include <future>
 
 namespace tvo_api {
 namespace {
@@ -72,10 +73,26 @@ PublicDns::PublicDns() : servers_(axo_cf::GetParam(PublicResolvers)) {}
 
 std::optional<std::string> PublicDns::Find(const DnsQuestion& question) {
   // A resolver takes some seconds to see that a domain's name servers are dead.
-  const auto theirs = Ask(DigCommand({"timeout", "11", "dig", "+noall", "+answer", "+authority", "+time=5", "+tries=1"},
-                                     servers_, {question}));
-  // Who knows that there is no such record names the zone. One that is asked too much fails as with a dead domain.
+  const auto ask = [&question](const std::string& servers) {
+    return Ask(DigCommand({"timeout", "11", "dig", "+noall", "+answer", "+authority", "+time=5", "+tries=1"}, servers,
+                          {question}));
+  };
+  auto theirs = ask(servers_);
+  // Who knows that there is no such record names the zone.
   if (!theirs.records.empty()) return theirs.records;
+  if (theirs.answered) {
+    // One may fail for a moment, or be asked too much. So a domain is dead only when most of them say so.
+    std::vector<std::future<Reply>> replies;
+    for (const auto& server : Pieces(servers_, " ")) replies.push_back(std::async(std::launch::async, ask, server));
+    size_t reached = 0, agree = 0;  // without IPv6, or IPv4, some are out of reach
+    for (auto& coming : replies) {
+      const Reply reply = coming.get();
+      if (!reply.records.empty()) return reply.records;
+      reached += !reply.refused;
+      agree += reply.answered;
+    }
+    theirs.answered = 2 * agree >= reached;
+  }
   const auto own = Ask(
       DigCommand({"timeout", "5", "dig", "+noall", "+answer", "+authority", "+time=2", "+tries=1"}, "", {question}));
   if (own.records.empty() && !theirs.answered && !theirs.refused) return std::nullopt;

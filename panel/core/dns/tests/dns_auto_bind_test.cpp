@@ -320,6 +320,13 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   Sql("UPDATE domain SET dtype='slave' WHERE name='copied.example'");
   AddUser("max", "limit_domains=0 limit_emaildomains=");
   EXPECT_TRUE(Refused(Mail("su=max name=copied.example ipsrc=192.0.2.1"), "goes to other servers"));
+  // One resolver's trouble says nothing.
+  InPanel(R"(perl -MSocket -e 'socket S, AF_INET, SOCK_DGRAM, 0; alarm 60;
+      bind S, pack_sockaddr_in 53, inet_aton "127.0.0.9" or die; open F, ">/tmp/fails";
+      while ($from = recv S, $m, 512, 0) { substr($m, 2, 2) = "\x81\x82"; send S, $m, 0, $from }' >/dev/null 2>&1 &
+    until [ -e /tmp/fails ]; do sleep 0.1; done
+    echo 'PublicResolvers 127.0.0.9 127.0.0.1' >>etc/panvera.conf)");
+  EXPECT_TRUE(Refused(Mail("su=max name=copied.example ipsrc=192.0.2.1"), "goes to other servers"));
 
   // Where nobody outside can be asked, the server's own resolver is. Its silence says nothing of a domain.
   InPanel("for net in ipv4 ipv6; do echo 50 >/proc/sys/net/$net/neigh/eth0/retrans_time_ms; done");  // not a second
