@@ -194,11 +194,16 @@ std::string GetErrorLogPath(const std::string& site) {
   return LogPath(site, ".error.log");
 }
 
+axo_file::Attrs LogRights(axo_file::GidType group) {
+  constexpr int bin = 2;  // an account as which nobody works
+  return axo_file::Attrs(0660, bin, group);
+}
+
 void CreateLogFile(const std::string& path, axo_file::GidType group) {
   const axo_file::Info old(path, axo_file::IgnoreMissed);
   if (!old.IsMissed() && (!old.IsFile() || old.Group() == group)) return;
   new axo_job::MoveFile(path, path + ".previous");
-  const axo_file::Attrs attrs(0660, 0, group);
+  const axo_file::Attrs attrs = LogRights(group);
   new axo_job::CreateFile(path, "", &attrs);
 }
 

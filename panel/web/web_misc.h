@@ -45,6 +45,10 @@ std::string GetNginxLimitReq();
 /// These make the folder of the logs at once.
 std::string GetAccessLogPath(const std::string& site);
 std::string GetErrorLogPath(const std::string& site);
+/// Of a site's log. Its owner's group may write, for logrotate empties it as him. But it isn't his: by a lease he would
+/// hold up the web servers. Nor is it root's: he could link it to /tmp/install.sh, where the kernel keeps root from
+/// writing to others' files, but not to his own, and change what root has just fetched and is about to run.
+axo_file::Attrs LogRights(axo_file::GidType group);
 /// Makes a missing log, as a job, for root and this group only. A server would make it readable for everybody.
 /// One of another group is of an earlier owner of the name, who must not read on: it becomes PATH.previous.
 void CreateLogFile(const std::string& path, axo_file::GidType group);

@@ -69,17 +69,12 @@ bool LinkLog(const Folder& folder, const std::string& name, const Folder& logs) 
   }
 }
 
-// The group may write: logrotate empties the log as its owner.
-Attrs LogRights(const User& owner) {
-  return Attrs(0660, 0, int(owner.Gid));
-}
-
 void ShowLog(const std::string& path, const User& owner, const Folder& logs) {
   web::CreateLogFile(path, int(owner.Gid));
   const auto [parent, name] = axo_file::SplitPath(path);
   const Folder folder(parent);
   if (!folder.Info(name).IsFile()) return;
-  folder.GetFile(name).Set(LogRights(owner));
+  folder.GetFile(name).Set(web::LogRights(int(owner.Gid)));
   if (logs && !LinkLog(folder, name, logs))
     AXO_LOG(logger, WARNING, "The log '%s' can't be shown in '%s'", path.c_str(), logs.name().c_str());
 }
@@ -331,7 +326,7 @@ struct ActionShowLogs : tvo_api::Action {
         if (!folder.Info(name).IsFile()) continue;
         // In the place of one that an administrator has deleted, as on a full disk, the server makes one that all
         // customers can read, and that its owner can't empty.
-        folder.GetFile(name).Set(LogRights(owner));
+        folder.GetFile(name).Set(web::LogRights(int(owner.Gid)));
         if (logs) LinkLog(folder, name, logs);
       }
   }

@@ -33,6 +33,7 @@ TEST_F(Rotation, TheNightArchivesALogIntoTheHomeAndTheServerWritesOn) {
   Must("weblogs.show");
   EXPECT_THAT(As("bob", "cat " + Home(log)), AllOf(HasSubstr("/after"), Not(HasSubstr("restored"))));
   EXPECT_NE(InPanel("runuser -u eve cat " + Live(log)).code, 0);
+  EXPECT_NE(InPanel("test -O " + Live(log)).code, 0) << "bob can link it to where root writes";
 }
 
 TEST_F(Rotation, AServerThatWasOffAtMidnightMakesUpForIt) {
