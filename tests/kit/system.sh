@@ -140,15 +140,17 @@ boot() {
   mount --bind /run/cpus /sys/devices/system/cpu/online
   chmod o+x /root # web servers read the panel's files, also when the checkout lies there
   echo 0123456789abcdef0123456789abcdef >/etc/machine-id
-  # These want hardware.
-  for unit in systemd-udevd systemd-networkd systemd-resolved systemd-logind getty@tty1; do
-    ln -sfn /dev/null /etc/systemd/system/$unit.service
+  # These want hardware, or serve nobody here. An empty unit is masked, and takes no process to make.
+  for unit in systemd-{udevd,networkd,resolved,logind,modules-load,tmpfiles-setup-dev}.service \
+    {getty@tty1,kmod-static-nodes,modprobe@}.service \
+    {dev-hugepages,dev-mqueue,sys-fs-fuse-connections,sys-kernel-config,sys-kernel-debug,sys-kernel-tracing}.mount; do
+    : >"/etc/systemd/system/$unit"
   done
   # systemd runs each of these whenever it reads its units anew, as each package and service has it do. In here only
   # the one for old init scripts has something to say.
   mkdir -p /etc/systemd/system-generators
   for generator in /lib/systemd/system-generators/systemd-*; do
-    [[ $generator == *-sysv-generator ]] || ln -sfn /dev/null "/etc/systemd/system-generators/${generator##*/}"
+    [[ $generator == *-sysv-generator ]] || : >"/etc/systemd/system-generators/${generator##*/}"
   done
   # Nothing runs that a test did not ask for, but cron, which the machine itself may have switched off.
   find /etc/systemd/system/{multi-user,timers,sockets}.target.wants ! -type d -delete 2>/dev/null || true
