@@ -344,7 +344,12 @@ class Way {
     const auto room = job_.user == "root" ? nullptr : std::make_unique<backup2::MoreRoom>(job_.name);
     const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
     // What one archive lacks is no reason to leave out the next.
-    for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
+    for (const auto& date : dates) {
+      // With the last one come the folders, and what was changed since the first, such as WordPress's settings. Until
+      // then tar makes them for nobody else: without those settings a visitor could set it up anew.
+      const bool more = !has_files_ && date != dates.back();
+      Try("", [&] { FilesOf(date, wanted, more ? "077" : umask); });
+    }
     if (job_.user != "root") return;
     KeepStorage(storage_line);
     if (!backup_.IsSealed()) TellDoubt();
