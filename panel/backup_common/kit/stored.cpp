@@ -36,6 +36,14 @@ bool Feed(const std::string& path, std::ostream& program, const std::string& fol
   return true;
 }
 
+/// What `tvotar --pass` is asked for. Where a file has its content under its first name, that stands before the date.
+std::string MemberOf(std::string_view line) {
+  const std::string path(StoredBackup::PathOf(line));
+  if (std::count(line.begin(), line.end(), '\t') < 9) return path;
+  const std::string_view rest = line.substr(0, line.rfind('\t'));
+  return std::string(rest.substr(rest.rfind('\t') + 1)) + '\t' + path;
+}
+
 /// The names that are wanted of one archive, a line each, in a file. The archiver reads it into its memory.
 class Names {
  public:
@@ -217,7 +225,7 @@ void StoredBackup::Pass(const Choice& wanted, const ResHandle* out, bool system)
     const std::string_view date = DateOf(line);
     if (date != own_.date && (!base_ || date != base_->date))
       throw std::runtime_error("The backup needs one that it doesn't name: " + std::string(date));
-    (date == own_.date ? from_own : from_base).Add(PathOf(line));
+    (date == own_.date ? from_own : from_base).Add(system ? std::string(PathOf(line)) : MemberOf(line));
   });
   if (const std::string names = from_base.Finish(); !names.empty()) PassArchive(*base_, names, out, system);
   if (const std::string names = from_own.Finish(); !names.empty()) PassArchive(own_, names, out, system);

@@ -142,7 +142,7 @@ Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust tru
   if (keep) {
     line.push_back("--skip-old-files");
   } else if (user != "root") {
-    const std::string later = std::string("flags=r;s|/dovecot-uidlist$|/") + backup2::WaitingList + "|";
+    const std::string later = std::string("flags=rh;s|/dovecot-uidlist$|/") + backup2::WaitingList + "|";
     line.insert(line.end(), {"--transform=" + later, "--show-transformed-names"});
   }
   axo_proc::Pipe pipe;

@@ -36,6 +36,10 @@ class Archive {
     if (const unsigned left = alarm(0)) alarm(left + SecondsForGigabyte);  // a home of many terabytes may need a week
   }
 
+  /// Files of that size are packed next. A customer can change them meanwhile, and what his tar tells of them: without
+  /// a bound his archive could fill the storage, where everybody's older backups would make room for it.
+  void Expect(std::int64_t size) { room_ += 3 * size; }
+
   void Finish() {
     waiting_.append(1024, '\0');  // the end mark
     Exchange();
@@ -67,8 +71,10 @@ class Archive {
   void Take() {
     buffer_.resize(Much);
     const ssize_t size = read(out_, buffer_.data(), buffer_.size());
-    if (size > 0) pieces_.Write({buffer_.data(), static_cast<std::size_t>(size)});
     if (size == 0) out_.Close();
+    if (size <= 0) return;
+    if ((room_ -= size) < 0) throw std::runtime_error("The archive gets far larger than the files are");
+    pieces_.Write({buffer_.data(), static_cast<std::size_t>(size)});
   }
 
   Pieces pieces_;
@@ -76,6 +82,7 @@ class Archive {
   ResHandle in_, out_;
   std::string waiting_, buffer_;
   std::size_t packed_ = 0;
+  std::int64_t room_ = std::int64_t{10} << 30;  // files grow
 };
 
 class Creation {
@@ -118,13 +125,18 @@ class Creation {
     Look look = Walk(tree, excluded);
     drafts_.emplace_back(*look.lines, base, date_, folder_);
     CheckLook(look);
-    const Sink sink = [this](std::string_view data) { archive_.Write(data); };
+    archive_.Expect(drafts_.back().sizes().real);
+    const Sink sink = [&](std::string_view data) {
+      if (tree.user.empty()) archive_.Expect(std::ssize(data));  // nobody else changes those
+      archive_.Write(data);
+    };
     const bool has_all = drafts_.back().Pack(tree, sink);
     for (int tries = 1; tries < most_tries && drafts_.back().HasFiles(); ++tries) {
-      Look again = LookAgain(tree, drafts_.back().lines());
+      Look again = LookAgain(tree, drafts_.back());
       Draft changed(*again.lines, nullptr, date_, folder_);
       CheckLook(again);
       if (!changed.HasFiles()) break;
+      archive_.Expect(changed.sizes().real);
       changed.Pack(tree, sink);
       drafts_.push_back(std::move(changed));
     }
@@ -181,7 +193,7 @@ class Creation {
       const std::size_t before = drafts_.size();
       AddWhole({place.path, {name}, ""}, 1);  // nobody writes to it any more
       for (; drafts_.size() > before; drafts_.pop_back())
-        for (DraftLines draft(drafts_.back().lines()); draft.Next();)
+        for (DraftLines draft(drafts_.back()); draft.Next();)
           lines.emplace(Key(draft.line()), draft.line().substr(0, draft.line().rfind('\t')));
     }
     std::string told;
@@ -198,7 +210,7 @@ class Creation {
         if (source->mark() != Draft::Lost) return;
       source.reset();
     };
-    for (const Draft& draft : drafts_) next(sources.emplace_back(std::make_unique<DraftLines>(draft.lines())));
+    for (const Draft& draft : drafts_) next(sources.emplace_back(std::make_unique<DraftLines>(draft)));
     for (;;) {
       const DraftLines* first = nullptr;
       for (const auto& source : sources)

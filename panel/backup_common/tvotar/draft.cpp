@@ -32,6 +32,11 @@ std::string_view Field(std::string_view line, int number) {
   return line.substr(0, line.find('\t'));
 }
 
+/// No quota counts names. Beyond this, and as much again as there is, only one name of a file has its content in the
+/// archive: else a customer could fill the storage, where everybody's older backups would make room for his. Servers
+/// with an earlier version bring back a single name only where it has its content, so it isn't always so.
+constexpr std::int64_t MostFurther = 10 << 20;
+
 }  // namespace
 
 /// Writes the list for tar. There a folder stands right before what lies in it, else its time and rights could not
@@ -75,12 +80,13 @@ class Draft::Names {
 };
 
 Draft::Draft(std::istream& told, std::istream* base, const std::string& date, const std::string& folder)
-    : lines_(Nameless(folder)), names_(Nameless(folder)), places_(Nameless(folder)) {
+    : lines_(Nameless(folder)), names_(Nameless(folder)), places_(Nameless(folder)), links_(Nameless(folder)) {
   WideOutput lines(lines_);
   Names names(names_, places_);
   std::string line, old;
   off_t place = 0;
   while (axo_stream::GetLine(told, line)) {
+    if (sizes_.Read(line)) continue;
     while (base && old < line)
       if (!NextLine(*base, old)) base = nullptr;
     const bool is_folder = Field(line, 4) == "dir";
@@ -101,10 +107,22 @@ Draft::Draft(std::istream& told, std::istream* base, const std::string& date, co
 
 bool Draft::Pack(const Tree& tree, const Sink& archive) {
   axo_proc::Pipe pipe = WidePipe();
-  axo_proc::Execute tar(
-      {"tar", "-c", "-b128", "--format=posix", "--pax-option=delete=atime,delete=ctime", "-S", "--hard-dereference",
-       "--ignore-failed-read", "--no-recursion", "--null", "-T", "-", "-f", "-"},
-      0);
+  const bool links_further = !tree.user.empty() && sizes_.further > sizes_.real + MostFurther;
+  StringVector call{"tar",
+                    "-c",
+                    "-b128",
+                    "--format=posix",
+                    "--pax-option=delete=atime,delete=ctime",
+                    "-S",
+                    "--ignore-failed-read",
+                    "--no-recursion",
+                    "--null",
+                    "-T",
+                    "-",
+                    "-f",
+                    "-"};
+  if (!links_further) call.push_back("--hard-dereference");
+  axo_proc::Execute tar(call, 0);
   // Opened anew, for reading: the user could write to this one.
   const ResHandle list = open(("/proc/self/fd/" + std::to_string(names_.fd())).c_str(), O_RDONLY | O_CLOEXEC);
   if (!list) throw axo_file::raw::Failed("open", "names");
@@ -120,33 +138,41 @@ bool Draft::Pack(const Tree& tree, const Sink& archive) {
   const auto next = [&] {
     return axo_stream::GetLine(names, name, '\0') && places.read(reinterpret_cast<char*>(&place), sizeof place);
   };
-  const auto lose = [&] {
-    const char mark = Lost;
-    if (pwrite(lines_, &mark, 1, place) != 1) throw axo_file::raw::Failed("write", "listing");
-    has_all = false;
+  const auto mark = [&](Mark now) {
+    if (pwrite(lines_, &now, 1, place) != 1) throw axo_file::raw::Failed("write", "listing");
+    has_all &= now != Lost;
   };
+  WideOutput links(links_);
 
   WideInput packed(pipe.move_read_side(), backup2::Patience());
   TarReader reader(packed);
   while (reader.Next()) {
     const Entry& entry = reader.entry();
     bool found = next();
-    for (; found && name != entry.path; found = next()) lose();
-    if (!found || entry.type == Entry::Hard || (entry.type != Entry::File && reader.content()))
+    for (; found && name != entry.path; found = next()) mark(Lost);
+    const bool is_further = entry.type == Entry::Hard;
+    if (!found || (is_further && !links_further) || (entry.type != Entry::File && reader.content()))
       throw std::runtime_error("tar gives what nobody asked for: " + entry.path);
+    if (is_further) {
+      mark(Linked);
+      links.Write(backup2::EncodeFileName(entry.target) + '\n');
+    }
     reader.Copy(archive);
   }
-  while (next()) lose();
+  while (next()) mark(Lost);
+  links.Flush();
   reader.Drain();
   const int status = tar.Result();
   if (status != 0 && status != 1) throw std::runtime_error("tar failed, with status " + std::to_string(status));
   return has_all;
 }
 
-DraftLines::DraftLines(const ResHandle& lines) : in_(Reading(lines)) {}
+DraftLines::DraftLines(const Draft& draft) : in_(Reading(draft.lines())), links_(Reading(draft.links())) {}
 
 bool DraftLines::Next() {
-  return axo_stream::GetLine(in_, text_);
+  if (!axo_stream::GetLine(in_, text_)) return false;
+  if (mark() == Draft::Linked && axo_stream::GetLine(links_, first_)) text_.insert(text_.rfind('\t'), '\t' + first_);
+  return true;
 }
 
 std::string_view DraftLines::type() const {

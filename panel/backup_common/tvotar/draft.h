@@ -16,6 +16,7 @@ class Draft {
   enum Mark : char {
     Kept = '=',    // an older archive has it, just so
     Packed = '+',  // this archive has it
+    Linked = '*',  // the same, but without content: it refers to the file's first name
     Lost = '-',    // it couldn't be packed: unreadable, or gone by then
   };
 
@@ -30,6 +31,8 @@ class Draft {
   bool Pack(const Tree& tree, const Sink& archive);
 
   const ResHandle& lines() const { return lines_; }
+  const ResHandle& links() const { return links_; }
+  const Sizes& sizes() const { return sizes_; }
 
  private:
   class Names;
@@ -37,23 +40,26 @@ class Draft {
   ResHandle lines_;
   ResHandle names_;   // for tar, each with a zero at its end
   ResHandle places_;  // of their marks
+  ResHandle links_;   // the first names for those that are marked so, in the order of the lines
   bool has_files_ = false;
+  Sizes sizes_;
 };
 
 /// Reads a draft from its beginning.
 class DraftLines {
  public:
-  explicit DraftLines(const ResHandle& lines);
+  explicit DraftLines(const Draft& draft);
   bool Next();
   Draft::Mark mark() const { return static_cast<Draft::Mark>(text_[0]); }
-  /// With the name of its archive.
+  /// With the name of its archive, and before it the first name if the file has its content there.
   std::string_view line() const { return std::string_view(text_).substr(1); }
   std::string_view path() const { return line().substr(0, line().find('\t')); }
   std::string_view type() const;
+  const std::string& first() const { return first_; }
 
  private:
-  WideInput in_;
-  std::string text_;
+  WideInput in_, links_;
+  std::string text_, first_;
 };
 
 }  // namespace tvotar

@@ -12,13 +12,17 @@
 #include <sys/wait.h>
 
 #include <algorithm>
+#include <cinttypes>
 #include <climits>
+#include <cstdio>
 #include <cstring>
 #include <functional>
 #include <iostream>
 #include <optional>
+#include <set>
 #include <stdexcept>
 #include <tuple>
+#include <utility>
 
 #include "draft.h"
 #include "listing.h"
@@ -44,10 +48,9 @@ const std::string& NameOfGroup(gid_t gid) {
 }
 
 /// False with errno when nothing is there. Sockets and devices are "Other".
-bool Stat(int folder, const char* name, Entry& entry) {
+bool Stat(int folder, const char* name, Entry& entry, struct stat& status) {
   timespec now;
   clock_gettime(CLOCK_REALTIME_COARSE, &now);
-  struct stat status;
   if (fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW)) return false;
   entry.type = S_ISREG(status.st_mode)    ? Entry::File
                : S_ISDIR(status.st_mode)  ? Entry::Folder
@@ -72,6 +75,20 @@ bool Stat(int folder, const char* name, Entry& entry) {
   return true;
 }
 
+class Counter {
+ public:
+  void Add(const struct stat& status) {
+    if (!S_ISREG(status.st_mode)) return;
+    const bool is_first = status.st_nlink < 2 || seen_.emplace(status.st_dev, status.st_ino).second;
+    (is_first ? sizes_.real : sizes_.further) += status.st_blocks * 512;
+  }
+  void Tell(WideOutput& out) const { out.Write(sizes_.Line() + '\n'); }
+
+ private:
+  Sizes sizes_;
+  std::set<std::pair<dev_t, ino_t>> seen_;
+};
+
 class Walker {
  public:
   Walker(const StringVector& entries, const StringVector& excluded, WideOutput& out)
@@ -92,6 +109,7 @@ class Walker {
   }
 
   bool found() const { return found_; }
+  const Counter& counter() const { return counter_; }
 
  private:
   static StringVector Sorted(StringVector names) {
@@ -125,7 +143,8 @@ class Walker {
   bool See(int folder, const std::string& path, const std::string& name, bool whole) {
     entry_.path = path + name;
     const bool asked = !whole && IsEntry(entry_.path);
-    if (!Stat(folder, name.c_str(), entry_)) {
+    struct stat status;
+    if (!Stat(folder, name.c_str(), entry_, status)) {
       if (!whole) std::cerr << "tvotar: " << entry_.path << ": " << std::strerror(errno) << '\n';
       return false;
     }
@@ -136,6 +155,7 @@ class Walker {
       return fnmatch(pattern.c_str(), entry_.path.c_str(), 0) == 0;
     };
     if (entry_.type == Entry::Other || std::any_of(excluded_.begin(), excluded_.end(), excludes)) return false;
+    counter_.Add(status);
     out_.Write(Line(entry_) + '\n');
     // tar can't reach anything below a longer path.
     return entry_.type == Entry::Folder && entry_.path.size() < PATH_MAX;
@@ -154,11 +174,12 @@ class Walker {
   const StringVector& excluded_;
   WideOutput& out_;
   Entry entry_;
+  Counter counter_;
   bool found_ = false;
 };
 
 /// Forks instead of starting a program: the user can't look into this process, nor change what it tells.
-Look AsUser(const Tree& tree, int kept, const std::function<void(int root, WideOutput&)>& work) {
+Look AsUser(const Tree& tree, std::set<int> kept, const std::function<void(int root, WideOutput&)>& work) {
   std::optional<std::tuple<uid_t, gid_t, std::vector<gid_t>>> user;
   if (!tree.user.empty()) {
     const gid_t gid = axo_user::Gid(tree.user);
@@ -174,7 +195,8 @@ Look AsUser(const Tree& tree, int kept, const std::function<void(int root, WideO
   }
 
   try {
-    axo_proc::CloseFiles({STDERR_FILENO, out.fd(), kept});
+    kept.insert({STDERR_FILENO, out.fd()});
+    axo_proc::CloseFiles(kept);
     for (char** variable = environ; *variable; ++variable) std::memset(*variable, 0, std::strlen(*variable));
     rlimit files;  // each level of folders holds one open
     if (!getrlimit(RLIMIT_NOFILE, &files)) setrlimit(RLIMIT_NOFILE, &(files = {files.rlim_max, files.rlim_max}));
@@ -198,25 +220,44 @@ Look AsUser(const Tree& tree, int kept, const std::function<void(int root, WideO
 
 }  // namespace
 
+std::string Sizes::Line() const {
+  return '\t' + std::to_string(real) + ' ' + std::to_string(further);
+}
+
+bool Sizes::Read(const std::string& line) {
+  return line.starts_with('\t') && std::sscanf(line.c_str(), "%" SCNd64 " %" SCNd64, &real, &further) == 2;
+}
+
 Look Walk(const Tree& tree, const StringVector& excluded) {
-  return AsUser(tree, -1, [&](int root, WideOutput& out) {
+  return AsUser(tree, {}, [&](int root, WideOutput& out) {
     Walker walker(tree.entries, excluded, out);
     walker.Folder(root, "", false);
     if (!walker.found()) throw std::runtime_error("Nothing is there to be packed");
+    walker.counter().Tell(out);
   });
 }
 
-Look LookAgain(const Tree& tree, const ResHandle& draft) {
-  return AsUser(tree, draft.fd(), [&](int root, WideOutput& out) {
+Look LookAgain(const Tree& tree, const Draft& draft) {
+  return AsUser(tree, {draft.lines().fd(), draft.links().fd()}, [&](int root, WideOutput& out) {
     Entry entry;
+    struct stat status, first;
+    Counter counter;
     DraftLines lines(draft);
     while (lines.Next()) {
-      if (lines.mark() != Draft::Packed || lines.type() != "file") continue;
+      const bool is_linked = lines.mark() == Draft::Linked;
+      if ((lines.mark() != Draft::Packed && !is_linked) || lines.type() != "file") continue;
       entry.path = backup2::DecodeFileName(std::string(lines.path()));
-      if (!Stat(root, entry.path.c_str(), entry) || entry.type != Entry::File) continue;
+      if (!Stat(root, entry.path.c_str(), entry, status) || entry.type != Entry::File) continue;
+      // Where a folder has got another name, the files in it are what they were.
+      const bool has_first =
+          !is_linked || (!fstatat(root, backup2::DecodeFileName(lines.first()).c_str(), &first, AT_SYMLINK_NOFOLLOW) &&
+                         first.st_dev == status.st_dev && first.st_ino == status.st_ino);
       const std::string now = Line(entry);
-      if (!lines.line().starts_with(now + '\t')) out.Write(now + '\n');
+      if (has_first && lines.line().starts_with(now + '\t')) continue;
+      counter.Add(status);
+      out.Write(now + '\n');
     }
+    counter.Tell(out);
   });
 }
 

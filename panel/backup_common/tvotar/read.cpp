@@ -53,7 +53,8 @@ void ReadMembers(const std::string& archive, const std::string& date, const std:
   char number[24];
   for (unsigned long count = 0; reader.Next(); ++count) {
     if (reader.entry().type == Entry::Other || reader.entry().path.empty()) continue;
-    const std::string line = Line(reader.entry());
+    std::string line = Line(reader.entry());
+    if (reader.entry().type == Entry::Hard) line += '\t' + backup2::EncodeFileName(reader.entry().target);
     std::snprintf(number, sizeof number, "%012lu\t", count);  // of one path's members the last counts
     sort.In() << Key(line) << number << std::string_view(line).substr(Key(line).size()) << '\t' << date << '\n';
   }
@@ -189,6 +190,10 @@ void Pass(const std::string& names, const std::string& folder) {
   for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(std::min(rest.find('\n'), rest.size() - 1) + 1))
     if (const auto line = rest.substr(0, rest.find('\n')); !line.empty()) wanted.push_back({line});
   std::sort(wanted.begin(), wanted.end());
+  const auto find = [&wanted](const std::string& text, bool whole) -> const Name* {
+    const auto name = std::lower_bound(wanted.begin(), wanted.end(), Name{text});
+    return name != wanted.end() && (whole ? name->text == text : name->text.starts_with(text)) ? &*name : nullptr;
+  };
   const bool head =
       std::all_of(wanted.begin(), wanted.end(), [](const Name& name) { return IsBelow(name.text, System); });
   if (!head && !folder.empty()) throw std::runtime_error("Only the panel's own data is unpacked");
@@ -210,17 +215,34 @@ void Pass(const std::string& names, const std::string& folder) {
   TarReader reader(unpacked.in());
   bool more = true;
   while (more && reader.Next()) {
-    const std::string path = backup2::EncodeFileName(reader.entry().path);
+    const Entry& entry = reader.entry();
+    const std::string path = backup2::EncodeFileName(entry.path);
     more = !head || path.empty() || IsBelow(path, System);
-    const auto name = std::lower_bound(wanted.begin(), wanted.end(), Name{path});
-    if (name == wanted.end() || name->text != path) continue;
+    const bool is_further = entry.type == Entry::Hard;
+    const std::string first = is_further ? backup2::EncodeFileName(entry.target) : path;
+    const Name* name = find(path, true);
+    if (!name && is_further) name = find(first + '\t' + path, true);
+    // If the first name isn't wanted, the content comes under one of the others.
+    const Name* stand_in = find(first, true) ? nullptr : find(first + '\t', false);
+    const std::string other =
+        stand_in ? backup2::DecodeFileName(std::string(stand_in->text.substr(first.size() + 1))) : "";
+    if (stand_in && !is_further && entry.type != Entry::Other) {
+      stand_in->found = true;
+      reader.CopyAs(other, "", give);
+    }
+    if (!name) continue;
+    // The file was packed once more: it comes with its content.
+    if (is_further && !stand_in && !find(first, true)) continue;
     // A link there would show the next panel's root anybody's files.
-    if (head && reader.entry().type != Entry::File) continue;
+    if (head && entry.type != Entry::File) continue;
     name->found = true;
-    if (target)
-      Save(reader, target, axo_file::Name(reader.entry().path));
-    else if (reader.entry().type != Entry::Other)
+    if (target) {
+      Save(reader, target, axo_file::Name(entry.path));
+    } else if (is_further && stand_in && stand_in->found) {
+      if (other != entry.path) reader.CopyAs(entry.path, other, give);
+    } else if (entry.type != Entry::Other) {
       reader.Copy(give);
+    }
   }
   if (more) {
     reader.Drain();

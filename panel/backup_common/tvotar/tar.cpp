@@ -58,6 +58,21 @@ void ReadRecords(std::string_view text, StringMap& values) {
   }
 }
 
+std::string Record(const std::string& key, const std::string& value) {
+  const std::string rest = ' ' + key + '=' + value + '\n';
+  std::size_t size = rest.size();
+  while (size != rest.size() + std::to_string(size).size()) size = rest.size() + std::to_string(size).size();
+  return std::to_string(size) + rest;
+}
+
+/// Of a header, where the place for the sum itself counts as blanks.
+std::int64_t Sum(std::string_view block) {
+  std::int64_t sum = 8 * ' ';
+  for (std::size_t at = 0; at < Block; ++at)
+    if (at < 148 || at >= 156) sum += static_cast<unsigned char>(block[at]);
+  return sum;
+}
+
 std::string Clean(std::string path) {
   for (;;) {
     if (path.starts_with('/'))
@@ -74,11 +89,7 @@ std::string Clean(std::string path) {
 }  // namespace
 
 bool TarReader::IsHeader(std::string_view block) {
-  if (block.size() != Block) return false;
-  std::int64_t sum = 8 * ' ';
-  for (std::size_t at = 0; at < Block; ++at)
-    if (at < 148 || at >= 156) sum += static_cast<unsigned char>(block[at]);
-  return sum == Number(block, 148, 8);
+  return block.size() == Block && Sum(block) == Number(block, 148, 8);
 }
 
 /// False where the archive ends.
@@ -103,11 +114,13 @@ std::string TarReader::ReadText(std::int64_t size) {
 bool TarReader::Next() {
   Pass(nullptr);
   head_.clear();
+  records_.clear();
   own_.clear();
   while (ReadBlock()) {
     const char type = block_[156];
     const std::int64_t size = Number(block_, 124, 12);
     if (type != 'x' && type != 'g' && type != 'L' && type != 'K') {
+      main_ = head_.size();
       head_ += block_;
       SetEntry();
       return true;
@@ -118,6 +131,7 @@ bool TarReader::Next() {
     if (general_size_ > LongestHeaders || head_.size() > LongestHeaders) Bad();
     if (type == 'L') own_["path"] = text.c_str();
     if (type == 'K') own_["linkpath"] = text.c_str();
+    if (type == 'x') records_ = text.substr(0, static_cast<std::size_t>(size));
     if (type == 'g' || type == 'x')
       ReadRecords({text.data(), static_cast<std::size_t>(size)}, type == 'g' ? all_ : own_);
   }
@@ -157,6 +171,7 @@ void TarReader::SetEntry() {
   if (type == '\0' && path.ends_with('/')) entry_.type = Entry::Folder;  // from before there was a type for them
   entry_.path = Clean(path);
   entry_.target = text("linkpath", 157, 100);
+  if (entry_.type == Entry::Hard) entry_.target = Clean(entry_.target);
   entry_.owner = text("uname", 265, 32);
   entry_.group = text("gname", 297, 32);
   if (entry_.owner.empty()) entry_.owner = std::to_string(number("uid", 108, 8));
@@ -197,6 +212,23 @@ void TarReader::Copy(const Sink& sink) {
   general_.clear();
   sink(head_);
   Pass(&sink);
+}
+
+void TarReader::CopyAs(const std::string& path, const std::string& target, const Sink& sink) {
+  // The last record of a kind counts.
+  std::string text = records_ + Record(Known("GNU.sparse.name") ? "GNU.sparse.name" : "path", path);
+  if (!target.empty()) text += Record("linkpath", target);
+  std::string header = head_.substr(main_, Block);
+  header[156] = 'x';
+  const auto put = [&header](std::size_t at, int digits, std::int64_t number) {
+    for (int digit = digits; digit--; number /= 8) header[at + digit] = static_cast<char>('0' + number % 8);
+    header[at + digits] = '\0';
+  };
+  put(124, 11, std::ssize(text));
+  put(148, 6, Sum(header));
+  text.resize(static_cast<std::size_t>(Whole(std::ssize(text))));
+  head_.replace(0, main_, header + text);
+  Copy(sink);
 }
 
 /// So much of the content.

@@ -28,6 +28,8 @@ class TarReader {
   std::int64_t content() const { return content_; }
   /// Hands on the member as it stands: header, content and what fills its last block.
   void Copy(const Sink& sink);
+  /// The same with another name, and for a file's further name another first one.
+  void CopyAs(const std::string& path, const std::string& target, const Sink& sink);
   /// Hands on what is in the file. Throws for one with holes that isn't packed as this archiver does it.
   void Read(const Placing& sink);
   /// Reads what follows the end mark.
@@ -49,6 +51,8 @@ class TarReader {
   Entry entry_;
   std::string block_;             // the header that was read last
   std::string head_;              // all headers of the member
+  std::size_t main_ = 0;          // where its own begins there
+  std::string records_;           // what stands in the last one before it
   std::string general_;           // headers for all members from here on, until a member was handed on
   std::size_t general_size_ = 0;  // of all that there were
   StringMap all_, own_;           // what they say

@@ -107,6 +107,27 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "202
   }
 }
 
+/// Only one of many names has its file's content in the archive, and may be gone by then, or another file's.
+TEST_F(RestoreTest, EachNameOfAFileComesBack) {
+  EXPECT_EQ(Run(R"sh(
+mkdir -p home/data/day{1..20}; (echo monday; head -c 1M /dev/zero) >home/data/day1/page
+for day in {2..20}; do ln home/data/day{1,$day}/page; done; chown -R nobody home; sleep 0.1
+save nobody F 2026-01-04 home data; cat $(ls -v store/nobody/2026-01-04/*) | tar tzv 2>/dev/null | grep -c ' link to data/day1/page$'
+mv home/data/{day1,old}; mv home/data/{day4,new}; mkdir home/data/day1; echo other >home/data/day1/page; chown -R nobody home
+extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
+save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz data
+look home >then; rm -r home/data/*; printf '2026-01-05 data/%s\n' day3 day5 new >list)sh"),
+            "19\n");
+  Restore("--user nobody --files list", {Place("home")});
+  EXPECT_EQ(Run("grep -E '(day3|day5|new)' then >some; look home | diff some -; cd home/data; test day3/page -ef "
+                "day5/page && "
+                "echo one; rm -r *"),
+            "one\n");
+  Restore("--user nobody --date 2026-01-05", {Place("home")});
+  EXPECT_EQ(Run("look home | diff then -"), "");
+  EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
+}
+
 /// After the loss of a server its customers come back next.
 TEST_F(RestoreTest, TheStorageStaysWhenThePanelsSettingsComeBack) {
   EXPECT_EQ(Run(R"sh(
