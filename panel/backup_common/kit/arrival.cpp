@@ -6,8 +6,11 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <libaxo/axouser.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <tuple>
 #include <utility>
 
 namespace backup2 {
@@ -116,6 +119,13 @@ void RemoveLeft(const std::string& user, const std::string& folder, StringSet cu
   std::erase_if(cut, [&](const std::string& file) { return stays(file, false); });
   if (!last.empty() && !stays(last, true)) cut.insert(last);
   RemoveCut(user, folder, cut);
+}
+
+void RemoveWords(const std::string& user, const std::string& path) {
+  // In this order: what he writes in between counts too.
+  if (axo_user::Exists(user) && chown(path.c_str(), static_cast<uid_t>(-1), axo_user::Gid(user)) == 0)
+    std::ignore = truncate(path.c_str(), 0);
+  axo_file::RemoveFile(path);
 }
 
 }  // namespace backup2

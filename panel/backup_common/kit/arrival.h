@@ -62,4 +62,8 @@ constexpr int LongestPause = 10;
 void RemoveLeft(const std::string& user, const std::string& folder, StringSet cut, const std::string& last,
                 std::time_t since, std::time_t end);
 
+/// Removes a file of root's into which a program of the user's could write. If he keeps it open, what he writes there
+/// counts as his.
+void RemoveWords(const std::string& user, const std::string& path);
+
 }  // namespace backup2

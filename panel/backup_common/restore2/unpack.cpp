@@ -70,9 +70,13 @@ bool NextLine(std::istream& in, std::string& line) {
   return next != end;
 }
 
+std::string PathOf(const axo_file::safe::File& words) {
+  return axo_file::ConcatPath("var", Words, words.name());
+}
+
 Output Read(const axo_file::safe::File& words) {
   Output result;
-  std::ifstream output(axo_file::ConcatPath("var", Words, words.name()));
+  std::ifstream output(PathOf(words));
   output >> result.since;
   output.ignore();
   std::string& last = result.last;
@@ -120,7 +124,7 @@ Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust tru
     const Output left = Read(words);
     const std::time_t end = words.Info().Time() + backup2::LongestPause;
     backup2::RemoveLeft(user, folder, left.cut, Unquoted(left.last), left.since, end);
-    all.Remove(dir.name(), false);
+    backup2::RemoveWords(user, PathOf(words));
   }
   for (int i = 0; !words_; ++i) words_ = lock(user + "#" + str::Str(i));
   if (!axo_file::raw::WriteAll(words_.fd(), str::Str(std::time(nullptr)) + "\n"))
@@ -191,7 +195,7 @@ std::string Unpacker::Finish(bool whole) {
 
 void Unpacker::CleanUp(bool remove) {
   if (remove) backup2::RemoveCut(user_, folder_, cut_);
-  words_.folder().Remove(words_.name(), false);
+  backup2::RemoveWords(user_, PathOf(words_));
 }
 
 }  // namespace restore2

@@ -283,7 +283,7 @@ std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh) const {
   const std::string complaints = ours ? ssh.Execute("cat " + words + "; rm -f " + words).Str(LongestWords) : "";
   if (const StringSet filled = FilledUp(complaints); !filled.empty())
     backup2::RemoveLeft(user_, target_.directory, unpacked(filled).partial, "", since, end);
-  axo_file::RemoveFile(NamesFile(user_));
+  backup2::RemoveWords(user_, NamesFile(user_));
   return seen.complaints + complaints;
 }
 

@@ -1,5 +1,6 @@
 // The way back of backups that the archiver has made, from a folder as storage. The panel is a stand-in.
 #include <backup_common/kit/tests/saved.h>
+#include <fcntl.h>
 
 namespace {
 
@@ -321,7 +322,10 @@ sleep 0.5; rm -rf $local/.backup2*  # what the restore had asked for may have co
 )sh" + c.then),
                 "");
     }
+    const ResHandle kept = open("var/restore2_words/nobody#0", O_WRONLY);  // as tar's user could
     Restore(all, {Place("home"), Place("home")});
+    EXPECT_EQ(Run("stat -Lc '%G %s' /proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(kept.fd())),
+              "nogroup 0\n");
     EXPECT_EQ(Run("file=" + name +
                   "; look home | diff -q before - >/dev/null || cat \"$file\" | head -c 99; ls var/restore2_words"),
               c.differ);
