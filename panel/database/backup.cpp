@@ -187,7 +187,6 @@ class Backup : public backup2::BackupAction {
     RestoreDatabase(ServerOf(database), tvo_db::UserByName(context.user), database->Name, context.filename, true);
   }
 
- private:
   static std::string Of(const std::string& user) {
     return tvo_db::Sql(
         " FROM db_assign JOIN db_server ON db_assign.db_server=db_server.id JOIN users ON db_assign.users=users.id "
@@ -212,6 +211,19 @@ class Backup : public backup2::BackupAction {
   }
 };
 
+/// Deletes a database that a restore has made and couldn't fill.
+struct Unmake : tvo_api::Action {
+  Unmake() : Action("backup2.db.unmake", axo_access::AccessSuper) {}
+
+  void Execute(Session& ses) const override {
+    const auto database = Backup::Find(backup2::BackupContext(ses));
+    const auto driver = Connect(ServerOf(database));
+    const std::string name = database->Name;
+    if (driver->DatabaseExists(name) && !driver->IsEmpty(name)) return;
+    tvo_api::Submit("db.delete", {{"elid", DatabaseKey(name, ServerOf(database)->Name)}});
+  }
+};
+
 }  // namespace
 
 void AddBackup() {
@@ -219,6 +231,7 @@ void AddBackup() {
   new ActionRestore("db");
   new ActionRestore("db.users");
   new Backup;
+  new Unmake;
 }
 
 }  // namespace tvopriv_action_database

@@ -522,8 +522,22 @@ class Way {
     } catch (const axo_err::Error& error) {
       if (error.type() != "missed" || keys.empty() || !made_.insert(keys.front()).second) throw;
       RestoreMetadata({{"type", "db"}, {"name", keys.front()}});
-      load();
+      try {
+        load();
+      } catch (const axo_err::Error& failure) {
+        // WordPress would let the first visitor set it up anew. The next try makes it again.
+        if (failure.type() != "missed") Unmake(dump.item, keys.front());
+        throw;
+      }
     }
+  }
+
+  /// Takes away a database that this restore has made, and that is still empty.
+  void Unmake(const std::string& item, const std::string& key) try {
+    Ask("func=backup2.db.unmake", {{"user", job_.name}, {"elid", item}, {"name", key}});
+    made_.erase(key);
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "The database '%s' stays, and is empty: %s", key.c_str(), error.what());
   }
 
   /// Reads the document's databases and where he lived, if it can be read.

@@ -129,6 +129,7 @@ TEST_F(Dumps, ADatabaseThatTheServerHasLostComesBackWithItsUser) {
   ASSERT_EQ(As("lost", where, drop).code, 0);
   EXPECT_TRUE(Refused(Restore("lost", "this is no SQL;"), "could not be loaded"));
   Must("backup2.db command=restore" + item);
+  Must("backup2.db.unmake" + item);  // only an empty one goes
   EXPECT_EQ(Number("lost"), "7\n");
 
   ASSERT_EQ(As("lost", where, drop).code, 0);
@@ -141,6 +142,8 @@ TEST_F(Dumps, ADatabaseThatTheServerHasLostComesBackWithItsUser) {
   EXPECT_TRUE(Refused("-o xml backup2.db command=restore" + item, "missed"));
   Must("backup2.metadata command=restore report_owner=root user=ann filename=tmp/ann.xml");
   EXPECT_TRUE(GetsIn("lost", "lost"));
+  Must("backup2.db.unmake" + item);
+  EXPECT_FALSE(Has("lost"));
   ExpectNoLeftovers();
 }
 

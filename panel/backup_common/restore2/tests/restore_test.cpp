@@ -38,16 +38,19 @@ ls store/nobody/2026-01-04 | wc -l; mkdir home/.dumpfiles; touch -d 2020-01-01 h
 echo new >home/data/php-bin/php.ini; look home >monday; rm -r home/data/[^p]*
 printf '\ndeleted=2026-01-06 10:00:00\n' >>$local/nobody/2026-01-05/2026-01-05.nobody.info)sh"),
             "5\n");
-  // A view can lead into a database that comes after its own, so the dump is tried again.
-  const auto requests = Restore("--user nobody --date 2026-01-05",
-                                {"<doc/>", "<doc><ok/></doc>", Place("home"),
-                                 "<doc><error type='dbms' object='restore_error'/></doc>", "<doc><ok/></doc>"});
+  // A view can lead into a database that comes after its own, so the dump is tried again. No empty one waits for that.
+  const std::string ok = "<doc><ok/></doc>", missed = "<doc><error type='missed' object='database'/></doc>";
+  const auto requests =
+      Restore("--user nobody --date 2026-01-05",
+              {"<doc/>", ok, Place("home"), missed, ok, "<doc><error type='dbms' object='restore_error'/></doc>", ok,
+               missed, ok, ok});
   EXPECT_EQ(Run("look home | diff monday -; ls -A home/.dumpfiles"), "");
   EXPECT_THAT(requests[2],
               testing::AllOf(HasSubstr("backup2.metadata"), HasSubstr("deleted=2026"), HasSubstr("sealed=on"),
                              HasSubstr("late=shop")));
   EXPECT_THAT(requests.at(4), HasSubstr("elid=mysql%2Eshop"));
-  EXPECT_EQ(requests.at(5), requests[4]);
+  EXPECT_THAT(requests.at(7), HasSubstr("backup2.db.unmake"));
+  EXPECT_EQ(requests.at(10), requests[4]);
   EXPECT_THAT(Report(), testing::AllOf(HasSubstr("finalized=\"yes\""), testing::Not(HasSubstr("elem"))));
 
   Run("chmod 777 store; sed -i /^deleted=/d $local/nobody/*/*.info");  // as some network disks are
