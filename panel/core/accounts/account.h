@@ -20,9 +20,10 @@ inline constexpr char JobsNoteKind[] = "user.jobs";
 /// For an undo that fails, as on a full disk: the panel tries every minute to put right what has been noted.
 void RetryUndo();
 
-/// Everybody's home lies in a folder that its owner and the web server may pass, but not the other users: they are all
-/// in this group.
+/// All hosting users are in this group. It keeps them from what others of the server's accounts may use.
 inline constexpr char SecureGroupName[] = "axosecure";
+/// Everybody's home lies in a folder that only its owner and this group may pass. The web servers are in it.
+inline constexpr char HomesGroupName[] = "axohomes";
 
 /// The name as the server writes it. Throws axo_err::Value for one that no account may have.
 std::string GoodName(std::string name);

@@ -47,6 +47,7 @@ const std::string NoShell = "/bin/date";
 const std::string RootHome = "/root";
 
 gid_t SecureGroup = 0;  // the number of SecureGroupName
+gid_t HomesGroup = 0;   // that of HomesGroupName
 
 // Tells the administrators of something that they have to look at; the request goes on.
 void PostProblem(const char* type, const std::string& user, const std::string& reason) try {
@@ -448,6 +449,9 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
   }
 }
 
+/// Of the folder around a home: he enters it, and who serves the sites passes. Nobody else does, whatever groups he has.
+constexpr int Passable = 0510;
+
 void LinuxInterface::MakeHome(const User& user) {
   const std::string home = user->Home;
   const axo_file::Attrs own(user->Level == account::Super ? 0750 : -1, user->Uid, user->Gid);
@@ -458,7 +462,7 @@ void LinuxInterface::MakeHome(const User& user) {
   if (SecureGroup && home == DefaultHome(user->Name)) {
     const auto [code, output] = Run({"usermod", "-a", "-G", SecureGroupName, "--", user->Name});
     if (code) PostProblem("securegroupadd", user->Name, output);
-    const axo_file::Attrs passable(0501, own.owner(), SecureGroup);
+    const axo_file::Attrs passable(Passable, own.owner(), HomesGroup);
     new axo_job::CreateDir(HomeFolder(user->Name), &passable);
   }
   if (axo_file::Exists("etc/user.skel")) {
@@ -487,7 +491,7 @@ class CloseIn : public axo_job::SafeJob {
     const axo_file::safe::Folder top(usual ? around : home);
     // An account's home can be any folder, also one of the server's own.
     if (const auto owner = top.Info().Owner(); owner == uid || (usual && owner == 0))
-      top.Set(axo_file::Attrs(usual ? 0501 : 0701, uid, SecureGroup), false);
+      top.Set(axo_file::Attrs(usual ? Passable : 0710, uid, HomesGroup), false);
     // It comes last: until he is in the group, the next edit does all of it again.
     const auto [code, output] = Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
     if (code) PostProblem("securegroupadd", name, output);
@@ -702,28 +706,6 @@ void LetPasswordsLast() {
   }
 }
 
-// An administrator's "usermod -G" without "-a" takes a customer out of the group, and what he starts then enters all
-// homes.
-void KeepInGroup() {
-  StringSet members;
-  std::istringstream groups(axo_file::ReadE("/etc/group")), accounts(axo_file::ReadE("/etc/passwd"));
-  bool found = false;
-  for (std::string line; std::getline(groups, line);) {
-    if (!line.starts_with(std::string(SecureGroupName) + ":")) continue;
-    found = true;
-    members.merge(str::Split<StringSet>(line.substr(line.rfind(':') + 1), ","));
-  }
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  for (std::string line; found && std::getline(accounts, line);) {
-    const std::string name = str::GetWord(line, ':');
-    if (members.contains(name) || !user->Name.Lookup(name) || user->Level != account::User) continue;
-    // An account from before the panel gets in with its next edit, which closes its home first.
-    const axo_file::Info around(HomeFolder(name), axo_file::NoFollow | axo_file::IgnoreMissed);
-    if (!around.IsMissed() && around.Group() == SecureGroup && sys_user::HasAccount(user))
-      Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
-  }
-}
-
 /// Deletes an account that the server has kept when its user was deleted.
 class UserLeft : public tvo_api::Problem {
  public:
@@ -793,12 +775,11 @@ class ShellLimit : public tvo_limit::Limit {
   std::string GetUsed(const tvo_limit::UserCursor&) const override { return "0"; }
 };
 
-void FindSecureGroup() {
-  if (!getgrnam(SecureGroupName) && Run({"groupadd", SecureGroupName}).code)
-    throw axo_err::Error("Failed to add axosecure");
-  const group* found = getgrnam(SecureGroupName);
-  if (!found) throw axo_err::Error("Failed to get axosecure gid");
-  SecureGroup = found->gr_gid;
+gid_t FindGroup(const std::string& name) {
+  if (!getgrnam(name.c_str()) && Run({"groupadd", name}).code) throw axo_err::Error("Failed to add " + name);
+  const group* found = getgrnam(name.c_str());
+  if (!found) throw axo_err::Error("Failed to get " + name + " gid");
+  return found->gr_gid;
 }
 
 // Tools give new accounts the numbers of further users and groups, for containers of their own. Where "uidmap" is
@@ -818,36 +799,75 @@ void TakeFurtherNumbers() try {
   AXO_LOG(logger, ERROR, "Customers may have numbers of further groups: %s", error.what());
 }
 
-bool IsAroundClosedHome(const std::string& name) {
-  return axo_user::Exists(name) && axo_user::GetHome(name).starts_with(HomeFolder(name) + "/") &&
-         std::ranges::count(axo_user::Groups(name, 0), SecureGroup) != 0;
+/// The members of a group, as the server's own file names them.
+StringSet Members(const std::string& group) {
+  std::istringstream groups(axo_file::ReadE("/etc/group"));
+  for (std::string line; std::getline(groups, line);)
+    if (line.starts_with(group + ":")) return str::Split<StringSet>(line.substr(line.rfind(':') + 1), ",");
+  return {};
 }
 
-// After an administrator's "chmod -R 755" customers could read each other's passwords and letters for good.
-void CloseHomes(const std::string& path) try {
-  // After a 777 they could put a link to any file in the place of a log, which root opens.
+/// Whether the web servers pass to all homes. They learn of a new group when they start processes, within a minute.
+bool AreWebServersAdmitted() {
+  const StringSet members = Members(account::HomesGroupName);
+  bool admitted = true;
+  for (const std::string& name : {std::string("www-data"), axo_cf::GetParam("WebUser")}) {
+    if (name.empty() || members.contains(name) || !axo_user::Exists(name)) continue;
+    Run({"usermod", "-a", "-G", account::HomesGroupName, "--", name});
+    admitted = false;
+  }
+  for (const char* server : {"apache2", "nginx"})
+    if (!admitted) account::Run({"service", server, "reload"});
+  return admitted;
+}
+
+/// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R bob:bob", and one of an earlier
+/// version, which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again.
+void CloseHome(const std::string& name, const std::string& home, bool is_member) {
+  const std::string parent = axo_file::SplitPath(home).first;
+  const axo_file::Info around(parent, axo_file::IgnoreMissed), own(home, axo_file::IgnoreMissed);
+  const auto closes = [](const axo_file::Info& folder) {
+    return !folder.IsMissed() && (folder.Group() == HomesGroup || folder.Group() == SecureGroup);
+  };
+  const bool usual = closes(around) || (is_member && !around.IsMissed() && parent == HomeFolder(name));
+  // An account from before the panel is closed in with its next edit.
+  if (!usual && !closes(own)) return;
+  constexpr int open = 027;  // to others, or for the web servers to write
+  if (const auto& top = usual ? around : own; top.Group() != HomesGroup || top.GetAttrs().mode() & open)
+    axo_file::Attrs(usual ? Passable : 0710, axo_user::Uid(name), HomesGroup).SafeSet(usual ? parent : home);
+  if (!is_member) Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
+}
+
+void CloseHomes() try {
+  if (!AreWebServersAdmitted()) return;
+  const StringSet members = Members(SecureGroupName);
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  std::istringstream accounts(axo_file::ReadE("/etc/passwd"));
+  for (std::string line; std::getline(accounts, line);) {
+    const std::string name = str::GetWord(line, ':');
+    str::GetWord(line, ':');  // the place of a password
+    const long uid = str::Int(str::CGetWord(line, ':'));
+    line.resize(line.rfind(':'));  // the shell
+    if (user->Name.Lookup(name) && user->Level == account::User && uid == int(user->Uid))
+      CloseHome(name, line.substr(line.rfind(':') + 1), members.contains(name));
+  }
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());
+}
+
+// After a 777 customers could put a link to any file in the place of a log, which root opens.
+void CloseLogs(const std::string& path) try {
   const auto keep_out = [](const std::string& folder, const axo_file::Attrs& attrs) {
     if (attrs.owner() == 0 && attrs.mode() & 02) axo_file::Attrs(attrs.mode() & ~026).SafeSet(folder);
   };
   keep_out(path, axo_file::Info(path).GetAttrs());
-  for (axo_file::Dir homes(path); homes.Read();) {
-    const auto home = homes.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
-    if (home.IsMissed() || !home.IsDir()) continue;
-    auto attrs = home.GetAttrs();
-    // After his "chown -R bob:bob" they would get in as well: this group is whom the folder keeps out. Bob is in it,
-    // too, so the folder becomes his again. One that is open to the web server's group alone stays: the sites would be
-    // gone.
-    if (attrs.group() != SecureGroup && (attrs.mode() & 01) && IsAroundClosedHome(homes.name())) {
-      axo_file::Attrs(-1, axo_user::Uid(homes.name()), SecureGroup).SafeSet(homes.FullName());
-      attrs.set_group(SecureGroup);
-    }
-    if (homes.name() == "httpd-logs" || homes.name().starts_with("php-")) keep_out(homes.FullName(), attrs);
-    // An administrator's ACL for another customer shows as the group's rights, but lets no owner write, nor all read.
-    if (attrs.group() == SecureGroup && attrs.mode() & 010 && attrs.mode() & 0204)
-      axo_file::Attrs(attrs.mode() & 0701).SafeSet(homes.FullName());
+  for (axo_file::Dir folders(path); folders.Read();) {
+    const auto folder = folders.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
+    if (!folder.IsMissed() && folder.IsDir() && (folders.name() == "httpd-logs" || folders.name().starts_with("php-")))
+      keep_out(folders.FullName(), folder.GetAttrs());
   }
 } catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());
+  AXO_LOG(logger, ERROR, "Customers may write beside the sites' logs: %s", error.what());
 }
 
 /// Gives a package's program these rights. Without dpkg's own list of them each upgrade would open it for a moment, for
@@ -884,7 +904,8 @@ void GuardHomes() {
   std::string path = axo_cf::GetPath("DefaultHomeDir");
   if (!axo_file::Exists(path)) return axo_file::MkDir(path, &passable);
   path = axo_file::RealPath(path);
-  CloseHomes(path);
+  CloseHomes();
+  CloseLogs(path);
   const auto attrs = axo_file::Info(path).GetAttrs();
   if (attrs.owner() == 0 && attrs.group() == 0 && attrs.mode() == 0751) return;
   // So a web server's package leaves it: nothing is wrong with that server.
@@ -898,16 +919,17 @@ void GuardHomes() {
 struct EventRound : tvo_api::Event {
   EventRound() : Event("periodic", "homes", After, "") {}
   void AfterExecute(tvo_api::Session&) const override {
-    CloseHomes(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
+    CloseHomes();
+    CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
     CloseRootsPrograms();
-    KeepInGroup();
     LetPasswordsLast();
   }
 };
 
 TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   tvo_api::AddFeature("user_has_shell");
-  FindSecureGroup();
+  SecureGroup = FindGroup(SecureGroupName);
+  HomesGroup = FindGroup(account::HomesGroupName);
   TakeFurtherNumbers();
   GuardHomes();
   CloseRootsPrograms();

@@ -18,7 +18,7 @@ for name; do
   printf '%s' "$state ${hash#!} ${account##*:}"
   if [ "$(id -u "$name")" != 0 ]; then
     [ "$(stat -c %U:%G /var/www/"$name" /var/www/"$name"/data | xargs) $(id -nG "$name")" = \
-      "$name:axosecure $name:$name $name axosecure" ] || printf ' homeless'
+      "$name:axohomes $name:$name $name axosecure" ] || printf ' homeless'
     case $(grep true /var/spool/cron/crontabs/"$name" 2>/dev/null) in
     '') ;;
     "$mark"5*) printf ' jobs' ;;

@@ -44,7 +44,7 @@ TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
                 .text,
             "bob:/var/www/bob/data:/bin/bash\n"
             "drwxr-x--x root:root\n"
-            "dr-x-----x bob:axosecure\n"
+            "dr-x--x--- bob:axohomes\n"
             "drwxr-xr-x bob:bob\n"
             "bob axosecure\n");
   EXPECT_THAT(Call("user").text, HasSubstr("bob   Bob B.    on"));
@@ -95,32 +95,39 @@ TEST_F(UserTest, LeavesNumbersToDaemonsAndAdministrators) {
 
 TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   Must("user.edit sok=ok name=eve passwd=secret1");
+  const auto enters = [](const std::string& name) {
+    return InPanel("setpriv --reuid " + name + " --regid " + name + " --init-groups ls /var/www/eve/data").code == 0;
+  };
   const struct {
     const char *name, *home, *top, *rights;
-  } cases[] = {{"abe", "/var/www/abe/data", "/var/www/abe", "501 abe:axosecure\n"},
-               {"afar", "/srv/afar", "/srv/afar", "701 afar:axosecure\n"},
+  } cases[] = {{"abe", "/var/www/abe/data", "/var/www/abe", "510 abe:axohomes\n"},
+               {"afar", "/srv/afar", "/srv/afar", "710 afar:axohomes\n"},
                {"odd", "/srv", "/srv", "755 root:root\n"}};
   for (const auto& c : cases) {
     const std::string name = c.name, home = c.home;
     ASSERT_EQ(InPanel("mkdir -p /var/www/abe && useradd -m -d " + home + " " + name).code, 0) << name;
     Must("injection elid=users level=16 active=on name=" + name + " home=" + home + " uid=" +
          InPanel("id -u " + name + " | tr -d '\\n'").text + " gid=" + InPanel("id -g " + name + " | tr -d '\\n'").text);
-    EXPECT_EQ(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' " + name).code, 0) << "nothing to close";
+    EXPECT_FALSE(enters(name)) << name << " is in no group yet";
     Must("user.edit sok=ok elid=" + name);
-    EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' " + name).code, 0) << name;
+    EXPECT_THAT(InPanel("id -nG " + name).text, HasSubstr(" axosecure"));
     EXPECT_EQ(InPanel(std::string("stat -c '%a %U:%G' ") + c.top).text, c.rights) << name;
   }
-  InPanel("chgrp www-data /var/www/eve && chmod 750 /var/www/eve");
-  Must("periodic");
-  EXPECT_EQ(InPanel("stat -c '%a %G' /var/www/eve").text, "750 www-data\n") << "the web server no longer gets in";
-  InPanel("mkdir -p /var/www/httpd-logs && chmod -R 777 /var/www && chown www-data:www-data /var/www/eve");
-  Must("periodic");
+  // An earlier version's home, in which the web servers pass as everybody does, and what administrators make of one.
+  for (const std::string change :
+       {"gpasswd -d www-data axohomes; chown eve:axosecure /var/www/eve; chmod 501 /var/www/eve",
+        "chmod -R 755 /var/www", "chown -R eve:eve /var/www/eve", "chown -R www-data:www-data /var/www/eve",
+        "mkdir -p /var/www/httpd-logs; chmod -R 777 /var/www", "chgrp www-data /var/www/eve; chmod 750 /var/www/eve"}) {
+    ASSERT_EQ(InPanel(change).code, 0) << change;
+    Must("periodic");
+    EXPECT_TRUE(enters("www-data")) << change;
+    Must("periodic");
+    EXPECT_TRUE(enters("www-data")) << change;
+    EXPECT_TRUE(enters("eve")) << change;
+    EXPECT_FALSE(enters("abe")) << change;
+    EXPECT_EQ(InPanel("stat -c '%a %U:%G' /var/www/eve").text, "510 eve:axohomes\n") << change;
+  }
   EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2").text, "") << "customers may write there";
-  EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' abe").code, 0);
-  EXPECT_EQ(InPanel("su -s /bin/sh -c 'touch /var/www/eve/data/own' eve").code, 0);
-  InPanel("chmod 501 /var/www/eve && chmod -R a+rX /var/www");
-  Must("periodic");
-  EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' abe").code, 0);
   Must("user.delete elid=eve");
 }
 
