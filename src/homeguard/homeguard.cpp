@@ -150,7 +150,7 @@ void WorkAs(uid_t uid) {
   if (place != std::end(worked_as)) *place = uid;
 }
 
-/// The panel's users are in this group, which keeps them out of each other's homes.
+/// The panel's users are all in this group.
 bool IsPanelUser(uid_t uid) {
   const passwd* const user = getpwuid(uid);
   const group* const closed = user ? getgrnam("axosecure") : nullptr;
@@ -569,7 +569,7 @@ int poll(pollfd* files, nfds_t count, int timeout) {
 }
 
 /// Apache bounds a script before suexec makes it the owner's. With a small RLimitMEM in his .htaccess that can't read
-/// who is in the large group which keeps him out of others' homes, and it doesn't say so: the script would enter them.
+/// who is in the large group which keeps him from the message bus, and so from all memory, and it doesn't say so.
 int setrlimit(int resource, const rlimit* limit) noexcept {
   constexpr rlim_t least = 64 << 20;
   rlimit bound = *limit;

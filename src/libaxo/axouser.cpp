@@ -78,8 +78,8 @@ std::vector<gid_t> Groups(const std::string& user, gid_t primary) {
   while (getgrouplist(user.c_str(), primary, groups.data(), &count) < 0) groups.resize(static_cast<size_t>(count));
   groups.resize(static_cast<size_t>(count));
   // With no handle or memory left the look-up tells the primary group alone, and no error. A customer's program would
-  // be out of the group that keeps him out of his neighbours' homes. So what the server's own file says is read here,
-  // too.
+  // be out of the group that keeps him from the message bus, and so from all of the server's memory. So what the
+  // server's own file says is read here, too.
   std::istringstream lines(axo_file::Read("/etc/group"));
   for (std::string line; std::getline(lines, line);) {
     str::GetWord(line, ':');  // its name

@@ -783,7 +783,7 @@ gid_t FindGroup(const std::string& name) {
 }
 
 // Tools give new accounts the numbers of further users and groups, for containers of their own. Where "uidmap" is
-// installed, a customer who has some can leave the group that keeps him out of the others' homes.
+// installed, a customer who has some can leave the group that keeps him from what could halt the server.
 void TakeFurtherNumbers() try {
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
   const axo_file::Attrs attrs(0644);
@@ -807,12 +807,12 @@ StringSet Members(const std::string& group) {
   return {};
 }
 
-/// Whether the web servers pass to all homes. They learn of a new group when they start processes, within a minute.
-bool AreWebServersAdmitted() {
+/// Whether the web servers enter all homes. They learn of a new group as they start processes, within a minute.
+bool AreWebServersAdmitted(const StringSet& customers) {
   const StringSet members = Members(account::HomesGroupName);
   bool admitted = true;
   for (const std::string& name : {std::string("www-data"), axo_cf::GetParam("WebUser")}) {
-    if (name.empty() || members.contains(name) || !axo_user::Exists(name)) continue;
+    if (name.empty() || members.contains(name) || customers.contains(name) || !axo_user::Exists(name)) continue;
     Run({"usermod", "-a", "-G", account::HomesGroupName, "--", name});
     admitted = false;
   }
@@ -821,35 +821,42 @@ bool AreWebServersAdmitted() {
   return admitted;
 }
 
+/// Whether this folder of his has kept out the others until now, be it as an earlier version did.
+bool IsClosed(const std::string& folder, uid_t uid) {
+  const axo_file::Info info(folder, axo_file::IgnoreMissed);
+  return !info.IsMissed() && info.Owner() == uid && (info.Group() == HomesGroup || info.Group() == SecureGroup);
+}
+
 /// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R bob:bob", and one of an earlier
 /// version, which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again.
-void CloseHome(const std::string& name, const std::string& home, bool is_member) {
-  const std::string parent = axo_file::SplitPath(home).first;
-  const axo_file::Info around(parent, axo_file::IgnoreMissed), own(home, axo_file::IgnoreMissed);
-  const auto closes = [](const axo_file::Info& folder) {
-    return !folder.IsMissed() && (folder.Group() == HomesGroup || folder.Group() == SecureGroup);
-  };
-  const bool usual = closes(around) || (is_member && !around.IsMissed() && parent == HomeFolder(name));
+void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool is_member) try {
+  const bool usual = home.starts_with(HomeFolder(name) + "/");
+  const std::string parent = axo_file::SplitPath(home).first;  // an earlier DefaultHomeDir has such folders, too
+  const std::string top = usual ? HomeFolder(name) : IsClosed(parent, uid) ? parent : home;
   // An account from before the panel is closed in with its next edit.
-  if (!usual && !closes(own)) return;
-  constexpr int open = 027;  // to others, or for the web servers to write
-  if (const auto& top = usual ? around : own; top.Group() != HomesGroup || top.GetAttrs().mode() & open)
-    axo_file::Attrs(usual ? Passable : 0710, axo_user::Uid(name), HomesGroup).SafeSet(usual ? parent : home);
+  const bool known = usual && is_member && axo_file::Exists(top);
+  if (!known && !IsClosed(top, uid)) return;
+  const std::string path = axo_file::RealPath(top);  // an administrator may have moved it to another disk
+  constexpr int open = 02027;  // to others; and nothing in there gets the group
+  if (const axo_file::Info info(path); info.Group() != HomesGroup || info.GetAttrs().mode() & open)
+    axo_file::Attrs(top == home ? 0710 : Passable, uid, HomesGroup).SafeSet(path);
   if (!is_member) Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Others may reach the home of '%s': %s", name.c_str(), error.what());
 }
 
 void CloseHomes() try {
-  if (!AreWebServersAdmitted()) return;
   const StringSet members = Members(SecureGroupName);
+  if (!AreWebServersAdmitted(members)) return;
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
   std::istringstream accounts(axo_file::ReadE("/etc/passwd"));
   for (std::string line; std::getline(accounts, line);) {
     const std::string name = str::GetWord(line, ':');
     str::GetWord(line, ':');  // the place of a password
-    const long uid = str::Int(str::CGetWord(line, ':'));
+    const auto uid = static_cast<uid_t>(str::Int(str::CGetWord(line, ':')));
     line.resize(line.rfind(':'));  // the shell
-    if (user->Name.Lookup(name) && user->Level == account::User && uid == int(user->Uid))
-      CloseHome(name, line.substr(line.rfind(':') + 1), members.contains(name));
+    if (user->Name.Lookup(name) && user->Level == account::User && uid == static_cast<uid_t>(int(user->Uid)))
+      CloseHome(name, line.substr(line.rfind(':') + 1), uid, members.contains(name));
   }
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());
@@ -880,8 +887,8 @@ void CloseProgram(const std::string& program, const axo_file::Attrs& attrs) {
 }
 
 // A program that becomes root for whoever starts it goes by what he hands on. Where a customer bounds its memory, su
-// and procmail can't read who is in that large group, and don't say so: he would start himself programs that enter all
-// homes. And a timer of his can end chfn and chsh while they have locked the accounts. That lock counts for as long as
+// and procmail can't read who is in that large group, and don't say so: he would start himself programs that take all
+// memory by the message bus. And a timer of his can end chfn and chsh while they have locked the accounts. That lock counts for as long as
 // he keeps the dead process, and nobody could be made or suspended.
 void CloseRootsPrograms() try {
   constexpr int as_root = 04000, of_group = 070, of_others = 01;
@@ -895,7 +902,7 @@ void CloseRootsPrograms() try {
   if (const axo_file::Info file(procmail, axo_file::IgnoreMissed); !file.IsMissed() && file.GetAttrs().mode() & as_root)
     CloseProgram(procmail, axo_file::Attrs(file.GetAttrs().mode() & ~as_root, 0, file.Group()));
 } catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Customers may reach each other's homes by root's programs: %s", error.what());
+  AXO_LOG(logger, ERROR, "Customers may leave their group by root's programs: %s", error.what());
 }
 
 // Everybody may pass it, nobody may look who else is there.

@@ -65,7 +65,7 @@ TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
   EXPECT_THAT(Call("user").text, Not(HasSubstr("bob")));
 }
 
-TEST_F(UserTest, CannotLeaveTheGroupThatKeepsHimOutOfOthersHomes) {
+TEST_F(UserTest, CannotLeaveTheGroupThatKeepsHimWithinBounds) {
   // The server gives further numbers to accounts from 1000 on.
   ASSERT_EQ(InPanel("echo 'MinUID 3000' >>etc/panvera.conf; install -m 6755 /bin/true /usr/bin/procmail").code, 0);
   Restart();
@@ -117,7 +117,9 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   for (const std::string change :
        {"gpasswd -d www-data axohomes; chown eve:axosecure /var/www/eve; chmod 501 /var/www/eve",
         "chmod -R 755 /var/www", "chown -R eve:eve /var/www/eve", "chown -R www-data:www-data /var/www/eve",
-        "mkdir -p /var/www/httpd-logs; chmod -R 777 /var/www", "chgrp www-data /var/www/eve; chmod 750 /var/www/eve"}) {
+        "mkdir -p /var/www/httpd-logs; chmod -R 777 /var/www", "chgrp www-data /var/www/eve; chmod 750 /var/www/eve",
+        "mv /var/www/eve /srv/eve; ln -s /srv/eve /var/www/eve; chmod 755 /srv/eve",
+        "rm /var/www/eve; mv /srv/eve /var/www/eve"}) {
     ASSERT_EQ(InPanel(change).code, 0) << change;
     Must("periodic");
     EXPECT_TRUE(enters("www-data")) << change;
@@ -125,7 +127,7 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_TRUE(enters("www-data")) << change;
     EXPECT_TRUE(enters("eve")) << change;
     EXPECT_FALSE(enters("abe")) << change;
-    EXPECT_EQ(InPanel("stat -c '%a %U:%G' /var/www/eve").text, "510 eve:axohomes\n") << change;
+    EXPECT_EQ(InPanel("stat -Lc '%a %U:%G' /var/www/eve").text, "510 eve:axohomes\n") << change;
   }
   EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2").text, "") << "customers may write there";
   Must("user.delete elid=eve");
