@@ -775,8 +775,8 @@ class ShellLimit : public tvo_limit::Limit {
   std::string GetUsed(const tvo_limit::UserCursor&) const override { return "0"; }
 };
 
-gid_t FindGroup(const std::string& name) {
-  if (!getgrnam(name.c_str()) && Run({"groupadd", name}).code) throw axo_err::Error("Failed to add " + name);
+gid_t FindGroup(const std::string& name, const std::vector<std::string>& maker) {
+  if (!getgrnam(name.c_str()) && Run(maker).code) throw axo_err::Error("Failed to add " + name);
   const group* found = getgrnam(name.c_str());
   if (!found) throw axo_err::Error("Failed to get " + name + " gid");
   return found->gr_gid;
@@ -807,17 +807,35 @@ StringSet Members(const std::string& group) {
   return {};
 }
 
-/// Whether the web servers enter all homes. They learn of a new group as they start processes, within a minute.
-bool AreWebServersAdmitted(const StringSet& customers) {
-  const StringSet members = Members(account::HomesGroupName);
-  bool admitted = true;
-  for (const std::string& name : {std::string("www-data"), axo_cf::GetParam("WebUser")}) {
-    if (name.empty() || members.contains(name) || customers.contains(name) || !axo_user::Exists(name)) continue;
-    Run({"usermod", "-a", "-G", account::HomesGroupName, "--", name});
-    admitted = false;
+/// Whether all that the web servers have running as this account is in the group: a process learns of a new one as it
+/// begins. A reload changes nothing while an administrator's line in their settings is wrong.
+bool PassesHomes(const std::string& name) {
+  std::istringstream running(account::Run({"pgrep", "-x", "-u", name, "apache2|nginx"}).output);
+  for (std::string pid; std::getline(running, pid);) {
+    const std::string status = axo_file::ReadAny("/proc/" + pid + "/status"), title = "\nGroups:";
+    if (const auto at = status.find(title); at != std::string::npos) {
+      const std::string groups = status.substr(at + title.size(), status.find('\n', at + 1) - at - title.size());
+      if (!std::ranges::count(str::Words(groups), str::Str(int(HomesGroup)))) return false;
+    }
   }
-  for (const char* server : {"apache2", "nginx"})
-    if (!admitted) account::Run({"service", server, "reload"});
+  return true;
+}
+
+/// Has the web servers enter all homes. Until they do, those of an earlier version stay open to them as they are.
+bool AreWebServersAdmitted(const StringSet& customers) {
+  static bool admitted = false;
+  const StringSet members = Members(account::HomesGroupName);
+  StringSet servers = {"www-data", axo_cf::GetParam("WebUser")};
+  std::erase_if(servers, [&](const std::string& name) {
+    return name.empty() || customers.contains(name) || !axo_user::Exists(name);
+  });
+  for (const auto& name : servers) {
+    if (members.contains(name)) continue;
+    if (!Run({"usermod", "-a", "-G", account::HomesGroupName, "--", name}).code)
+      for (const char* server : {"apache2", "nginx"}) account::Run({"service", server, "reload"});
+    return admitted = false;  // the next round looks whether they have done so
+  }
+  if (!admitted) admitted = std::ranges::all_of(servers, PassesHomes);
   return admitted;
 }
 
@@ -838,8 +856,10 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   if (!known && !IsClosed(top, uid)) return;
   const std::string path = axo_file::RealPath(top);  // an administrator may have moved it to another disk
   constexpr int open = 02027;  // to others; and nothing in there gets the group
-  if (const axo_file::Info info(path); info.Group() != HomesGroup || info.GetAttrs().mode() & open)
+  if (const axo_file::Info info(path); info.Group() != HomesGroup || info.GetAttrs().mode() & open) {
+    axo_file::Attrs(0500).SafeSet(path);  // between the new group and its rights the old ones would let customers in
     axo_file::Attrs(top == home ? 0710 : Passable, uid, HomesGroup).SafeSet(path);
+  }
   if (!is_member) Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Others may reach the home of '%s': %s", name.c_str(), error.what());
@@ -935,8 +955,9 @@ struct EventRound : tvo_api::Event {
 
 TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   tvo_api::AddFeature("user_has_shell");
-  SecureGroup = FindGroup(SecureGroupName);
-  HomesGroup = FindGroup(account::HomesGroupName);
+  SecureGroup = FindGroup(SecureGroupName, {"groupadd", SecureGroupName});
+  // With a customer's former number, a set-gid program that he has left anywhere would enter all homes.
+  HomesGroup = FindGroup(account::HomesGroupName, {"groupadd", "-r", account::HomesGroupName});
   TakeFurtherNumbers();
   GuardHomes();
   CloseRootsPrograms();

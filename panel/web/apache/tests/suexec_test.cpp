@@ -40,6 +40,14 @@ TEST_F(SuexecBehindNginx, AScriptRunsAsTheOwnerAndSeesTheRealClient) {
   Must("webdomain.resume elid=cgi.example");
   EXPECT_TRUE(Answers("https://cgi.example/cgi-bin/who", "Run by bob"));
 
+  // The home of an earlier version is closed, and stays open to both servers.
+  Put("cgi.example", "own.txt", "Own");
+  Sh("gpasswd -d www-data axohomes && chown bob:axosecure /var/www/bob && chmod 501 /var/www/bob && "
+     "systemctl restart apache2 nginx");
+  ASSERT_TRUE(Soon("sbin/axoctl -m panvera periodic >/dev/null; stat -c '%a %G' /var/www/bob", "510 axohomes"));
+  for (const std::string server : {"192.0.2.1", "127.0.0.1:8080"})
+    EXPECT_EQ(Sh("curl -sH 'Host: cgi.example' " + server + "/own.txt"), "Own") << server;
+
   Edit("cgi.example", "cgi=off");
   EXPECT_EQ(Sh("find /etc/apache2 -name 'cgi.example*'"), "");
   EXPECT_EQ(Sh("grep ^Listen /etc/apache2/ports.conf"), "Listen 127.0.0.1:8080\n");
