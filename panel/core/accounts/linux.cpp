@@ -34,6 +34,7 @@
 #include <map>
 #include <ostream>
 #include <sstream>
+#include <utility>
 
 namespace tvopriv_sysuser_unix {
 namespace {
@@ -782,6 +783,11 @@ gid_t FindGroup(const std::string& name, const std::vector<std::string>& maker) 
   return found->gr_gid;
 }
 
+gid_t FindHomesGroup() {
+  // With a customer's former number, a set-gid program that he has left anywhere would enter all homes.
+  return FindGroup(account::HomesGroupName, {"groupadd", "-r", account::HomesGroupName});
+}
+
 // Tools give new accounts the numbers of further users and groups, for containers of their own. Where "uidmap" is
 // installed, a customer who has some can leave the group that keeps him from what could halt the server.
 void TakeFurtherNumbers() try {
@@ -824,8 +830,11 @@ bool PassesHomes(const std::string& name) {
 /// Has the web servers enter all homes. Until they do, those of an earlier version stay open to them as they are.
 bool AreWebServersAdmitted(const StringSet& customers) {
   static bool admitted = false;
+  // An administrator may have brought back an older list of groups.
+  if (const gid_t group = FindHomesGroup(); std::exchange(HomesGroup, group) != group) admitted = false;
   const StringSet members = Members(account::HomesGroupName);
-  StringSet servers = {"www-data", axo_cf::GetParam("WebUser")};
+  // nginx has an account of its own where its maker's package is installed.
+  StringSet servers = {"www-data", "nginx", axo_cf::GetParam("WebUser")};
   std::erase_if(servers, [&](const std::string& name) {
     return name.empty() || customers.contains(name) || !axo_user::Exists(name);
   });
@@ -840,9 +849,9 @@ bool AreWebServersAdmitted(const StringSet& customers) {
 }
 
 /// Whether this folder of his has kept out the others until now, be it as an earlier version did.
-bool IsClosed(const std::string& folder, uid_t uid) {
-  const axo_file::Info info(folder, axo_file::IgnoreMissed);
-  return !info.IsMissed() && info.Owner() == uid && (info.Group() == HomesGroup || info.Group() == SecureGroup);
+bool IsClosed(const axo_file::Info& folder, uid_t uid) {
+  return !folder.IsMissed() && folder.Owner() == uid &&
+         (folder.Group() == HomesGroup || folder.Group() == SecureGroup);
 }
 
 /// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R bob:bob", and one of an earlier
@@ -850,15 +859,19 @@ bool IsClosed(const std::string& folder, uid_t uid) {
 void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool is_member) try {
   const bool usual = home.starts_with(HomeFolder(name) + "/");
   const std::string parent = axo_file::SplitPath(home).first;  // an earlier DefaultHomeDir has such folders, too
-  const std::string top = usual ? HomeFolder(name) : IsClosed(parent, uid) ? parent : home;
+  const bool around = usual || IsClosed(axo_file::Info(parent, axo_file::IgnoreMissed), uid);
+  const std::string path = usual ? HomeFolder(name) : around ? parent : home;
+  if (!axo_file::Exists(path)) return;
+  // An administrator may have moved it to another disk. And its owner may put a link to any folder in the place of a
+  // home in one of his own, at any moment: what is changed is what was looked at.
+  const axo_file::safe::Folder top(path);
+  const axo_file::Info info = top.Info();
   // An account from before the panel is closed in with its next edit.
-  const bool known = usual && is_member && axo_file::Exists(top);
-  if (!known && !IsClosed(top, uid)) return;
-  const std::string path = axo_file::RealPath(top);  // an administrator may have moved it to another disk
-  constexpr int open = 02027;  // to others; and nothing in there gets the group
-  if (const axo_file::Info info(path); info.Group() != HomesGroup || info.GetAttrs().mode() & open) {
-    axo_file::Attrs(0500).SafeSet(path);  // between the new group and its rights the old ones would let customers in
-    axo_file::Attrs(top == home ? 0710 : Passable, uid, HomesGroup).SafeSet(path);
+  if (!(usual && is_member) && !IsClosed(info, uid)) return;
+  constexpr int pass = 010, open = 02027;  // to others; and nothing in there gets the group
+  if (info.Group() != HomesGroup || (info.GetAttrs().mode() & (open | pass)) != pass) {
+    top.Set(axo_file::Attrs(0500), false);  // between the new group and its rights the old ones would let customers in
+    top.Set(axo_file::Attrs(around ? Passable : 0710, uid, HomesGroup), false);
   }
   if (!is_member) Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
 } catch (const axo_err::Error& error) {
@@ -956,8 +969,7 @@ struct EventRound : tvo_api::Event {
 TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   tvo_api::AddFeature("user_has_shell");
   SecureGroup = FindGroup(SecureGroupName, {"groupadd", SecureGroupName});
-  // With a customer's former number, a set-gid program that he has left anywhere would enter all homes.
-  HomesGroup = FindGroup(account::HomesGroupName, {"groupadd", "-r", account::HomesGroupName});
+  HomesGroup = FindHomesGroup();
   TakeFurtherNumbers();
   GuardHomes();
   CloseRootsPrograms();

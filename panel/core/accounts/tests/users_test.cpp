@@ -116,7 +116,8 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   // An earlier version's home, in which the web servers pass as everybody does, and what administrators make of one.
   for (const std::string change :
        {"gpasswd -d www-data axohomes; chown eve:axosecure /var/www/eve; chmod 501 /var/www/eve",
-        "chmod -R 755 /var/www", "chown -R eve:eve /var/www/eve", "chown -R www-data:www-data /var/www/eve",
+        "groupdel axohomes", "chmod 700 /var/www/eve", "chmod -R 755 /var/www", "chown -R eve:eve /var/www/eve",
+        "chown -R www-data:www-data /var/www/eve",
         "mkdir -p /var/www/httpd-logs; chmod -R 777 /var/www", "chgrp www-data /var/www/eve; chmod 750 /var/www/eve",
         "mv /var/www/eve /srv/eve; ln -s /srv/eve /var/www/eve; chmod 755 /srv/eve",
         "rm /var/www/eve; mv /srv/eve /var/www/eve"}) {
