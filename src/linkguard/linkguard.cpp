@@ -53,11 +53,13 @@ bool IsLedAstray(int folder, char* target, int fd) {
   return size && !is_fixed && std::strncmp(link.path, Place(fd).path, size) != 0;
 }
 
-/// The group that customers' homes are closed to, read before nginx begins.
-const gid_t HomesGroup = [] {
-  const group* const closed = getgrnam("axosecure");
-  return closed ? closed->gr_gid : static_cast<gid_t>(-1);
-}();
+gid_t GroupOf(const char* name) {
+  const group* const found = getgrnam(name);
+  return found ? found->gr_gid : static_cast<gid_t>(-1);
+}
+
+/// The group that customers' homes have, and that of an earlier version's; read before nginx begins.
+const gid_t HomesGroup = GroupOf("axohomes"), EarlierGroup = GroupOf("axosecure");
 
 /// Whether a user's link leads into somebody else's home. He can have a folder of his own in there, from when the two
 /// worked together, and would be shown whatever that one has put into it since.
@@ -68,7 +70,8 @@ bool IsInOthersHome(int folder, uid_t owner, int fd) {
   if (!std::strncmp(link.path, target.path, size)) return false;
   target.path[size - 1] = '\0';
   struct stat home;
-  return stat(target.path, &home) != 0 || (home.st_gid == HomesGroup && home.st_uid != owner);
+  if (stat(target.path, &home) != 0) return true;
+  return (home.st_gid == HomesGroup || home.st_gid == EarlierGroup) && home.st_uid != owner;
 }
 
 /// Whatever stands there by now: this very link is read, and judged by its own owner.

@@ -139,7 +139,7 @@ TEST_F(Nginx, TheProgramThatReplacesItGuardsLinksToo) {
   EXPECT_TRUE(Answers("http://links.example/fixed/issue.net", "Debian"));
   EXPECT_THAT(Get("http://links.example/led/issue.net"), Not(HasSubstr("Debian")));
   // A user's leads to what is his, but not in somebody else's home.
-  Sh("install -d -o daemon -g axosecure /srv/eve && install -d -o bob /srv/bob /srv/eve/bob && "
+  Sh("install -d -o daemon -g axohomes /srv/eve && install -d -o bob /srv/bob /srv/eve/bob && "
      "echo ours | tee /srv/bob/a.txt >/srv/eve/bob/a.txt && cd /var/www/bob/data/www/links.example && "
      "runuser -u bob -- ln -s /srv/bob own && runuser -u bob -- ln -s /srv/eve/bob eves");
   EXPECT_TRUE(Answers("http://links.example/own/a.txt", "ours"));
