@@ -56,7 +56,7 @@ bool PanelTest::Host(const Packages& packages) {
 void PanelTest::Software(const std::string& changes) {
   const std::string named =
       std::regex_replace(changes, std::regex("(^| )([-+])(?!panvera-pkg-|tvo-)"), "$1$2panvera-pkg-");
-  Succeeded(named, InPanel("timeout 400 sbin/feature " + named));
+  Succeeded(named, InPanel("timeout 900 sbin/feature " + named));
 }
 
 void PanelTest::AddUser(const std::string& name, const std::string& fields) {

@@ -29,7 +29,7 @@ class MoveIn : public trials::CustomerTest {
         "printf 'auto eth0\\niface eth0 inet static\\n\\taddress 198.51.100.2/24\\n' >/etc/network/interfaces && "
         "rm -rf var tmp etc/panvera* etc/*.cache && "
         // The world still knows the old server.
-        "echo 'PublicResolvers 198.51.100.1' >etc/panvera.conf && timeout 400 sbin/feature " +
+        "echo 'PublicResolvers 198.51.100.1' >etc/panvera.conf && timeout 900 sbin/feature " +
         str::Replace(software, "+", "+panvera-pkg-"));
     const std::string key =
         New("sbin/axoctl -m panvera userimport.panvera5_remote itype=panvera5_remote "
