@@ -10,7 +10,9 @@ on)
   put etc/features/mysql/temporary.conf /etc/systemd/system/mariadb.service.d/panvera-temporary.conf
   # A customer's table can have 8,192 parts with two files each. As it comes, two such tables take all that the server may
   # open, also once nobody uses them: nobody else gets a connection, a new table, or the answer to a larger query.
-  printf '[Service]\nLimitNOFILE=524288\n' | put - /etc/systemd/system/mariadb.service.d/panvera-files.conf
+  # And when scripts take all memory, the kernel ends the largest process: on a small server that is this one, for all sites.
+  printf '[Service]\nLimitNOFILE=524288\nOOMScoreAdjust=-600\n' |
+    put - /etc/systemd/system/mariadb.service.d/panvera-files.conf
   # As it comes, it keeps 128 MB of all tables together in memory, and large shops wait for the disk at each page. A part of
   # what the server has beyond 2 GB is for them.
   tables=$(awk '/^MemTotal/ { n = int(($2 / 1024 - 2048) / 8); if (n > 128) print "innodb_buffer_pool_size = " n "M" }' \
