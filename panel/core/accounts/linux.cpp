@@ -57,6 +57,13 @@ void PostProblem(const char* type, const std::string& user, const std::string& r
   AXO_LOG(logger, ERROR, "Nobody is told of '%s' for '%s': %s", type, user.c_str(), error.what());
 }
 
+// An earlier user's tell what to delete by hand: whoever did so now would delete the new one's files or account.
+void ForgetProblems(const std::string& user) try {
+  for (const char* type : {"group_delete", "home_left", "user_delete", "user_left"}) tvo_api::DeleteProblem(type, user);
+} catch (const axo_err::Error& error) {  // the disk is full
+  AXO_LOG(logger, ERROR, "What stands under Problems of an earlier '%s' stays: %s", user.c_str(), error.what());
+}
+
 // An empty hash would let everybody in, and a line end in it would set another account's password.
 void CheckHash(const std::string& hash) {
   const bool good = std::all_of(hash.begin(), hash.end(), [](char c) { return c > ' ' && c < 127 && c != ':'; });
@@ -414,6 +421,7 @@ void LinuxInterface::Create(const User& user) const {
   if (axo_file::Exists(top)) throw axo_err::Error("user", "home_exists", top).add_param("user", user->Name);
   user->Shell = NoShell;  // Set gives a better one to those who may have it
   MakeAccount(user, uid, gid, top);
+  ForgetProblems(user->Name);
 }
 
 // The account with its group and home, or nothing of them.

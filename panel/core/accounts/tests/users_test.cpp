@@ -363,6 +363,9 @@ TEST_F(UserTest, LeavesHisNameFreeThoughHisGroupCouldNotBeRemovedAtOnce) {
   EXPECT_THAT(Traces("gil"), HasSubstr("gil:x:"));
   Must("user.unfinished");
   EXPECT_EQ(Traces("gil"), "");
+  EXPECT_THAT(Must("problems"), HasSubstr("group_delete gil"));
+  Must("user.edit sok=ok name=gil passwd=secret1");
+  EXPECT_THAT(Must("problems"), Not(HasSubstr("group_delete gil")));
 }
 
 TEST_F(UserTest, LeavesNoAccountWhenHeIsRefusedOnAFullDisk) {
