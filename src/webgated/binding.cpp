@@ -8,6 +8,7 @@
 #include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 
+#include <filesystem>
 #include <ostream>
 
 namespace {
@@ -99,5 +100,9 @@ void CreateDefaultCert() {
     axo_file::Create(kDefaultKeyFile, axo_crypto::pem_private::Encode(cert.key()));
     axo_file::Write(kDefaultCertFile, axo_crypto::x509::Encode(cert));
   }
+  // An administrator's own may have come with rights for everybody, and customers can open this folder.
+  namespace fs = std::filesystem;
+  std::error_code missing;
+  fs::permissions(kDefaultKeyFile, fs::perms::others_all, fs::perm_options::remove, missing);
   AXO_LOG(logger, INFO, "Use default cert. Key file '%s', Certificate file '%s'", kDefaultKeyFile, kDefaultCertFile);
 }
