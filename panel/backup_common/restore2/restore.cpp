@@ -192,8 +192,9 @@ class Way {
     if (accounts_stay_)
       backup2::SaveFileReport(
           job_.user, job_.owner,
-          "This server's accounts stay as they are. To get back those of the backup, choose its files "
-          "/etc/passwd, shadow, group and gshadow",
+          "This server's accounts stay as they are. Only on the machine that made the backup choose its files "
+          "/etc/passwd, shadow, group and gshadow to get back its accounts: elsewhere they have other numbers, and "
+          "would get each other's files",
           backup2::OnPurpose);
     if (tables_stay_)
       backup2::SaveFileReport(job_.user, job_.owner,
