@@ -3,6 +3,7 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
@@ -328,6 +329,7 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
     const std::string path = ConcatPath(owner->Home, docroot);
     const bool on_apache = IsOnApache(site);
     if (on_apache && ses.Checked("unread")) continue;
+    if (ses.Has("site") && str::puny::Encode(site) != ses.Param("site")) continue;
     if (docroot.empty()) {
       AXO_LOG(logger, WARNING, "missed docroot for webdomain '%s'", site.c_str());
     } else if (const Folder root = OpenRoot(owner, path)) {

@@ -17,7 +17,7 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 /// stays beside it. Where nginx serves a site alone, which reads no such file, folders that one closes to everybody are
 /// closed to it, too, and a folder into which one leads all visitors becomes the site's own. `remotehomedir` is where
 /// the homes lay on the other server; with `overwrite` users who exist get the file's passwords, and with `unread`
-/// sites on Apache stay as they are.
+/// sites on Apache stay as they are. With `site` it is only about that one.
 struct ActionDirAccessRepair : tvo_api::Action {
   ActionDirAccessRepair() : Action("webdomain.diraccess.repair", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override;

@@ -3,6 +3,7 @@
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <libaxo/axotask.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
@@ -103,6 +104,16 @@ void KeepReadableAddresses(const Session& ses, const SiteCursor& site, const Use
   if (!had_fpm || !site->Php || site->PhpMode == PhpModeFpm) return;
   if (root.Info("index.php").IsFile() && root.Info(".htaccess").IsMissed())
     new axo_job::safe::CreateFile(root, ".htaccess", Rules, OwnedBy(owner, 0644));
+}
+
+/// Nobody reads its .htaccess files any more. Plug-ins keep orders and dumps in folders that one closes: those stay so.
+void KeepFoldersClosed(const Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  const bool was_on_apache = ses.OldValue("php") == "on" && ses.OldValue("php_mode") != PhpModeFpm;
+  if (!was_on_apache || site->ApacheUsed) return;
+  axo_task::LongTask("sbin/axoctl", site->Name, "diraccess#" + owner->Id)
+      .SetParams({"-m", "panvera", "webdomain.diraccess.repair", "user=" + owner->Name, "site=" + site->Name,
+                  "remotehomedir=", "unread=on"})
+      .Start(axo_task::AtCommit | axo_task::Reenter);
 }
 
 /// Leaves the site one row of that table for each wanted value, and returns the values that it had.
@@ -254,6 +265,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   const auto root = ObtainDocRoot(site, owner, ses.Checked("skip_wwwskel"));
   PrepareStatistics(ses, site, owner, root);
   KeepReadableAddresses(ses, site, owner, root);
+  KeepFoldersClosed(ses, site, owner);
   if (site->Secure) ObtainCertificate(ses, site, owner);
   AXO_DEBUG(logger, "foreground %s %s", ses.Checked("foreground") ? "true" : "false",
             site->Foreground ? "true" : "false");

@@ -63,7 +63,10 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
 
   Must("user.edit sok=ok elid=ann limit_php_mode_fcgi_nginxfpm=on " + rights);
   EXPECT_THAT(Directive("memory_limit", "su=ann"), HasSubstr("<fpm_value>78M</fpm_value><fpm_default>no<"));
+  const std::string shut = "/var/www/ann/data/www/ann.own/shut";
+  Sh("mkdir " + shut + "; echo 'Deny from all' >" + shut + "/.htaccess; chown -R ann: " + shut);
   Edit("ann.own", "php_mode=php_mode_fcgi_nginxfpm");
+  EXPECT_TRUE(Soon("stat -c %a " + shut, "700")) << "no .htaccess counts there";
   EXPECT_EQ(Sh("php-fpm8.2 -tt 2>&1 | grep -c 'user = bin' || true"), "0\n");
   EXPECT_TRUE(Answers("http://ann.own/who.php", "Run by ann in fpm-fcgi"));
   for (const auto& [name, value] :
