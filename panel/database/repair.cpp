@@ -134,12 +134,21 @@ void RepairRestore(const ServerCursor& server, const std::string& name, StringMa
   const auto driver = Reach(server);
   const std::string aside = facts["aside"], loader = facts["loader"];
   if (!driver->DatabaseExists(aside)) return;
+  const auto holds_data = [&](const std::string& db) {
+    return driver->DatabaseExists(db) && driver->GetDatabaseSize(db) > 0;
+  };
+  const bool is_half = facts.contains("failed") && holds_data(aside) && holds_data(name);
   // One that is recorded keeps the new database.
-  if (driver->UserExists(loader) && !IsRecorded(server, loader)) {
+  if (is_half || (driver->UserExists(loader) && !IsRecorded(server, loader))) {
+    const auto commit = [&] {
+      axo_job::Commit();  // the name has to be free now
+      Reserve(Kind::Database, server, {name});
+    };
     if (driver->DatabaseExists(name)) driver->DropDatabaseAndUsers(name, {});
-    driver->DropUser(name, loader);
-    axo_job::Commit();  // the name has to be free now
-    Reserve(Kind::Database, server, {name});
+    commit();
+    // Last: without the loader, a new database that stays would pass for whole at the next try, and the old one go.
+    if (!driver->DatabaseExists(name)) driver->DropUser(name, loader);
+    commit();
     if (driver->UserExists(loader) || driver->DatabaseExists(name))
       throw dbms::Fail("half_renamed", name).add_param("to", aside);
   }
@@ -277,6 +286,10 @@ void NoteRestore(const Driver& driver, const std::string& server_id, const std::
   StringMap facts = {{"aside", aside}, {"loader", loader}};
   KeepTriggers(driver, name, facts);
   Note(Restore, server_id, name, facts);
+}
+
+void NoteFailedRestore(const std::string& server_id, const std::string& name) {
+  Note(Restore, server_id, name, {{"failed", "on"}});
 }
 
 bool AwaitsOldDatabase(const std::string& server_id, const std::string& name) {

@@ -23,6 +23,8 @@ void NoteHandOver(const std::string& server_id, const std::string& owner_id, con
 /// to commit, the old one comes back.
 void NoteRestore(const Driver& driver, const std::string& server_id, const std::string& name, const std::string& aside,
                  const std::string& loader);
+/// For the undo of a restore. Should it fail, the loader can be gone, and the new database still stand.
+void NoteFailedRestore(const std::string& server_id, const std::string& name);
 /// Whether the old database is yet to come back after such a restore, which had failed together with its server.
 bool AwaitsOldDatabase(const std::string& server_id, const std::string& name);
 

@@ -55,6 +55,17 @@ void RecordLoader(const Driver& driver, const DatabaseCursor& database, const db
   new jDropUserPassword(driver, server_id, loader.dbuser);
 }
 
+/// After the undo of what the loader has made, and before the old database gets its name back.
+class jRestoreFailed : public axo_job::SafeJob {
+ public:
+  jRestoreFailed(std::string server_id, std::string name) : server_id_(std::move(server_id)), name_(std::move(name)) {}
+
+ private:
+  void onRollback() override { NoteFailedRestore(server_id_, name_); }
+
+  const std::string server_id_, name_;
+};
+
 /// One that the server has lost: empty, and with the rights that its users had.
 void MakeAgain(const Driver& driver, const DatabaseCursor& database) {
   const std::string name = database->Name;
@@ -77,6 +88,7 @@ void Replace(const Driver& driver, const DatabaseCursor& database, dbms::Restore
   HoldName(Kind::Database, server_id, aside);
   NoteRestore(driver, server_id, name, aside, loader.dbuser);
   driver->RenameDatabase(name, aside);
+  new jRestoreFailed(server_id, name);
   Load(driver, loader, charset.empty() ? BestCharset(driver) : charset);
   // Only now: meanwhile one may have got another name, by another database that it uses.
   const StringSet own = OwnUsers(driver, ServerOf(database), database->Owner.AsString(), {aside});

@@ -168,7 +168,10 @@ class jCreateDatabase : public Job {
   }
 
  private:
-  void onRollback() override { server_.Query("DROP DATABASE " + Name(name_)); }
+  void onRollback() override {
+    server_.Disconnect("", name_);  // a client that was ended may still have the server at work there
+    server_.Query("DROP DATABASE " + Name(name_));
+  }
 
   std::string name_;
 };

@@ -159,6 +159,13 @@ TEST_F(Dumps, TheTriggersOutlastAKillWhileTheOldDatabaseIsPutAside) {
   Restart();
   EXPECT_THAT(AsRoot("SHOW TRIGGERS IN fired"), HasSubstr("twice"));
   ExpectNoLeftovers();
+
+  // An undo that fails at a locked table takes the loader along all the same.
+  AsRoot("CREATE DATABASE backup0; CREATE TABLE backup0.t SELECT 6 AS n");
+  InPanel("echo 'database_restore 1%2Ffired aside=backup0 loader=tmp_0 failed=on' >var/unfinished/1");
+  Must("db.unfinished");
+  EXPECT_EQ(AsRoot("SELECT n FROM fired.t"), "6\n");
+  ExpectNoLeftovers();
 }
 
 TEST_F(Dumps, TwoAreLoadedAtOnce) {

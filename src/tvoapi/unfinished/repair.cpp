@@ -195,10 +195,12 @@ void KeepUnfinished(const StringSet& kinds) {
 }
 
 void RetryUnfinished(const StringSet& kinds) {
+  StringSet tried;  // a repair that commits in its middle and then fails leaves its note twice
   for (LeftFile& file : unfinished::ReadLeftFiles()) {
     std::vector<Note> left;
     for (const Note& note : file.notes) {
       repairing = kinds.contains(note.kind);
+      if (repairing && !tried.insert(note.Line()).second) continue;
       // A job of the repair can fail in its commit once more, and then keeps this note.
       if (repairing) Work::Current().Add(note);
       if (!repairing || !PutRight(note)) left.push_back(note);
