@@ -214,7 +214,8 @@ struct EventWebdomainScripts : tvo_api::Event {
     const std::string name = ses.Param("name");
     const auto site = GetCache()->Query(
         "SELECT w.docroot, u.name FROM webdomain w JOIN users u ON u.id = w.users WHERE w.name = ?", name);
-    if (site->Eof()) return;
+    // The script may have taken minutes, in which the name can have become somebody else's.
+    if (site->Eof() || site->AsString(0) != ses.Param("docroot")) return;
     const std::string root = site->AsString(0);
     const bool removes = root == ses.IParam("aps_new_root") &&
                          datapass::FindSiteWithin(tvo_db::UserByName(site->AsString(1)), root, {name}).empty();
