@@ -22,6 +22,12 @@ Chosen::Chosen(const Session& ses)
     : list((sslcert::GetUserName(ses, owner, name), sslcert::GetSslCertList()->GetUserCertList(owner))),
       section_(list->lock()) {}
 
+void LockOwner(const Session& ses) {
+  std::string owner, name;
+  sslcert::GetUserName(ses, owner, name);
+  tvo_db::GetCache()->Get<tvo_db::User>()->DbFindForUpdate("name = ?", owner);
+}
+
 void AnnounceChange(Session& ses, const std::string& owner, const SSLCertParam& cert) {
   ses.SetParam("crtandca_path", cert.Path("ssl_crt_and_ca"));
   ses.SetParam("cacrt_path", cert.Path("ssl_cacrt"));
@@ -130,6 +136,7 @@ class ActionSSLCert : public tvo_api::StdListAction {
       chosen.list->Get(chosen.name).MakeCRTInfo(ses, "sslcert.prolong");
     }
     void Set(Session& ses, const std::string&) const override {
+      LockOwner(ses);
       const Chosen chosen(ses);
       ses.NewNode("name", chosen.name);
       chosen.list->Assert(chosen.name);
@@ -164,10 +171,7 @@ struct EventUseCount : tvo_api::Event {
   EventUseCount() : Event("sslcert.delete.one", "sslcert.usecount", Before, "#1000") {}
   void BeforeExecute(Session& ses) const override {
     if (str::Int(ses.Param("use_count")) != 0) throw axo_err::Error("cert_used");
-    // Nor may a site be given it after they have counted.
-    std::string owner, name;
-    sslcert::GetUserName(ses, owner, name);
-    tvo_db::GetCache()->Get<tvo_db::User>()->DbFindForUpdate("name = ?", owner);
+    LockOwner(ses);  // nor may a site be given it after they have counted
   }
 };
 

@@ -18,6 +18,10 @@ struct Chosen {
   axo_thread::SafeSection section_;
 };
 
+/// Keeps others from changing the owner's certificates until the request ends: an undo puts single files back, and
+/// beside another key an old certificate would stop the web servers for everybody. To be called before Chosen is made.
+void LockOwner(const tvo_api::Session& ses);
+
 /// Tells the hooks of other modules which certificate has changed, and where its chain is now.
 void AnnounceChange(tvo_api::Session& ses, const std::string& owner, const sslcert::SSLCertParam& cert);
 

@@ -80,6 +80,7 @@ struct SSLCertHardReplace : tvo_api::Action {
   SSLCertHardReplace() : Action("sslcert.hardreplace", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    LockOwner(ses);
     const Chosen chosen(ses);
     chosen.list->Assert(chosen.name);
     const std::string crt = Required(ses, "crt");

@@ -101,7 +101,9 @@ void MakeEvents() {
   new tvo_api::EventHappyFilter("webdomain", "owner", "id");
   new WebSpecStatEvent;
   for (const char* suffix : {".delete", ".suspend", ".resume"}) new EventUserEvent(suffix);
-  for (const char* func : {"user.suspend.one", "user.resume.one", "user.delete.one"}) new EventAwaitReload(func);
+  for (const char* func :
+       {"user.suspend.one", "user.resume.one", "user.delete.one", "sslcert.hardreplace", "sslcert.prolong"})
+    new EventAwaitReload(func);
   new EventUserDelete;
   new EventAutoCreate;
   new EventDomainEvent;
