@@ -46,6 +46,8 @@ TEST_F(Pools, NobodyFindsTheLockByWhichANeighboursScriptsWait) {
 }
 
 TEST_F(Pools, NoCustomerHasTheCleanerOfSessionsTouchOthersFiles) {
+  if (Sh("cat /proc/sys/kernel/unprivileged_userns_clone 2>&1") == "0\n")
+    GTEST_SKIP() << "Nobody makes name spaces on this machine";
   Sh("touch -d yesterday /etc/issue");
   const std::string session = "/var/lib/php/sessions/sess_x";
   As("bob", "touch " + session + "; (unshare -Urm sh -c 'mount --bind /etc/issue " + session + "; exec 3<" + session +
