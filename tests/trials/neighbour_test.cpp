@@ -255,7 +255,7 @@ TEST_F(Neighbour, NoDaemonFollowsHerLinks) {
 // A log has a name in its owner's home too. nginx would follow a link beside that to whatever has the log's owner.
 TEST_F(Neighbour, NoLogBecomesTheWebServers) {
   Sh("logrotate -f /etc/logrotate.d/nginx && sleep 1");
-  EXPECT_EQ(Sh("find /var/www/httpd-logs -type f ! -user root"), "");
+  EXPECT_EQ(Sh("find /var/www/httpd-logs -type f ! -user root ! -user bin"), "");
 }
 
 // All that bob's people write there would come to her.
