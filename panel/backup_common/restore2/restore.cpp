@@ -344,13 +344,15 @@ class Way {
       backup2::RemoveCut(job_.name, place_, links);
     const auto room = job_.user == "root" ? nullptr : std::make_unique<backup2::MoreRoom>(job_.name);
     const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
+    // With the last archive come the folders, and what was changed since the first, such as WordPress's settings. Until
+    // then tar makes folders for nobody else: without those settings a visitor could set it up anew. But Apache with ITK
+    // reads a site as its owner, so they also come before all else.
+    const bool stepwise = !has_files_ && dates.size() > 1;
+    const auto scripts = [&](std::string_view path) { return path.ends_with(".php") && wanted(path); };
+    if (stepwise) Try("", [&] { FilesOf(dates.back(), scripts, "077"); });
     // What one archive lacks is no reason to leave out the next.
-    for (const auto& date : dates) {
-      // With the last one come the folders, and what was changed since the first, such as WordPress's settings. Until
-      // then tar makes them for nobody else: without those settings a visitor could set it up anew.
-      const bool more = !has_files_ && date != dates.back();
-      Try("", [&] { FilesOf(date, wanted, more ? "077" : umask); });
-    }
+    for (const auto& date : dates)
+      Try("", [&] { FilesOf(date, wanted, stepwise && date != dates.back() ? "077" : umask); });
     if (job_.user != "root") return;
     KeepStorage(storage_line);
     if (!backup_.IsSealed()) TellDoubt();
