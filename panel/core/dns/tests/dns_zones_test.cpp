@@ -261,6 +261,18 @@ TEST_F(Zones, AnswerBehindAFirewallThatGoesByStateAndFillNoTableOfConnections) {
   EXPECT_EQ(InPanel(connect + "15)]'").code, 0);
   EXPECT_THAT(InPanel(connect + "30)]'").text, HasSubstr("refused"));
   Shell("nft -f /etc/panvera-noted.nft");
+  // There a cloud tells what the server was set up with: root, and no customer.
+  Shell("ip address add 169.254.169.254/32 dev lo");
+  const std::string ask =
+      "python3 -c 'import os, socket\n"
+      "cloud = (\"169.254.169.254\", 80)\n"
+      "server = socket.create_server(cloud)\n"
+      "socket.create_connection(cloud)\n"
+      "print(\"root is in\", flush=True)\n"
+      "os.seteuid(1200)\n"
+      "socket.create_connection(cloud)'";
+  EXPECT_THAT(InPanel(ask).text, testing::AllOf(HasSubstr("root is in"), HasSubstr("refused")));
+  Shell("ip address delete 169.254.169.254/32 dev lo");
 }
 
 TEST_F(Zones, AreAProblemWhenTheyAnswerTheServersOwnPrograms) {

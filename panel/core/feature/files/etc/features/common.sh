@@ -104,6 +104,8 @@ bound_guests() (
   part=$(($(cat /proc/sys/net/netfilter/nf_conntrack_max || echo 65536) / 16))
   [ $part -le 4096 ] || part=4096 # the kernel looks through a host's connections at each new one
   sed "s/@MOST@/$part/" etc/features/noted.nft | put_once - /etc/panvera-noted.nft
+  grep -q panvera_cloud /etc/panvera-noted.nft ||
+    cat /etc/panvera-noted.nft etc/features/cloud.nft | put - /etc/panvera-noted.nft
   back_after_flush noted "$share"
   $share >&2 || true
 )
