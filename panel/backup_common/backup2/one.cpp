@@ -14,6 +14,7 @@
 #include <storage/names.h>
 #include <storage/token.h>
 
+#include <algorithm>
 #include <cstring>
 #include <iostream>
 #include <stdexcept>
@@ -31,12 +32,13 @@ std::string UidOf(const std::string& user) {
 
 /// What a backup lacks, by what its programs have said: databases that can't be dumped, and files that their owner may
 /// not read. Others only vanish while they are packed.
-std::string Missing(std::string said) {
+std::string Missing(const std::string& said) {
   constexpr int most = 20;  // he can make a million
   std::string lines;
   int files = 0;
-  while (!said.empty()) {
-    std::string line = str::GetWord(said, '\n');
+  for (std::size_t at = 0, end; at < said.size(); at = end + 1) {
+    end = std::min(said.find('\n', at), said.size());
+    std::string line = said.substr(at, end - at);
     if (line.starts_with(Unsaved)) {
       str::inpl::Append(lines, line.substr(std::strlen(Unsaved)), "\n");
     } else if (line.ends_with(": Permission denied") && ++files <= most) {

@@ -72,13 +72,23 @@ StringVector ArchiverLine(const Settings& settings, const std::string& put, cons
   return line;
 }
 
+/// The first and the last lines of what a program has said. It names the customer's files, and he can have it say half a
+/// gigabyte, which the panel would read, keep and show.
+std::string InShort(const std::string& said) {
+  constexpr std::size_t most = 32 << 10;
+  if (said.size() <= 2 * most) return said;
+  const std::size_t last = said.find('\n', said.size() - most);
+  return said.substr(0, said.rfind('\n', most) + 1) + "..." + (last == said.npos ? "" : said.substr(last));
+}
+
 /// The program's output. `what` is the message of the log, with the status and the output.
 std::string Finish(axo_proc::Execute program, const char* what) {
   const std::string output = program.Str();
   const int status = program.Result();
   if (status == 0) return output;
-  AXO_LOG(logger, ERROR, "%s finished with error %d. Output: %s", what, status, output.c_str());
-  throw BackupFailed(output);
+  const std::string said = InShort(output);
+  AXO_LOG(logger, ERROR, "%s finished with error %d. Output: %s", what, status, said.c_str());
+  throw BackupFailed(said);
 }
 
 }  // namespace

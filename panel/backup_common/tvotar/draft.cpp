@@ -3,6 +3,7 @@
 #include <backup_common/kit/encode.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axostream.h>
 #include <storage/patience.h>
 #include <unistd.h>
@@ -99,7 +100,11 @@ Draft::Draft(std::istream& told, std::istream* base, const std::string& date, co
     text += is_kept ? old : line + '\t' + date;
     text += '\n';
     lines.Write(text);
-    place += static_cast<off_t>(text.size());
+    // A name in a deep folder takes its owner twelve bytes, and thousands here.
+    constexpr off_t much = 16 << 20;
+    const off_t before = std::exchange(place, place + static_cast<off_t>(text.size()));
+    if (place / much != before / much && axo_file::IsFull(folder))
+      throw std::runtime_error("There is no room left on this server for the names of all these files");
   }
   names.Close();
   lines.Flush();

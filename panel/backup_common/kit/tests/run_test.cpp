@@ -148,6 +148,16 @@ TEST_F(RunTest, TheArchiverGetsTheJob) {
     }
     EXPECT_EQ(Shell("ls ann.info").code, 0);
   }
+
+  // He can have it say half a gigabyte.
+  WriteFile("sbin/tvotar", "#!/bin/sh\necho first; seq 100000; echo last; exit 1\n");
+  try {
+    backup2::BackupLocal(job.settings, "ann.info", "F.tgz", "new.tgz", "");
+    ADD_FAILURE();
+  } catch (const backup2::BackupFailed& error) {
+    EXPECT_LT(error.output.size(), 70'000u);
+    EXPECT_TRUE(error.output.starts_with("first\n1\n") && error.output.ends_with("\n100000\nlast\n"));
+  }
 }
 
 TEST_F(RunTest, ASideFileFollowsTheArchivePassword) {
