@@ -133,7 +133,12 @@ void SetFields(const Session& ses, const Box& box, const UserCursor& owner) {
     box->MaxSize = str::Int(size) ? static_cast<int>(str::Int(size)) : GreatestSize(owner);
   }
   if (ses.Has("dontsave")) box->DontSave = ses.Checked("dontsave");
-  if (ses.Has("note")) box->Note = ses.Param("note");
+  if (ses.Has("note")) {
+    // The panel has all of an owner's in memory for each of his backups.
+    const size_t size = ses.Param("note").size(), most = std::max<size_t>(10'000, box->Note.AsString().size());
+    if (size > most) throw axo_err::Error("field_data_too_long", "note", str::Str(static_cast<long>(most)));
+    box->Note = ses.Param("note");
+  }
   if (!ses.IParam(Secret).empty()) box->Passwd = ses.IParam(Secret);
 }
 
