@@ -180,6 +180,10 @@ void Change::Stage(Entry& entry) {
   // PowerDNS adds up to 2 to the serial number of a signed zone. It may not be signed any more, or be BIND's now.
   copy.SetSerial(NextSerial(copy.serial) + (entry.renewed ? 2 : 0));
   const std::string text = ZoneText(copy.records);
+  // Nobody else can save anything while all of it is read, checked and written, and the name server has it in memory.
+  constexpr std::int64_t largest = 32 << 20;  // some 500,000 records
+  const std::int64_t before = axo_file::Info(id.MasterFile(), axo_file::IgnoreMissed).Size();
+  if (std::ssize(text) > std::max(largest, before)) throw Fail("zone_size", id.name);
   const axo_file::Tmp trial("tmp/zone");
   axo_file::Write(trial.path, text);
   CheckZone(id.name, copy.records, trial.path);
