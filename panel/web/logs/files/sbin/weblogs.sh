@@ -17,7 +17,7 @@ if [ "$1" = --full ]; then
   for folder in /var/www/httpd-logs /var/log; do
     [ -d "$folder" ] || continue
     has_room "$folder" ||
-      find "$folder" -type f '(' -name '*log' -o -name messages ')' ! -name lastlog -size +1G \
+      find "$folder" -type f '(' -name '*log' -o -name messages -o -name btmp ')' ! -name lastlog -size +1G \
         -printf '%p was emptied: the disk is nearly full.\n' \
         -execdir dd status=none if=/dev/null of={} oflag=nofollow ';' # Exim's folder isn't root's
   done
