@@ -125,7 +125,10 @@ void Importer::Store(const Source& source, const std::string& archive, const std
     Split(settings, archive, user, source.size);
   } else {
     const bool single = !owner.empty() && source.panel == "Plesk";
-    StringVector line{source.program, "--put", "--archive", archive, "--user", single ? owner : user};
+    // Other programs pack what repeats itself a thousand times better: a few megabytes would fill the storage, where
+    // everybody's older backups make room for it.
+    const std::string most = std::to_string(3 * source.size + (std::uintmax_t{1} << 30));
+    StringVector line{source.program, "--put", "--archive", archive, "--user", single ? owner : user, "--size", most};
     if (single) line.insert(line.end(), {"--admin", "--single", "--as", user});
     if (same_domain) line.emplace_back("--same-domain");
     const Outcome outcome = RunConverter(line);

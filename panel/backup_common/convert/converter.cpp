@@ -113,6 +113,7 @@ Order ReadOrder(const std::string& panel, int argc, const char* const* argv) {
   if (plesk) user.AddSuboption("single", 'S', "Allow creation only one archive");
   args.AddOption("get-username", 'g', "Get " + panel + " archive username to stdout");
   args.AddOption("put", 'p', "Create and put archive with isolated and info files");
+  args.AddOption("size", 'm', "Largest size of the new archive").SetParam();
   args.AddOption("same-domain", 'd', "Fail when it has domains, and none that the user has here");
   if (plesk) args.AddOption("admin", 'A', "Import from admin");
   if (plesk) args.AddOption("as", 'N', "Name that the user gets here").SetParam();
@@ -132,6 +133,7 @@ Order ReadOrder(const std::string& panel, int argc, const char* const* argv) {
   order.user = args->Param("user");
   order.node = args->Param("node");
   order.slice = args->Param("slice");
+  order.size = args->Param("size");
   order.isolated = path("isolated");
   if (plesk && !order.isolated.empty())
     order.isolated = axo_file::ConcatPath(axo_file::SplitPath(order.isolated).first,
@@ -294,6 +296,7 @@ void Converter::CreateArchive(const std::string& name) const {
 void Converter::Pack(const std::string& archive, const StringVector& options, const std::string& trouble) const {
   StringVector line{"sbin/tvotar", "--create", archive};
   line.insert(line.end(), options.begin(), options.end());
+  if (!order_.size.empty()) line.insert(line.end(), {"--size", order_.size});
   line.insert(line.end(), {"--root", tmp_dir_.path, ".system", "data"});
   try {
     Run(axo_proc::Execute(line, axo_proc::Execute::OutAndErr), trouble);

@@ -18,7 +18,7 @@ struct Order {
   std::string archive;
   std::string folder;  // for the new archive: that of the old one unless another was given
   std::string user;    // who gets the backup here
-  std::string node, slice;
+  std::string node, slice, size;  // of a piece, and of the new archive at most
   std::string isolated, info;  // where the listing is expected, and a folder that gets a copy of it
   bool get_username = false, put = false;
   bool same_domain = false;            // not for one who is here and has none of the backup's domains

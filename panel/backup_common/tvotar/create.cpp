@@ -21,7 +21,10 @@ namespace {
 class Archive {
  public:
   explicit Archive(const axo_args::Result& args)
-      : pieces_(args.Param("create"), SizeOf(args.Param("slice")), args.Param("execute")), pigz_(Pack()) {
+      : pieces_(args.Param("create"), SizeOf(args.Param("slice")), args.Param("execute")),
+        pigz_(Pack()),
+        is_told_(args.Has("size")),
+        room_(is_told_ ? std::stoll(args.Param("size")) : std::int64_t{10} << 30) {  // files grow
     axo_proc::Pipe in = WidePipe(), out = WidePipe();
     in_ = in.move_write_side(O_NONBLOCK);
     out_ = out.move_read_side(O_NONBLOCK);
@@ -38,7 +41,7 @@ class Archive {
 
   /// Files of that size are packed next. A customer can change them meanwhile, and what his tar tells of them: without
   /// a bound his archive could fill the storage, where everybody's older backups would make room for it.
-  void Expect(std::int64_t size) { room_ += 3 * size; }
+  void Expect(std::int64_t size) { room_ += is_told_ ? 0 : 3 * size; }
 
   void Finish() {
     waiting_.append(1024, '\0');  // the end mark
@@ -82,7 +85,8 @@ class Archive {
   ResHandle in_, out_;
   std::string waiting_, buffer_;
   std::size_t packed_ = 0;
-  std::int64_t room_ = std::int64_t{10} << 30;  // files grow
+  const bool is_told_;  // how large it may get
+  std::int64_t room_;
 };
 
 class Creation {

@@ -112,7 +112,7 @@ Draft::Draft(std::istream& told, std::istream* base, const std::string& date, co
 
 bool Draft::Pack(const Tree& tree, const Sink& archive) {
   axo_proc::Pipe pipe = WidePipe();
-  const bool links_further = !tree.user.empty() && sizes_.further > sizes_.real + MostFurther;
+  const bool links_further = sizes_.further > sizes_.real + MostFurther;
   StringVector call{"tar",
                     "-c",
                     "-b128",

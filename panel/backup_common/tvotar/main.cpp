@@ -31,7 +31,7 @@ void Run(int argc, char** argv) {
   args.AddOption("pass", ' ', "hand on the members that this file names").SetParam().SetGroup(call).SetRequired();
   args.AddOption("root", ' ', "the folder of the entries, or the one that gets them").SetParam();
   args.AddOption("user", ' ', "who reads the entries").SetParam();
-  args.AddOption("size", ' ', "how many bytes of the archive to cut; without it all").SetParam();
+  args.AddOption("size", ' ', "how many bytes of the archive to cut, or to make at most").SetParam();
   args.AddOption("slice", ' ', "size of a piece, such as 100M").SetValidator(IsSize);
   args.AddOption("single-part", ' ', "changes nothing");
   args.AddOption("save-listing", ' ', "where the listing goes").SetParam();

@@ -408,6 +408,12 @@ TEST_F(CpanelTest, ItIsStoredInPieces) {
                   "grep -c finished= *.info; ls C* | sed 's/.*bob//' | head -2"),
               *c.left ? "The shop\n1\n.tgz.part1\n.tgz.part2\n" : "The shop\n1\n.tgz\n");
   }
+
+  // Other programs can pack a thousand times better: what comes out has a limit, too.
+  Make("head -c 1M /dev/urandom >homedir/random");
+  testkit::FakePanel panel("tmp/panvera.adm.sock", {"<doc/>", Storage});
+  EXPECT_THAT(Run("sbin/backup2_from_cpanel --archive in/acct.tar.gz --put --user bob --size 500000; ls in"),
+              testing::AllOf(HasSubstr("Cant create and upload"), testing::EndsWith("acct.tar.gz\n")));
 }
 
 TEST_F(CpanelTest, AFailureKeepsTheCustomersArchive) {
