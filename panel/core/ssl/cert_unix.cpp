@@ -151,6 +151,15 @@ void CheckLength(const std::string& field, const std::string& text) {
   if (text.size() > 256 << 10) throw axo_err::Value(field, "");
 }
 
+// The panel has all of an owner's in memory. Authorities' have some kilobytes, and are never refused.
+template <class Certs>
+void CheckSum(const Certs& certs, const std::string& crt) {
+  constexpr size_t usual = 16 << 10, most = 32 << 20;
+  size_t sum = 0;
+  for (const auto& [name, cert] : certs) sum += cert.crt.size();
+  if (crt.size() > usual && sum > most) throw axo_err::Value("crt", "");
+}
+
 void CheckChain(const std::string& cacrt) {
   CheckLength("cacrt", cacrt);
   try {
@@ -266,6 +275,7 @@ void SSLUserCertList::RequireFree(const std::string& name, const std::string& ob
 std::string SSLUserCertList::Store(const std::string& name, const std::string& crt, const std::string& key,
                                    const std::string& cacrt) {
   RequireRoom(axo_file::SplitPath(StoreRoot).first);
+  CheckSum(certs_, crt);
   const std::string readable = Readable(name), base = axo_file::ConcatPath(directory_, name);
   SSLCertParam cert;
   cert.name = readable;
@@ -320,6 +330,7 @@ std::string SSLUserCertList::Add(std::string name, const std::string& crt, const
 void SSLUserCertList::EditCRT(const std::string& crt, const std::string& cacrt) {
   CheckLength("crt", crt);
   SafeSection section(lock_);
+  CheckSum(certs_, crt);
   const SSLCertParam old = GetCertParam();
   const std::string path = RequireFile(old, "ssl_crt", "crtfile_not_exists");
   RequireFile(old, "ssl_key", "keyfile_not_exists");
@@ -351,6 +362,7 @@ void SSLUserCertList::HardReplace(const std::string& crt, const std::string& key
   SafeSection section(lock_);
   const SSLCertParam old = GetCertParam();
   CheckTexts(crt, key, cacrt);
+  CheckSum(certs_, crt);
   const std::string keyPath = RequireFile(old, "ssl_key", "keyfile_not_exists");
   const std::string crtPath = RequireFile(old, "ssl_crt", "crtfile_not_exists");
   RequireAccepted(crt, cacrt);
