@@ -135,7 +135,7 @@ void SetFields(const Session& ses, const Box& box, const UserCursor& owner) {
   if (ses.Has("dontsave")) box->DontSave = ses.Checked("dontsave");
   if (ses.Has("note")) {
     // The panel has all of an owner's in memory for each of his backups.
-    const size_t size = ses.Param("note").size(), most = std::max<size_t>(10'000, box->Note.AsString().size());
+    const size_t size = ses.Param("note").size(), most = std::max<size_t>(100'000, box->Note.AsString().size());
     if (size > most) throw axo_err::Error("field_data_too_long", "note", str::Str(static_cast<long>(most)));
     box->Note = ses.Param("note");
   }
