@@ -30,6 +30,10 @@ constexpr std::size_t Block = 256 * 1024;
 constexpr std::size_t MostErrors = 1024 * 1024, MostToReport = 8 * 1024;
 /// An owner can lock a table, and servers let a dump wait for a day: the backups of the others wait behind it.
 constexpr std::chrono::minutes LongestSilence{10};
+/// Computed columns, defaults of columns that came later and long names of values take no room in a table, and fill its
+/// dump in each row. Without a bound a customer could fill the storage, where everybody's older backups would make room
+/// for his. Dumps of honest tables that the server compresses are up to 13 times as large.
+constexpr double MostGrowth = 20;
 
 /// By owner: since when his dumps' waits are counted, and how long they were.
 std::map<std::string, std::pair<std::chrono::steady_clock::time_point, std::chrono::steady_clock::duration>> waits;
@@ -239,15 +243,19 @@ std::string LockPatience::Seconds() const {
   return waits[owner_].second + (std::chrono::steady_clock::now() - began_) < 30min ? "600" : "5";
 }
 
-void WriteDump(Execute program, const ResHandle& file, const std::function<bool(const std::string&)>& forgives) {
+void WriteDump(Execute program, const ResHandle& file, const std::function<double()>& size_on_disk,
+               const std::function<bool(const std::string&)>& forgives) {
   using Clock = std::chrono::steady_clock;
   // Into a file: nobody reads a pipe while we watch the dump grow.
   const axo_file::Tmp said("/tmp/dump_errors");
   program.RedirectOutTo(file).RedirectErrTo(open(said.path.c_str(), O_WRONLY | O_CLOEXEC)).Run();
   long size = 0;
+  double room = MostGrowth;  // in MiB
   Clock::time_point grown = Clock::now();
-  for (unsigned long pause = 5; program.IsAlive(); pause = std::min(2 * pause, 500UL)) {
+  bool runs = true;  // the last look comes after its end
+  for (unsigned long pause = 5; runs; pause = std::min(2 * pause, 500UL)) {
     axo_proc::Sleep(pause);
+    runs = program.IsAlive();
     if (axo_file::IsFull("/proc/self/fd/" + std::to_string(file.fd()))) {
       program.Terminate();
       throw ClientFailure("dump_error", "There is no room left for it on this server");
@@ -255,6 +263,12 @@ void WriteDump(Execute program, const ResHandle& file, const std::function<bool(
     if (const long now = axo_file::Info(file.fd()).Size(); now != size) {
       size = now;
       grown = Clock::now();
+      const double megabytes = static_cast<double>(size) / 1024 / 1024;
+      if (megabytes > room) room = MostGrowth * (1 + size_on_disk());
+      if (megabytes > room) {
+        program.Terminate();
+        throw ClientFailure("dump_error", "It gets far larger than the database is");
+      }
     } else if (Clock::now() - grown > LongestSilence) {
       program.Terminate();
     }

@@ -80,9 +80,10 @@ class LockPatience {
   const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
 };
 
-/// Runs a dump program with its output in the file. Throws "dump_error", also when nothing comes for ten minutes; not
-/// for errors that `forgives`.
-void WriteDump(axo_proc::Execute program, const ResHandle& file,
+/// Runs a dump program with its output in the file. Throws "dump_error", also when nothing comes for ten minutes, or
+/// when the file gets far larger than the database is; not for errors that `forgives`. `size_on_disk` tells
+/// what the database takes there, in MiB, and without delay: the dump goes on growing.
+void WriteDump(axo_proc::Execute program, const ResHandle& file, const std::function<double()>& size_on_disk,
                const std::function<bool(const std::string& errors)>& forgives = {});
 
 /// Throws "restore_error" for a dump that is empty, or that has one of the headings of a dump program and lacks its

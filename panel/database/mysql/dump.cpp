@@ -184,6 +184,19 @@ void HideComputed(const Server& server, const std::string& db, const std::string
   }
 }
 
+/// In bytes. InnoDB's own figures can be from before a table was filled.
+double SizeOfFiles(const Server& server, const std::string& db) {
+  try {
+    return server
+        .Query("SELECT SUM(FILE_SIZE) FROM information_schema.INNODB_" + std::string(server.IsMySql8() ? "" : "SYS_") +
+               "TABLESPACES WHERE SUBSTRING_INDEX(NAME, '/', 1) = " + InPath(server, db))
+        ->AsDouble(0);
+  } catch (const axo_db::Fail& error) {
+    AXO_DEBUG(logger, "An old server doesn't tell how large its files are: %s", error.what());
+    return 0;
+  }
+}
+
 std::function<std::string(const std::string&)> CollationsOf(const Server& server) {
   // Newer ones are listed once for all character sets.
   const bool full_names = server.IsMariaDb() && server.Since("10.10.1", "");
@@ -260,14 +273,22 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
     dump.push_back("--ignore-table=" + db + "." + view);
   }
   dump.insert(dump.end(), {"--force", "--", db});
+  double size = 0;  // of all tables, as the server tells it
   // By when they were made: another table can get the name of one that was there, and is read as it was before.
   const auto here = [&] {
     const Guest look(server_, {db}, Guest::Look);
     (*look).Query("SET lock_wait_timeout = 1");  // a table that is just being made is listed without its time
+    if (server_.IsMySql8()) (*look).Query("SET information_schema_stats_expiry = 0");  // sizes could be a day old
     StringMap made;
+    size = 0;
     const std::string of_db = " FROM information_schema.TABLES WHERE TABLE_SCHEMA = " + server_.Quote(db);
-    for (auto row = (*look).Query("SELECT TABLE_NAME, CREATE_TIME" + of_db); !row->Eof(); row->Next())
+    // A MERGE table tells the size of others.
+    for (auto row = (*look).Query(
+             "SELECT TABLE_NAME, CREATE_TIME, IF(ENGINE LIKE 'MRG%', 0, DATA_LENGTH + INDEX_LENGTH)" + of_db);
+         !row->Eof(); row->Next()) {
       made[row->AsString(0)] = row->AsString(1);
+      size += row->AsDouble(2);
+    }
     return made;
   };
   AwaitTables(*guest, db, owner);  // the check may have taken long
@@ -278,8 +299,9 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
     command.insert(command.end(), tables.begin(), tables.end());
     StringSet changed;
     HideComputed(server_, db, reader);
-    tvopriv_dbms::WriteDump(Execute(command, 0), file,
-                            [&](const std::string& errors) { return tries > 1 && AddChanged(errors, changed); });
+    tvopriv_dbms::WriteDump(
+        Execute(command, 0), file, [&] { return std::max(size, SizeOfFiles(server_, db)) / 1024 / 1024; },
+        [&](const std::string& errors) { return tries > 1 && AddChanged(errors, changed); });
     StringMap now = here();
     tables.clear();
     for (const auto& [table, made] : now) {

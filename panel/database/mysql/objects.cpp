@@ -51,11 +51,6 @@ axo_db::QueryPtr Obscure(const Server& server) {
              0);
 }
 
-/// An expression for how a name is written in the paths of the server's files. Only MariaDB knows it.
-std::string InPath(const Server& server, const std::string& name) {
-  return "CAST(CONVERT(" + server.Quote(name) + " USING filename) AS BINARY)";
-}
-
 /// Whether a file about a table has a line, with its end, that begins so and holds the other text. Nothing when we
 /// can't read it.
 std::optional<bool> FileHas(const Server& server, const std::string& db, const std::string& table,
@@ -300,6 +295,11 @@ class jRedefine : public Job {
 };
 
 }  // namespace
+
+std::string InPath(const Server& server, const std::string& name) {
+  return "CAST(" + (server.IsMariaDb() ? "CONVERT(" + server.Quote(name) + " USING filename)" : server.Quote(name)) +
+         " AS BINARY)";
+}
 
 StandIns::StandIns(const Server& server, const std::string& db, const Objects& objects) : server_(server) {
   if (std::ranges::none_of(objects, IsView)) return;

@@ -55,6 +55,10 @@ class StandIns {
   StringSet users_;
 };
 
+/// An expression for how a database's or a table's name stands in the server's lists of its files; on MariaDB also in
+/// their paths. MySQL before 8 lists those with special signs otherwise.
+std::string InPath(const Server& server, const std::string& name);
+
 /// What the views select, by their names.
 StringMap ViewTexts(const Server& server, const std::string& db);
 /// Those that this connection's account couldn't create: they name what is gone, or what it may not read. With

@@ -114,7 +114,8 @@ void PostgreSQL::DumpTo(const std::string& owner, const std::string& db, const R
   command.push_back("--no-owner");
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("PGDumpOptions"))) command.push_back(option);
   AwaitTables(db, owner);
-  tvopriv_dbms::WriteDump(Execute(command, 0).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file);
+  tvopriv_dbms::WriteDump(Execute(command, 0).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file,
+                          [&] { return GetDatabaseSize(db); });
 }
 
 void PostgreSQL::Restore(RestoreParams& params) const {

@@ -303,6 +303,18 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   ExpectNoLeftovers();
 }
 
+/// Else a customer could fill the server's storage out of nothing.
+TEST_F(Dumps, EndWhenTheyGetFarLargerThanTheDatabase) {
+  AddFilled("puffed");
+  const std::string fill = mysql ? "ALTER TABLE t ADD x LONGTEXT AS (REPEAT('x', 1000000)) VIRTUAL;"
+                                   "INSERT INTO t (n) SELECT seq FROM seq_1_to_2000"
+                                 : "INSERT INTO t SELECT generate_series(1, 4000);"
+                                   "ALTER TABLE t ADD x TEXT DEFAULT repeat('x', 500000)";
+  ASSERT_EQ(As("puffed", "puffed", fill).text, "");
+  EXPECT_TRUE(Refused("db.dump name=puffed backuptmpdir=/tmp server=" + Server::name, "far larger"));
+  EXPECT_NE(InPanel("ls /tmp/puffed.sql").code, 0);
+}
+
 TEST_F(Dumps, MoveInWithTheirUser) {
   Must(Restore("moved", "CREATE TABLE t (n INT); INSERT INTO t VALUES (7);"));
   const std::string hash = mysql ? "*D47F3DE2010C1F8C8D8ADA1DE896A99843AAD779" : "md561743550dad04e3cb3edb5b93bd39bce";
