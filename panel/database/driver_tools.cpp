@@ -32,8 +32,8 @@ constexpr std::size_t MostErrors = 1024 * 1024, MostToReport = 8 * 1024;
 constexpr std::chrono::minutes LongestSilence{10};
 /// Computed columns, defaults of columns that came later and long names of values take no room in a table, and fill its
 /// dump in each row. Without a bound a customer could fill the storage, where everybody's older backups would make room
-/// for his. Dumps of honest tables that the server compresses are up to 13 times as large.
-constexpr double MostGrowth = 20;
+/// for his. Honest dumps can be nearly 30 times as large: an empty field is a bit in a table, and five letters there.
+constexpr double MostGrowth = 40;
 
 /// By owner: since when his dumps' waits are counted, and how long they were.
 std::map<std::string, std::pair<std::chrono::steady_clock::time_point, std::chrono::steady_clock::duration>> waits;
