@@ -10,7 +10,6 @@ BEGIN {
   longest_list = 100   # that is followed here
   most_ways = 500      # Postfix takes no letter with an address that leads to over 1,000
   most_names = 100000  # that an account's domains have from others: the map is made at each change, while people wait
-  most_copies = 200    # that Postfix makes of one letter
 }
 
 /^[[:blank:]]*(#|$)/ { next }
@@ -43,7 +42,6 @@ FILENAME == ARGV[2] {
 function part_entry(entry,  part, n, i, address) {
   n = split(list[entry], part, ",")
   if (n > longest_list) {
-    is_long[entry]
     far[entry] = "," list[entry]
     return
   }
@@ -94,55 +92,6 @@ function has_few_ways(address,  way, ways, part, n, i, j, box) {
   return 1
 }
 
-# The list of an address that Postfix follows by itself. It makes a new letter for that, and doesn't know who has it
-# already.
-function left_list(address,  part, n, i) {
-  if (!(address in to)) return ""
-  n = split(to[address], part, " ")
-  for (i = 1; i <= n; ++i) if (part[i] in list && (address in endless || part[i] in is_long)) return list[part[i]]
-  return ""
-}
-
-# The addresses with such a list to which that letter comes next.
-function next_copies(address,  part, n, i, more, m, j, seen, text) {
-  if (address in copies) return copies[address]
-  n = split(left_list(address), part, /[,[:blank:]]+/)
-  for (i = 1; i <= n; ++i) {
-    if (part[i] in seen) continue
-    seen[part[i]]
-    if (left_list(part[i]) != "") {
-      text = text part[i] " "
-      continue
-    }
-    m = split(led(part[i]), more, " ")
-    for (j = 1; j <= m; ++j) part[++n] = more[j]
-  }
-  return copies[address] = text
-}
-
-# Whether one letter becomes thousands: ten boxes that forward to each other have a million ways. Postfix only ends one
-# that comes to an address again.
-function floods(address,  part, n, i, found) {
-  on_way[address]
-  n = split(next_copies(address), part, " ")
-  for (i = 1; i <= n && !found; ++i) {
-    if (part[i] == first) comes_back = 1
-    if (!(part[i] in on_way || part[i] in closed)) found = ++made > most_copies || floods(part[i])
-  }
-  delete on_way[address]
-  return found
-}
-
-# Such an address forwards no more. First those that a letter reaches again: others may only lead to them.
-function close_floods(all,  i) {
-  for (i = 1; i <= lines; ++i) {
-    first = keys[i]
-    made = comes_back = 0
-    if (first ~ /^@/ || first in closed || left_list(first) == "") continue
-    if (floods(first) && (all || comes_back)) closed[first]
-  }
-}
-
 function is_lost(address,  target, steps) {
   for (; address != nobody; address = target) {
     target = led(address)
@@ -178,11 +127,6 @@ END {
     if (entry != "") print entry "+: " (entry in far ? substr(far[entry], 2) : "\"/dev/null\"") >rest
   }
   for (i = 1; i <= lines; ++i)
-    if (keys[i] !~ /^@/) line[i] = has_few_ways(keys[i]) ? opened(to[keys[i]]) : to[keys[i]]
-  close_floods(0)
-  close_floods(1)
-  for (i = 1; i <= lines; ++i)
     if (keys[i] ~ /^@/) print_domain(keys[i])
-    else if (!(keys[i] in closed)) print keys[i] "\t" line[i]
-    else if (index(" " to[keys[i]] " ", " " keys[i] " ")) print keys[i] "\t" keys[i]  # it keeps its mail
+    else print keys[i] "\t" (has_few_ways(keys[i]) ? opened(to[keys[i]]) : to[keys[i]])
 }
