@@ -104,8 +104,11 @@ bound_guests() (
   part=$(($(cat /proc/sys/net/netfilter/nf_conntrack_max || echo 65536) / 16))
   [ $part -le 4096 ] || part=4096 # the kernel looks through a host's connections at each new one
   sed "s/@MOST@/$part/" etc/features/noted.nft | put_once - /etc/panvera-noted.nft
-  grep -q panvera_cloud /etc/panvera-noted.nft ||
-    cat /etc/panvera-noted.nft etc/features/cloud.nft | put - /etc/panvera-noted.nft
+  # Customers of earlier versions can have numbers that are left for administrators now.
+  earlier=$(getent group axosecure | awk -F: 'NR == 1 { for (n = split($4, name, ","); n; --n) his[name[n]]; next }
+    $1 in his && $3 > 899 && $3 < 1200 && !seen[$3]++ { printf "%s, ", $3 }' - /etc/passwd)
+  grep -q panvera_cloud /etc/panvera-noted.nft || sed "s/500-899, /&$earlier/" etc/features/cloud.nft |
+    cat /etc/panvera-noted.nft - | put - /etc/panvera-noted.nft
   back_after_flush noted "$share"
   $share >&2 || true
 )
