@@ -14,9 +14,13 @@
 #include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>
 #include <libaxo/reshandle.h>
+#include <linux/limits.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <pwd.h>
 #include <scheduler/scheduler.h>
 #include <shadow.h>
+#include <sys/xattr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
@@ -481,6 +485,41 @@ void LinuxInterface::MakeHome(const User& user) {
   }
 }
 
+std::string AclEntry(int tag, int rights, gid_t id = ACL_UNDEFINED_ID) {
+  const posix_acl_xattr_entry entry{static_cast<__le16>(tag), static_cast<__le16>(rights), id};
+  return {reinterpret_cast<const char*>(&entry), sizeof entry};
+}
+
+/// Gives a folder's owner, its group and one more group these rights, and all others none. Those whom an administrator
+/// has let in by an ACL still pass. False where the file system has no ACLs.
+bool SetAcl(int folder, int of_owner, int of_group, gid_t passing) {
+  constexpr char list[] = "system.posix_acl_access";
+  std::string old(XATTR_SIZE_MAX, '\0'), users, groups;
+  const ssize_t size = fgetxattr(folder, list, old.data(), old.size());
+  for (ssize_t at = sizeof(posix_acl_xattr_header); at < size; at += sizeof(posix_acl_xattr_entry)) {
+    const std::string entry = old.substr(at, sizeof(posix_acl_xattr_entry));
+    if (entry[0] == ACL_USER) users += entry;
+    if (entry[0] == ACL_GROUP && entry != AclEntry(ACL_GROUP, ACL_EXECUTE, HomesGroup)) groups += entry;
+  }
+  if (passing) groups += AclEntry(ACL_GROUP, ACL_EXECUTE, passing);
+  const posix_acl_xattr_header version{POSIX_ACL_XATTR_VERSION};
+  std::string acl(reinterpret_cast<const char*>(&version), sizeof version);
+  acl += AclEntry(ACL_USER_OBJ, of_owner) + users + AclEntry(ACL_GROUP_OBJ, of_group) + groups;
+  if (!users.empty() || !groups.empty()) acl += AclEntry(ACL_MASK, ACL_EXECUTE);
+  acl += AclEntry(ACL_OTHER, 0);
+  return fsetxattr(folder, list, acl.data(), acl.size(), 0) == 0;
+}
+
+/// Lets in its owner with these rights, and who serves the sites. chmod and chown alone would meanwhile let in
+/// customers, or visitors would find no site.
+void Close(const axo_file::safe::Folder& top, int rights, uid_t uid) {
+  const int of_owner = rights >> 6;
+  if (!SetAcl(top.fd(), of_owner, 0, HomesGroup)) top.Set(axo_file::Attrs(rights & 0700), false);
+  top.Set(axo_file::Attrs(-1, uid, HomesGroup), false);
+  SetAcl(top.fd(), of_owner, ACL_EXECUTE, 0);
+  top.Set(axo_file::Attrs(rights), false);
+}
+
 /// Closes in a user whose account is older than the panel: nobody else enters his home, and he no other one.
 class CloseIn : public axo_job::SafeJob {
  public:
@@ -500,7 +539,7 @@ class CloseIn : public axo_job::SafeJob {
     const axo_file::safe::Folder top(usual ? around : home);
     // An account's home can be any folder, also one of the server's own.
     if (const auto owner = top.Info().Owner(); owner == uid || (usual && owner == 0))
-      top.Set(axo_file::Attrs(usual ? Passable : 0710, uid, HomesGroup), false);
+      Close(top, usual ? Passable : 0710, uid);
     // It comes last: until he is in the group, the next edit does all of it again.
     const auto [code, output] = Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
     if (code) PostProblem("securegroupadd", name, output);
@@ -877,10 +916,8 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   // An account from before the panel is closed in with its next edit.
   if (!(usual && is_member) && !IsClosed(info, uid)) return;
   constexpr int pass = 010, open = 02027;  // to others; and nothing in there gets the group
-  if (info.Group() != HomesGroup || (info.GetAttrs().mode() & (open | pass)) != pass) {
-    top.Set(axo_file::Attrs(0500), false);  // between the new group and its rights the old ones would let customers in
-    top.Set(axo_file::Attrs(around ? Passable : 0710, uid, HomesGroup), false);
-  }
+  if (info.Group() != HomesGroup || (info.GetAttrs().mode() & (open | pass)) != pass)
+    Close(top, around ? Passable : 0710, uid);
   if (!is_member) Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Others may reach the home of '%s': %s", name.c_str(), error.what());
@@ -929,8 +966,8 @@ void CloseProgram(const std::string& program, const axo_file::Attrs& attrs) {
 
 // A program that becomes root for whoever starts it goes by what he hands on. Where a customer bounds its memory, su
 // and procmail can't read who is in that large group, and don't say so: he would start himself programs that take all
-// memory by the message bus. And a timer of his can end chfn and chsh while they have locked the accounts. That lock counts for as long as
-// he keeps the dead process, and nobody could be made or suspended.
+// memory by the message bus. And a timer of his can end chfn and chsh while they have locked the accounts. That lock
+// counts for as long as he keeps the dead process, and nobody could be made or suspended.
 void CloseRootsPrograms() try {
   constexpr int as_root = 04000, of_group = 070, of_others = 01;
   for (const char* program : {"/bin/su", "/usr/bin/chfn", "/usr/bin/chsh", "/usr/sbin/sensible-mda"}) {

@@ -116,6 +116,10 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   // An earlier version's home, in which the web servers pass as everybody does, and what administrators make of one.
   for (const std::string change :
        {"gpasswd -d www-data axohomes; chown eve:axosecure /var/www/eve; chmod 501 /var/www/eve",
+        // with "setfacl -m u:root:x"
+        "chown eve:axosecure /var/www/eve; python3 -c 'import os, struct; os.setxattr(\"/var/www/eve\", "
+        "\"system.posix_acl_access\", struct.pack(\"<I\" + \"HHi\" * 5, "
+        "2, 1, 5, -1, 2, 1, 0, 4, 0, -1, 16, 1, -1, 32, 1, -1))'",
         "groupdel axohomes", "chmod 700 /var/www/eve", "chmod -R 755 /var/www", "chown -R eve:eve /var/www/eve",
         "chown -R www-data:www-data /var/www/eve",
         "mkdir -p /var/www/httpd-logs; chmod -R 777 /var/www", "chgrp www-data /var/www/eve; chmod 750 /var/www/eve",
