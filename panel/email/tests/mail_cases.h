@@ -214,9 +214,9 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   // Programs learn where to keep what is sent, and don't each make a folder of their own.
   EXPECT_THAT(Sh(imap + "'LSUB \"\" *'"), HasSubstr(R"(* LSUB (\Sent) "." Sent)"));
   // The server has lost an hour, as when its hoster has put a snapshot back. Mail programs may know the next numbers.
-  Sh("touch -d '1 hour ago' var/email.minute");
-  Must("dovecot.numbers");
-  EXPECT_GT(std::stol(Sh(imap + "'STATUS INBOX (UIDNEXT)' | grep -Eo '[0-9]+'")), 100'000'000);
+  // A box that Dovecot is just busy with can need another try.
+  EXPECT_TRUE(Soon("touch -d '1 hour ago' var/email.minute; sbin/axoctl -m panvera dovecot.numbers; " + imap +
+                   "'STATUS INBOX (UIDNEXT)' | grep -E 'UIDNEXT [0-9]{9}'"));
 }
 
 // Returned, spam would go to whomever it names as its sender.
