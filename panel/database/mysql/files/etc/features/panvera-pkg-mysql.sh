@@ -10,7 +10,8 @@ on)
   put etc/features/mysql/temporary.conf /etc/systemd/system/mariadb.service.d/panvera-temporary.conf
   # A customer's table can have 8,192 parts with two files each. As it comes, two such tables take all that the server may
   # open, also once nobody uses them: nobody else gets a connection, a new table, or the answer to a larger query.
-  # And when scripts take all memory, the kernel ends the largest process: on a small server that is this one, for all sites.
+  # And when scripts take all memory, the kernel ends the largest process: on a small server that is this one, for all
+  # sites.
   printf '[Service]\nLimitNOFILE=524288\nOOMScoreAdjust=-600\n' |
     put - /etc/systemd/system/mariadb.service.d/panvera-files.conf
   # As it comes, it keeps 128 MB of all tables together in memory, and large shops wait for the disk at each page. A part of
@@ -33,6 +34,8 @@ on)
     systemctl -q enable mariadb
   fi
   await mariadb-admin -s ping
+  # One that was left alone would get it only with its next start.
+  choom -n -600 -p "$(cat /run/mysqld/mysqld.pid)" >&2 || true
   # Sites that choose their time by a zone's name, such as "Europe/Berlin", fail on a server that knows none.
   if [ "$(mariadb -Ne 'SELECT COUNT(*) FROM mysql.time_zone_name' 2>/dev/null)" = 0 ]; then
     mariadb-tzinfo-to-sql /usr/share/zoneinfo 2>/dev/null | mariadb mysql >&2 || true
