@@ -615,8 +615,8 @@ int setuid(uid_t uid) noexcept {
   return 0;
 }
 
-/// Dovecot leaves a program that an owner's rule starts only his own group, and so would let him into his neighbours'
-/// homes: he can take over what runs as him. Who is kept out of them stays so.
+/// Dovecot leaves a program that an owner's rule starts only his own group, and so would let him reach the message bus:
+/// he can take over what runs as him. Who is kept from that stays so.
 int setgroups(size_t count, const gid_t* groups) noexcept {
   static const auto set = reinterpret_cast<int (*)(size_t, const gid_t*)>(dlsym(RTLD_NEXT, "setgroups"));
   constexpr size_t most = 64;

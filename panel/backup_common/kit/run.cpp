@@ -72,8 +72,8 @@ StringVector ArchiverLine(const Settings& settings, const std::string& put, cons
   return line;
 }
 
-/// The first and the last lines of what a program has said. It names the customer's files, and he can have it say half a
-/// gigabyte, which the panel would read, keep and show.
+/// The first and the last lines of what a program has said. It names the customer's files, and he can have it say half
+/// a gigabyte, which the panel would read, keep and show.
 std::string InShort(const std::string& said) {
   constexpr std::size_t most = 32 << 10;
   if (said.size() <= 2 * most) return said;

@@ -345,8 +345,8 @@ class Way {
     const auto room = job_.user == "root" ? nullptr : std::make_unique<backup2::MoreRoom>(job_.name);
     const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
     // With the last archive come the folders, and what was changed since the first, such as WordPress's settings. Until
-    // then tar makes folders for nobody else: without those settings a visitor could set it up anew. But Apache with ITK
-    // reads a site as its owner, so they also come before all else.
+    // then tar makes folders for nobody else: without those settings a visitor could set it up anew. But Apache with
+    // ITK reads a site as its owner, so they also come before all else.
     const bool stepwise = !has_files_ && dates.size() > 1;
     const auto scripts = [&](std::string_view path) { return path.ends_with(".php") && wanted(path); };
     if (stepwise) Try("", [&] { FilesOf(dates.back(), scripts, "077"); });
@@ -565,8 +565,8 @@ class Way {
     return keys;
   }
 
-  /// The keys of those that are made when their dumps come, unless they are here. Of several with one name, whose servers
-  /// may be gone, the document's first has to be made first.
+  /// The keys of those that are made when their dumps come, unless they are here. Of several with one name, whose
+  /// servers may be gone, the document's first has to be made first.
   std::string Late() const {
     std::string late;
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) {

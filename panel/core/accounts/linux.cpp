@@ -449,7 +449,7 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
     if (code) AXO_LOG(logger, ERROR, "useradd returned %d: %s", code, output.c_str());
     if (code) throw axo_err::Error("user", "create", code == 4 && uid > 0 ? "busy" : "");
     MakeHome(user);
-    // Last: before he is in the group that closes the homes he must not log in.
+    // Last: before he is in the group that keeps him within bounds he must not log in.
     if (!SetPassword(user)) throw axo_err::Error("user", "create", "");
   } catch (...) {
     constexpr int taken = 9;  // by somebody who is none of ours
@@ -462,7 +462,8 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
   }
 }
 
-/// Of the folder around a home: he enters it, and who serves the sites passes. Nobody else does, whatever groups he has.
+/// Of the folder around a home: he enters it, and who serves the sites passes. Nobody else does, whatever groups he
+/// has.
 constexpr int Passable = 0510;
 
 void LinuxInterface::MakeHome(const User& user) {

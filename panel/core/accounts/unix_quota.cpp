@@ -240,8 +240,8 @@ account::Outcome UnixQuota::SetLimits(const std::string& kind, const std::string
 }
 
 void UnixQuota::GuardSharedGroups() const {
-  // For all of them, and on XFS for root too. Everybody may give his files to the first group, and tables of jobs belong
-  // to the second.
+  // For all of them, and on XFS for root too. Everybody may give his files to the first group, and tables of jobs
+  // belong to the second.
   auto set = SetLimits("-g", account::SecureGroupName, Elsewhere, FilesElsewhere);
   if (!set.code) set = SetLimits("-g", "crontab", Elsewhere, FilesElsewhere);
   // The accounts' own mailboxes, where what jobs print gathers for years. Where an old server keeps all its letters in

@@ -65,9 +65,9 @@ class EventProcessDatapass : public tvo_api::Event {
   std::string GetDataType() const { return type_; }
 
   // For an object with files, which lie at `relpath` in the old home and will lie there in the new one. They are copied
-  // to a hidden folder beside the new home. What was the old user's or his group's becomes the new one's, without
-  // set-id bits. No link is followed, and those that lead out of the path stay behind: the new owner's programs would
-  // follow them into his other files. The transfer's page names them. A missing user is Missed; the rest are
+  // to a hidden folder beside the new home. All but root's files, and the old user's group, become the new one's,
+  // without set-id bits. No link is followed, and those that lead out of the path stay behind: the new owner's programs
+  // would follow them into his other files. The transfer's page names them. A missing user is Missed; the rest are
   // PassErrors.
 
   std::string GetDefaultLongtaskName() const { return "sbin/datapass_mv"; }

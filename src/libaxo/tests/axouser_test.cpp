@@ -20,7 +20,7 @@ TEST(User, TellsWhatIsMissing) {
   EXPECT_EQ(testkit::Caught([] { axo_user::GroupGid("no-such-group"); }), "user group_not_exists");
 }
 
-// The panel's users are kept out of each other's homes by a group.
+// The panel's users are kept from the message bus by a group.
 TEST(User, IsOutOfNoGroupForWantOfHandles) {
   rlimit files{};
   getrlimit(RLIMIT_NOFILE, &files);

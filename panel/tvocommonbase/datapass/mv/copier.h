@@ -20,8 +20,8 @@ struct CopyFailure {
 };
 
 /// Copies from a tree that its owner may be changing into one that only root can reach. It goes by descriptors and
-/// follows no link; what vanishes meanwhile is left out, as are devices and sockets. Modes and times stay. All but root's
-/// files become the new owner's and lose their set-id bits, or one would be a program that runs as him.
+/// follows no link; what vanishes meanwhile is left out, as are devices and sockets. Modes and times stay. All but
+/// root's files become the new owner's and lose their set-id bits, or one would be a program that runs as him.
 class Copier {
  public:
   Copier(Account from, Account to) : from_(from), to_(to) {}
