@@ -49,8 +49,8 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
       ask.open('POST', 'index.php?route=/import', false);
       ask.send(form);
       return ask.responseText; })js";
-    browser.Eval("(" + load +
-                 ")({sql_query: \"LOAD DATA LOCAL INFILE '/var/www/bob/data/config.php' INTO TABLE got\"})");
+    for (const std::string file : {"/var/www/bob/data/config.php", "data:,fetched"})
+      browser.Eval("(" + load + ")({sql_query: \"LOAD DATA LOCAL INFILE '" + file + "' INTO TABLE got\"})");
     const std::string said =
         browser.Eval("(" + load +
                      ")({import_type: 'table', table: 'got', charset_of_file: 'utf-8', ldi_local_option: 'on', "

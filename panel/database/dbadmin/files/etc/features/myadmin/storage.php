@@ -5,3 +5,6 @@ foreach ($cfg['Servers'] ?? [1 => []] as $number => $server) {
 	$cfg['Servers'][$number]['pmadb'] = ($server['pmadb'] ?? '') ?: 'information_schema';
 }
 $cfg['PmaNoRelation_DisableWarning'] = true;
+
+// A "local" file can also be an address, and a cloud would tell this account what it tells no customer.
+array_map('stream_wrapper_unregister', array_intersect(['http', 'https', 'ftp', 'ftps', 'data'], stream_get_wrappers()));
