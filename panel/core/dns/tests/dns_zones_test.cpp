@@ -261,17 +261,18 @@ TEST_F(Zones, AnswerBehindAFirewallThatGoesByStateAndFillNoTableOfConnections) {
   EXPECT_EQ(InPanel(connect + "15)]'").code, 0);
   EXPECT_THAT(InPanel(connect + "30)]'").text, HasSubstr("refused"));
   Shell("nft -f /etc/panvera-noted.nft");
-  // There a cloud tells what the server was set up with: root, and no customer.
+  // There a cloud tells what the server was set up with: root, and no customer. And sites take 127.0.0.1 for their owner.
   Shell("ip address add 169.254.169.254/32 dev lo");
   const std::string ask =
       "python3 -c 'import os, socket\n"
-      "cloud = (\"169.254.169.254\", 80)\n"
+      "cloud, site = (\"169.254.169.254\", 80), (\"192.0.2.1\", 53)\n"
       "server = socket.create_server(cloud)\n"
-      "socket.create_connection(cloud)\n"
-      "print(\"root is in\", flush=True)\n"
-      "os.seteuid(1200)\n"
-      "socket.create_connection(cloud)'";
-  EXPECT_THAT(InPanel(ask).text, testing::AllOf(HasSubstr("root is in"), HasSubstr("refused")));
+      "for who, to, source in (0, cloud, \"\"), (1200, cloud, \"\"), (1200, site, \"\"), (1200, site, \"127.0.0.1\"):\n"
+      "  os.seteuid(who)\n"
+      "  try: socket.create_connection(to, source_address=(source, 0))\n"
+      "  except ConnectionRefusedError: print(\"refused\")\n"
+      "  else: print(\"in\")'";
+  EXPECT_EQ(InPanel(ask).text, "in\nrefused\nin\nrefused\n");
   Shell("ip address delete 169.254.169.254/32 dev lo");
 }
 
