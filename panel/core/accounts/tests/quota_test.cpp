@@ -15,8 +15,9 @@ class QuotaTest : public PanelTest {
     EXPECT_THAT(InPanel("sbin/feature +panvera-pkg-quota").text, HasSubstr("overlay, which has no quotas"));
     ASSERT_EQ(InPanel("mknod /dev/loop-control c 10 237; for n in $(seq 0 63); do mknod /dev/loop$n b 7 $n; done; "
                       "truncate -s 100M /tmp/homes && mkfs.ext4 -q /tmp/homes && mkdir -p /var/www && "
-                      "mount -o loop /tmp/homes /var/www && touch /var/www/{jobs,letters} && "
-                      "chgrp crontab /var/www/jobs && chgrp mail /var/www/letters")
+                      "mount -o loop /tmp/homes /var/www && touch /var/www/{jobs,letters,given} && "
+                      "chgrp crontab /var/www/jobs && chgrp mail /var/www/letters && groupadd -f axosecure && "
+                      "chgrp axosecure /var/www/given")
                   .code,
               0);
     // The kernel that runs the tests counts nobody's files: `quotacheck` does.

@@ -370,6 +370,7 @@ TEST_F(UserTest, LeavesHisNameFreeThoughHisGroupCouldNotBeRemovedAtOnce) {
   EXPECT_THAT(Must("problems"), HasSubstr("group_delete gil"));
   Must("user.edit sok=ok name=gil passwd=secret1");
   EXPECT_THAT(Must("problems"), Not(HasSubstr("group_delete gil")));
+  Must("user.delete elid=gil");
 }
 
 TEST_F(UserTest, LeavesNoAccountWhenHeIsRefusedOnAFullDisk) {
