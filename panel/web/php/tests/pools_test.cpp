@@ -46,7 +46,7 @@ TEST_F(Pools, NobodyFindsTheLockByWhichANeighboursScriptsWait) {
 }
 
 TEST_F(Pools, NoCustomerHasTheCleanerOfSessionsTouchOthersFiles) {
-  if (Sh("cat /proc/sys/kernel/unprivileged_userns_clone 2>&1") == "0\n")
+  if (Sh("cat /proc/sys/kernel/unprivileged_userns_clone 2>/dev/null || true") == "0\n")
     GTEST_SKIP() << "Nobody makes name spaces on this machine";
   Sh("touch -d yesterday /etc/issue");
   const std::string session = "/var/lib/php/sessions/sess_x";
