@@ -233,11 +233,11 @@ eval "$SSH_ORIGINAL_COMMAND")");
       std::thread end([&] {
         testkit::Shell("timeout 60 sh -c 'until find " + place + " -size +99k | grep .; do sleep 0.01; done'");
         // The one who writes an FTP server's files is the session's child; a shell over SSH lives on.
-        std::string sessions = "pgrep -P " + std::to_string(server->Pid());
+        std::string sessions = "pgrep -d, -P " + std::to_string(server->Pid());
         if (type == "ftp") sessions = "pgrep -P $(" + sessions + ")";
         sessions = testkit::Shell(sessions).text;
         server.reset();
-        testkit::Shell("kill -9 " + str::Replace(sessions, "\n", " "));
+        testkit::Shell("kill -9 " + str::Replace(str::Replace(sessions, ",", " "), "\n", " "));
         WriteFile("ended", "");
         testkit::Shell("while pgrep -f '^sh " + testkit::WorkDir() + "/held'; do sleep 0.01; done");
       });
