@@ -24,7 +24,7 @@ class SmtpServer {
   int Check();
 
   /// Empty when the server took the message for all its recipients, else the reason. A message without a sender throws
-  /// Fail("no_sender"). One that nobody reaches is tried again for that many seconds.
+  /// Fail("no_sender"). While the server is away, or restarts, it is tried again for that many seconds.
   std::string Send(const Message& message, int patience = 0);
 
  private:

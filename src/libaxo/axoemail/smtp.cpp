@@ -57,7 +57,11 @@ std::string SmtpServer::Send(const Message& message, int patience) {
   transfer.Set(CURLOPT_MAIL_RCPT, recipients.get());
   transfer.ReadFrom(text);
   CURLcode result = transfer.Perform();
-  for (; result == CURLE_COULDNT_CONNECT && patience > 0; --patience) {
+  // A server that restarts also drops who has just come. Nobody gets a letter twice: of this one nothing was sent.
+  const auto is_away = [&] {
+    return result == CURLE_COULDNT_CONNECT || (result == CURLE_RECV_ERROR && text.tellg() == 0);
+  };
+  for (; is_away() && patience > 0; --patience) {
     std::this_thread::sleep_for(std::chrono::seconds(1));
     result = transfer.Perform();
   }

@@ -13,10 +13,11 @@
 
 namespace {
 
-/// A mail server without encryption, for one connection. It takes every message and remembers what it was told.
+/// A mail server without encryption, for one connection. It takes every message and remembers what it was told. The
+/// first connection is dropped as by a server that restarts, if it `restarts`.
 class MailServer {
  public:
-  MailServer() {
+  explicit MailServer(bool restarts = false) : restarts_(restarts) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -42,6 +43,7 @@ class MailServer {
 
  private:
   void Serve() {
+    if (restarts_) close(accept(listener_, nullptr, nullptr));
     FILE* peer = fdopen(accept(listener_, nullptr, nullptr), "r+");
     if (!peer) return;
     const auto answer = [peer](const char* text) { write(fileno(peer), text, strlen(text)) > 0 || feof(peer); };
@@ -57,6 +59,7 @@ class MailServer {
     fclose(peer);
   }
 
+  const bool restarts_;
   const int listener_ = socket(AF_INET, SOCK_STREAM, 0);
   std::string told_;
   std::thread thread_;
@@ -74,12 +77,12 @@ TEST(SendEmail, NamesThePanelAsTheSenderAndNeverSendsAPasswordInTheClear) {
   auto letter = Letter();
   tvo_api::SendEmail(letter);  // to nowhere, which is no error
 
-  const auto send = [](axo_email::Message message) {
-    MailServer server;
+  const auto send = [](axo_email::Message message, int patience = 0) {
+    MailServer server(patience > 0);
     axo_cf::SetParam("SMTPServer", "127.0.0.1");
     axo_cf::SetParam("SMTPPort", server.port);
     try {
-      tvo_api::SendEmail(message);
+      tvo_api::SendEmail(message, patience);
     } catch (const axo_err::Error& error) {
       return error.type() + " " + server.Told();
     }
@@ -91,6 +94,7 @@ TEST(SendEmail, NamesThePanelAsTheSenderAndNeverSendsAPasswordInTheClear) {
   axo_cf::SetParam("SenderName", "My panel");
   EXPECT_THAT(send(Letter()), has("My panel <" + address + ">"));
   EXPECT_THAT(send(Letter().SetFrom("own@example.com")), has("MAIL FROM:<own@example.com>"));
+  EXPECT_THAT(send(Letter(), 1), has("RCPT TO:<ann@example.com>"));
 
   axo_cf::SetParam("SMTPUser", "user@example.com");
   axo_cf::SetParam("SMTPPass", "secret");
