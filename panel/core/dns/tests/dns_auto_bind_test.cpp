@@ -355,7 +355,9 @@ TEST_F(Automatic, WhoseDnsIsCopiedHereKeepsHisMailElsewhere) {
   Sql("UPDATE domain SET dtype='master' WHERE name='copied.example'");
   Must("emaildomain.imported");
   EXPECT_THAT(Must("problems"), testing::Not(HasSubstr("copied.example")));
-  Sql("UPDATE emaildomain_props SET value='2020-01-01' WHERE name='imported'");
+  // Of the other cases' domains each would wait for the silent resolvers.
+  Sql("UPDATE emaildomain_props SET value='2020-01-01' WHERE name='imported' AND "
+      "domain=(SELECT id FROM emaildomain WHERE name='copied.example')");
   InPanel("echo 'nameserver 192.0.2.9' >/etc/resolv.conf");
   Must("emaildomain.imported");
   EXPECT_THAT(Must("problems"), testing::Not(HasSubstr("copied.example")));

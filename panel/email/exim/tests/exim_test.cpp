@@ -219,13 +219,15 @@ while True:
 TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
   Sh("rm -f /var/mail/bob; echo | sendmail bob");
   ASSERT_TRUE(Soon("test -s /var/mail/bob"));
-  Sh("systemd-run -q --uid=bob python3 -c \"import fcntl, time; box = open('/var/mail/bob', 'r+'); "
+  Sh("systemd-run -q --unit=holder --uid=bob python3 -c \"import fcntl, time; box = open('/var/mail/bob', 'r+'); "
      "fcntl.lockf(box, fcntl.LOCK_EX); open('/tmp/held', 'w'); time.sleep(20)\"");
   ASSERT_TRUE(Soon("test -e /tmp/held"));
   Sh("echo | sendmail -odq bob; (exim4 -q; touch /tmp/went-on) >/dev/null 2>&1 & true");
   ASSERT_TRUE(Soon("runuser -u bob -- pkill -STOP -x exim4"));
   Sh("sleep 1; $(cut -d' ' -f7- /etc/cron.d/panvera-exim)");
   EXPECT_TRUE(Soon("test -e /tmp/went-on"));
+  // Else each run of the next cases would wait for the lock of the delivery that was ended.
+  EXPECT_TRUE(Soon("systemctl stop holder; rm -f /var/mail/bob.lock; exim4 -Rff bob@; ! mailq | grep bob@"));
 }
 
 // Spam would go back to whomever it names as its sender, and he would take his own letter for lost.
