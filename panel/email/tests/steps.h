@@ -192,7 +192,12 @@ class Steps : public MailTest {
     for (const auto& [host, domain] : domains_)
       for (const auto& [name, box] : domain.boxes)
         for (const std::string& id : box.letters) wanted.push_back(domain.owner + " " + name + "@" + host + " " + id);
-    if (is_last) std::ranges::copy(str::Split<StringVector>(Sh("cat /tmp/calm"), "\n"), std::back_inserter(wanted));
+    for (const auto& line : str::Split<StringVector>(is_last ? Sh("cat /tmp/calm") : "", "\n")) {
+      if (line.starts_with("unsure "))
+        may_be_kept_.insert(str::CRGetWord(line));
+      else
+        wanted.push_back(line);
+    }
 
     // Two boxes may each send a copy to the same address elsewhere.
     auto there = str::Split<StringVector>(Sh("sort -u /tmp/far.letters; python3 " + Script(Inside)), "\n");
@@ -211,7 +216,7 @@ class Steps : public MailTest {
     EXPECT_THAT(strange, testing::IsEmpty());
   }
 
-  /// Sends letters one after the other, and prints which were taken.
+  /// Sends letters one after the other, and prints which were taken. Of one whose session has broken nobody knows.
   static constexpr char Calm[] = R"(import os, smtplib, time
 for number in range(9999):
   if os.path.exists('/tmp/enough'): break
@@ -222,7 +227,7 @@ for number in range(9999):
       print('calm calm%d' % number, flush=True)
   except smtplib.SMTPRecipientsRefused as error:
     if list(error.recipients.values())[0][0] >= 500: print(error, flush=True)
-  except (OSError, smtplib.SMTPException): pass
+  except (OSError, smtplib.SMTPException): print('unsure calm%d' % number, flush=True)
 )";
 
   /// Sends letters and logs in from outside; prints what has worked.
