@@ -215,8 +215,12 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   EXPECT_THAT(Sh(imap + "'LSUB \"\" *'"), HasSubstr(R"(* LSUB (\Sent) "." Sent)"));
   // The server has lost an hour, as when its hoster has put a snapshot back. Mail programs may know the next numbers.
   // A box that Dovecot is just busy with can need another try.
-  EXPECT_TRUE(Soon("touch -d '1 hour ago' var/email.minute; sbin/axoctl -m panvera dovecot.numbers; " + imap +
-                   "'STATUS INBOX (UIDNEXT)' | grep -E 'UIDNEXT [0-9]{9}'"));
+  EXPECT_TRUE(Soon("touch -d '1 hour ago' var/email.minute; sbin/axoctl -m panvera dovecot.numbers; "
+                   "grep -E '^3 .* N[0-9]{9}' ~ann/email/full.example/sender/.maildir/dovecot-uidlist"));
+  // Dovecot looks there with the next letter.
+  ASSERT_TRUE(Sent("sender@full.example", "next"));
+  EXPECT_TRUE(
+      Soon(Curl("sender@full.example", "imap://198.51.100.1/INBOX -X 'UID SEARCH ALL'") + " | grep -E ' [0-9]{9}'"));
 }
 
 // Returned, spam would go to whomever it names as its sender.
