@@ -283,6 +283,7 @@ std::string ShownFolder(const std::string& rules) {
 /// The same for a site's folder. Empty also when no site can have that one.
 std::string ShownFolder(const UserCursor& owner, const std::string& site, const Folder& root) {
   try {
+    if (root.Info(Rules).IsMissed()) return {};  // as mostly, and no error for the log
     const std::string shown = ShownFolder(ReadFile(root, Rules));
     const std::string path = ChooseDocRoot(owner, site, owner->GetHomeRelPath(root.name() + shown));
     return owner->GetHomeSubdirAbs(path) ? shown : "";
