@@ -100,7 +100,9 @@ void IpDbLocal::Take(const Params& params, Address& address) {
   const auto row = GetCache()->Get<IpTable>();
   const auto range = GetCache()->Get<RangeTable>();
   if (row->DbFindForUpdate("name=?", wanted)) {
-    if (!row->Domain.AsString().empty()) throw axo_err::Error("ipdb", "busyip", wanted);
+    // A server's own one may have left it past the panel, as when the hoster writes the network's files anew.
+    const bool may_be_lost = any_address_ && params.bind && row->InUse();
+    if (!row->Domain.AsString().empty() && !may_be_lost) throw axo_err::Error("ipdb", "busyip", wanted);
     range->Assert(row->Range.AsString());
     if (range->Type != params.type || range->Family != params.family)
       throw axo_err::Error("ipdb", "nofreeip", params.type);

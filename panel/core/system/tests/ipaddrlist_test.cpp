@@ -43,6 +43,8 @@ TEST_F(IpAddrList, AnAddressWorksAtOnceAndAfterTheNextStart) {
   EXPECT_EQ(Live(), "10.1.2.3/24\n");
   EXPECT_EQ(Changed(), "");
   EXPECT_EQ(Call("ipaddrlist.edit sok=ok name=10.1.2.4").code, 0) << "it is free again";
+  InPanel("ip addr del 10.1.2.4/32 dev eth0; cp /srv/before /etc/network/interfaces");
+  EXPECT_EQ(Call("ipaddrlist.edit sok=ok name=10.1.2.4").code, 0) << "it was lost past the panel";
   Call("ipaddrlist.delete elid=10.1.2.4");
 }
 
