@@ -33,17 +33,21 @@ bool CoversAny(const std::string& name, const char* setting) {
                              [&](const auto& host) { return Covers(name, host); });
 }
 
-/// Also one that a super administrator has given him since.
-bool IsCustomers(const std::string& host) {
+bool HasRow(const char* list, const std::string& rows) {
+  return HasAction(list) && !tvo_db::GetCache()->Query("SELECT 1 FROM " + rows)->Eof();
+}
+
+bool HasSite(const std::string& host) {
   StringVector sites = {host};
   for (auto dot = host.find('.'); dot != host.npos; dot = host.find('.', dot + 1))
     sites.push_back('*' + host.substr(dot));
-  const auto is_in = [](const char* list, const std::string& rows) {
-    return HasAction(list) && !tvo_db::GetCache()->Query("SELECT 1 FROM " + rows)->Eof();
-  };
-  return is_in("webdomain", Sql("webdomain_alias WHERE name IN (?)", sites)) ||
-         is_in("emaildomain", Sql("emaildomain WHERE name=?", host)) ||
-         is_in("domain", Sql("domain WHERE users IS NOT NULL AND name=?", host));
+  return HasRow("webdomain", Sql("webdomain_alias WHERE name IN (?)", sites));
+}
+
+/// Also one that a super administrator has given him since.
+bool IsCustomers(const std::string& host) {
+  return HasSite(host) || HasRow("emaildomain", Sql("emaildomain WHERE name=?", host)) ||
+         HasRow("domain", Sql("domain WHERE users IS NOT NULL AND name=?", host));
 }
 
 /// Mail programs connect to it, and his certificate has to name it.
@@ -107,6 +111,17 @@ struct EventNoFullName : Event {
   }
 };
 
+/// No customer gets a name by which the panel is opened, but this one had it before.
+struct EventSiteGetsSession : Event {
+  EventSiteGetsSession() : Event("desktop", "site_gets_session", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    std::string host = ses.conn.env("SERVER_NAME");
+    if (ses.auth.level() < axo_access::Admin || !test::Domain(host) || !HasSite(host)) return;
+    ses.NewBanner("site_gets_session", Session::Banner::Warning).SetParam("value", host);
+  }
+};
+
 /// Most clouds lead a public address here that the server doesn't know.
 struct EventPrivateAddress : Event {
   EventPrivateAddress() : Event("desktop", "private_address", After, "") {}
@@ -128,6 +143,7 @@ TVO_MODULE(panel_names, "periodic") {
   axo_cf::AddParam(OpenedNames, "");
   new EventOpened;
   new EventNoFullName;
+  new EventSiteGetsSession;
   new EventPrivateAddress;
   axo_thread::GetAutoThreadList().Start("", Remember(""));
 }

@@ -172,13 +172,14 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
 TEST_F(Save, ANameByWhichASuperAdministratorOpensThePanelIsNoCustomers) {
   Sh("hostname web1; sbin/webgated 127.0.0.1 1500");  // as hosters' images call it
   AddSite("opened.example", "'aliases=*.opened.example'");
-  const auto open = [](const std::string& host, const std::string& who) {
+  const auto open = [](const std::string& host, const std::string& who, const char* shown = "<user name=") {
     EXPECT_TRUE(
         Soon("curl -ksS -H 'Host: " + host + ":1500' -d 'func=desktop&out=xml&authinfo=" + who + "' " + PanelUrl,
-             "<user name="));
+             shown));
   };
   const std::string root = std::string("root:") + RootPassword;
-  for (const char* host : {"Panel.hoster.example", "opened.example", "a.opened.example", "192.0.2.1"}) open(host, root);
+  for (const char* host : {"Panel.hoster.example", "192.0.2.1"}) open(host, root);
+  for (const char* host : {"opened.example", "a.opened.example"}) open(host, root, "site_gets_session");
   open("hers.example", "bob:bob-secret");
   EXPECT_TRUE(Soon("grep -x 'OpenedNames panel.hoster.example' etc/panvera.conf"));
   const struct {
