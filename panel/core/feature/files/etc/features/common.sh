@@ -71,6 +71,7 @@ start_anyhow() {
 
 # bound_customers SERVICE: of what it runs for customers nobody takes all processes, or halts one that others wait for.
 bound_customers() {
+  bound_programs
   sed "s|@PANEL@|$PWD|" etc/features/customers.conf | put - "/etc/systemd/system/$1.service.d/panvera-customers.conf"
 }
 
@@ -97,20 +98,31 @@ bound_guests() (
   # and one network has only a part of the table.
   noted=/proc/sys/net/netfilter/nf_conntrack_tcp_timeout_established
   # And where memory runs out, only the session that takes it ends.
-  printf '[Service]\nExecStartPre=-+%s\nExecStartPre=-+%s\nExecStartPre=-+/bin/sh -c "%s"\nOOMPolicy=continue\n' "$load" "$share" \
-    "grep -qx 432000 $noted && echo 7440 >$noted" | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
+  {
+    echo '[Service]'
+    printf 'ExecStartPre=-+/usr/sbin/nft -f %s\n' "$rules" /etc/panvera-noted.nft /etc/panvera-cloud.nft
+    printf 'ExecStartPre=-+/bin/sh -c "%s"\nOOMPolicy=continue\n' "grep -qx 432000 $noted && echo 7440 >$noted"
+  } | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
   back_after_flush "$1" "$load"
   nft -f "$rules" >&2 || true # some containers may not have rules of their own
   part=$(($(cat /proc/sys/net/netfilter/nf_conntrack_max || echo 65536) / 16))
   [ $part -le 4096 ] || part=4096 # the kernel looks through a host's connections at each new one
   sed "s/@MOST@/$part/" etc/features/noted.nft | put_once - /etc/panvera-noted.nft
+  back_after_flush noted "$share"
+  $share >&2 || true
+  bound_programs
+)
+
+# bound_programs: customers' programs don't reach what etc/features/cloud.nft names. What runs them loads that file first.
+bound_programs() (
+  rules=/etc/panvera-cloud.nft
+  [ ! -e $rules ] || exit 0
+  back_after_flush cloud "/usr/sbin/nft -f $rules"
   # Customers of earlier versions can have numbers that are left for administrators now.
   earlier=$(getent group axosecure | awk -F: 'NR == 1 { for (n = split($4, name, ","); n; --n) his[name[n]]; next }
     $1 in his && $3 > 899 && $3 < 1200 && !seen[$3]++ { printf "%s, ", $3 }' - /etc/passwd)
-  grep -q panvera_cloud /etc/panvera-noted.nft || sed "s/500-899, /&$earlier/" etc/features/cloud.nft |
-    cat /etc/panvera-noted.nft - | put - /etc/panvera-noted.nft
-  back_after_flush noted "$share"
-  $share >&2 || true
+  sed "s/500-899, /&$earlier/" etc/features/cloud.nft | put - $rules
+  nft -f $rules >&2 || true
 )
 
 # back_after_flush NAME COMMAND: nftables flushes all rules whenever it starts, reloads or stops. COMMAND brings ours back.

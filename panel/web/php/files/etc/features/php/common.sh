@@ -44,6 +44,7 @@ etc_of() {
 
 # own_masters SERVICE PROGRAM POOLS: that version's PHP-FPM leaves each customer's pool to a master of its own.
 own_masters() {
+  bound_programs
   units=/etc/systemd/system
   sockets=/var/www/php-fpm
   # An earlier panel's, for one master that all shared.
