@@ -328,10 +328,13 @@ class Way {
           "good");
     constexpr std::size_t most = 10'000;  // he can make a million
     StringSet links, folders;
+    bool lacks_scripts = false;  // that were changed since the first archive
     const StringVector dates = backup_.DatesOf([&](std::string_view line) {
       const std::string_view path = StoredBackup::PathOf(line);
       if (!wanted(path)) return false;
       const std::string_view type = StoredBackup::TypeOf(line);
+      if (!lacks_scripts && job_.user != "root" && path.ends_with(".php") && StoredBackup::DateOf(line) == date_)
+        lacks_scripts = !Stands(path, S_IFREG);
       if (links.size() < most && type == "dir" && Stands(path, S_IFLNK))
         links.insert(backup2::DecodeFileName(std::string(path)));
       if (folders.size() < most && type == "link" && Stands(path, S_IFDIR))
@@ -344,15 +347,15 @@ class Way {
       backup2::RemoveCut(job_.name, place_, links);
     const auto room = job_.user == "root" ? nullptr : std::make_unique<backup2::MoreRoom>(job_.name);
     const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
-    // With the last archive come the folders, and what was changed since the first, such as WordPress's settings. Until
-    // then tar makes folders for nobody else: without those settings a visitor could set it up anew. But Apache with
-    // ITK reads a site as its owner, so they also come before all else.
-    const bool stepwise = !has_files_ && dates.size() > 1;
+    // With the last archive come the folders, and what was changed since the first, such as WordPress's settings. Without
+    // those a visitor could set it up anew, so scripts that are missing come before all else. Who comes back himself has
+    // his folders made for nobody else until then, but Apache with ITK reads a site as its owner.
+    const bool closed = !has_files_ && dates.size() > 1;
     const auto scripts = [&](std::string_view path) { return path.ends_with(".php") && wanted(path); };
-    if (stepwise) Try("", [&] { FilesOf(dates.back(), scripts, "077"); });
+    if (lacks_scripts && dates.size() > 1) Try("", [&] { FilesOf(dates.back(), scripts, closed ? "077" : umask); });
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : dates)
-      Try("", [&] { FilesOf(date, wanted, stepwise && date != dates.back() ? "077" : umask); });
+      Try("", [&] { FilesOf(date, wanted, closed && date != dates.back() ? "077" : umask); });
     if (job_.user != "root") return;
     KeepStorage(storage_line);
     if (!backup_.IsSealed()) TellDoubt();
