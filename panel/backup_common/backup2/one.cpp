@@ -31,9 +31,10 @@ std::string UidOf(const std::string& user) {
 }
 
 /// What a backup lacks, by what its programs have said: databases that can't be dumped, and files that their owner may
-/// not read. Others only vanish while they are packed.
+/// not read, or the disk can't: tar has zeros in their place. Others only vanish while they are packed.
 std::string Missing(const std::string& said) {
   constexpr int most = 20;  // he can make a million
+  const StringVector reasons{": Permission denied", ": Input/output error", ": Structure needs cleaning"};
   std::string lines;
   int files = 0;
   for (std::size_t at = 0, end; at < said.size(); at = end + 1) {
@@ -41,7 +42,8 @@ std::string Missing(const std::string& said) {
     std::string line = said.substr(at, end - at);
     if (line.starts_with(Unsaved)) {
       str::inpl::Append(lines, line.substr(std::strlen(Unsaved)), "\n");
-    } else if (line.ends_with(": Permission denied") && ++files <= most) {
+    } else if (std::ranges::any_of(reasons, [&](const auto& reason) { return line.ends_with(reason); }) &&
+               ++files <= most) {
       str::GetWord(line, ' ');  // the program's name
       str::inpl::Append(lines, str::Replace(line, ": Warning: Cannot open", ""), "\n");
     }

@@ -88,6 +88,15 @@ TEST_F(Backup2Test, WhatItsOwnerMayNotReadIsToldToBeMissing) {
   EXPECT_EQ(InPanel("cd " + Home("ann") + " && rm -r closed shut; ls /srv/backups/ann/2026-01-12 | wc -l").text, "3\n");
 }
 
+TEST_F(Backup2Test, WhatTheDiskCantReadIsToldToBeMissing) {
+  const std::string says = "tar: data/worn: Warning: Read error at byte 0, while reading 9 bytes: Input/output error";
+  InPanel("printf '#!/bin/sh\necho \"" + says + "\" >&2\nexec /usr/bin/tar \"$@\"' >/usr/local/bin/tar");
+  InPanel("chmod 755 /usr/local/bin/tar");
+  EXPECT_EQ(Backup("ann", "2026-01-13").code, 1);
+  EXPECT_THAT(InPanel("rm /usr/local/bin/tar; cat var/run/backup2/backup2.ann").text,
+              HasSubstr("lacks:\ndata/worn: Warning: Read error at byte 0"));
+}
+
 TEST_F(Backup2Test, AUserWithAStorageOfHisOwnGetsACopyWithHisPassword) {
   GiveBobAStorage();
   InPanel("echo mine >" + Home("bob") + "/file");
