@@ -57,7 +57,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // The addresses of most applications are no files.
   Put("a.example", "app/index.php", "<?php echo 'App at ', $_SERVER['PATH_INFO'] ?? '';");
   EXPECT_THAT(Get("http://a.example/hello/world?p=1"), HasSubstr("Run by bob"));
-  EXPECT_THAT(Get("http://a.example/app/index.php/Main%20Page"), HasSubstr("App at /Main Page"));
+  EXPECT_THAT(Get("http://a.example/app/index.php/Main%20Page%0A2"), HasSubstr("App at /Main Page\n2"));
   for (const char* page : {"/app/2026/a-post", "/app/feed/", "/app/a.product.html"})
     EXPECT_THAT(Get(std::string("http://a.example") + page), HasSubstr("App at")) << page;
   for (const char* file : {"/app/none.png", "/none.shtml", "/edit/old.php.bak"})

@@ -97,6 +97,9 @@ grep -rlsZ 'set $ssi_place' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs
 # Earlier versions looked for the style of an application's list of pages in the site's root.
 grep -rlsZF '(?:html?|xml|txt|json)$)' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
   xargs -0r sed -i 's/(?:html?|xml|txt|json)\$)/(?:html?|xml|xsl|kml|txt|json)$)/'
+# And a stranger's address with a line end in it could keep a worker busy; see nginx-vhosts.template.
+grep -rlsZF '"^(?<script>' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
+  xargs -0r sed -i 's/"^(?<script>/"(?s)^(?<script>/'
 prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs too
 # An administrator's own buffers for a site may contradict those for all. nginx names these first where both do.
 for kind in proxy fastcgi; do
