@@ -45,6 +45,9 @@ keep_copy /etc/nginx/nginx.conf
 sed -i 's/^\([[:space:]]*worker_connections[[:space:]]\{1,\}\)768;/\116384;/' /etc/nginx/nginx.conf
 grep -qs '^[[:space:]]*client_header_timeout' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/waiting.conf /etc/nginx/conf.d/waiting.conf
+# An administrator's may stand in a file of its own, which nginx.conf includes.
+grep -rqs --exclude-dir='vhosts*' '^[[:space:]]*ssl_ecdh_curve' /etc/nginx ||
+  put $from/curves.conf /etc/nginx/conf.d/curves.conf
 grep -qs '^[[:space:]]*limit_conn' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/large.conf /etc/nginx/conf.d/large.conf
 [ ! -e /etc/nginx/conf.d/large.conf ] || put_once $from/requests.conf /etc/nginx/conf.d/requests.conf
