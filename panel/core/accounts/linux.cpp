@@ -803,14 +803,16 @@ class EventUser : public tvo_api::Event {
 };
 
 /// A new daemon's account gets the highest number below 1000 that is free, databases in containers get 999, and whoever
-/// is added by "adduser" the lowest from 1000 on. Who had that before, and has left a set-uid program in /var/tmp or
-/// with another customer, would be that daemon or administrator.
+/// is added by "adduser" the lowest from 1000 on, or from 59000 on where earlier versions gave those to customers. Who
+/// had that before, and has left a set-uid program in /var/tmp or with another customer, would be that daemon or
+/// administrator.
 class KeepForOthers : public tvo_api::Event {
  public:
   KeepForOthers(const char* func, const char* number) : Event(func, "others", After, ""), number_(number) {}
 
   void AfterExecute(tvo_api::Session& ses) const override {
-    if (const long number = str::Int(ses.Param(number_)); number >= 900 && number < 1200) ses.NewNode("fail");
+    const long number = str::Int(ses.Param(number_));
+    if ((number >= 900 && number < 1200) || number / 1000 == 59) ses.NewNode("fail");
   }
 
  private:
