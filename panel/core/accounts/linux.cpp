@@ -834,8 +834,9 @@ gid_t FindGroup(const std::string& name, const std::vector<std::string>& maker) 
 }
 
 gid_t FindHomesGroup() {
-  // With a customer's former number, a set-gid program that he has left anywhere would enter all homes.
-  return FindGroup(account::HomesGroupName, {"groupadd", "-r", account::HomesGroupName});
+  // With a customer's former number, a set-gid program that he has left anywhere would enter all homes. Earlier versions
+  // gave them all numbers from 500 on.
+  return FindGroup(account::HomesGroupName, {"groupadd", "-rK", "SYS_GID_MAX=499", account::HomesGroupName});
 }
 
 // Tools give new accounts the numbers of further users and groups, for containers of their own. Where "uidmap" is

@@ -36,7 +36,8 @@ put_once /dev/null $servers
 
 # Whoever is logged in can have it load files of this server. So it runs as somebody who is kept out of all homes.
 [ "$(id -gn $user 2>/dev/null)" = www-data ] ||
-  useradd --system --gid www-data --groups axosecure --home-dir /nonexistent --shell /usr/sbin/nologin $user >&2
+  useradd --system -K SYS_UID_MAX=499 --gid www-data --groups axosecure --home-dir /nonexistent \
+    --shell /usr/sbin/nologin $user >&2
 chmod 775 /var/lib/phpmyadmin/tmp
 
 # For both web servers: the other one may be installed later.
