@@ -199,6 +199,9 @@ void DockerAddMysqlContainer::Execute(Session& ses) const {
   const bool recorded = server->DbFind("home_dir = ?", data_folder);
   const bool kept = recorded && axo_file::Exists(data_folder);
   if (recorded && IsInUse(server)) throw axo_err::Exists("version", image);
+  // It may hold the databases of a server that an earlier installation of the panel has made, and that still runs.
+  if (!recorded && axo_file::Dir(data_folder, axo_file::IgnoreMissed).Read())
+    throw axo_err::Exists("data", data_folder);
   const int free_port = FreePort(host);
 
   if (!recorded) {
@@ -212,7 +215,7 @@ void DockerAddMysqlContainer::Execute(Session& ses) const {
   server->Hostname = host;
   if (!kept) {
     AXO_DEBUG(logger, "path %s", data_folder.c_str());
-    if (recorded) NoteNewFolder(data_folder);
+    NoteNewFolder(data_folder);
     const axo_file::Attrs closed(0700);
     new axo_job::CreateDir(data_folder, &closed);
     server->RootPasswd = password;

@@ -175,6 +175,9 @@ TEST_F(Container, RefusesWhatWouldHarmOthers) {
   for (const auto& [request, words] : cases) EXPECT_THAT(Failure(request), HasSubstr(words)) << request;
   EXPECT_EQ(InPanel("docker rm stranger").code, 0);
   EXPECT_NE(InPanel("ls -d /var/lib/mysql-8.0 || ls -d /etc/tvomysql/absent").code, 0);
+  InPanel("mkdir -p /var/lib/mysql-8.0/shop");  // of a server that the panel's database doesn't know
+  EXPECT_THAT(Failure(Add("absent", "127.0.0.1:5000/mysql:8.0")), HasSubstr("holds data"));
+  EXPECT_EQ(InPanel("rm -r /var/lib/mysql-8.0/shop && rmdir /var/lib/mysql-8.0").code, 0);
   EXPECT_TRUE(ShopWorks());
 }
 
