@@ -18,8 +18,8 @@ auto DomainOptions() {
   return tvo_db::GetCache()->Get<tvo_db::EmailDomainOptionsTable>();
 }
 
-/// Whether the nearest zone has a record for the domain; nothing when it is not on this server, or can't be read.
-std::optional<bool> IsPublished(const std::string& domain) {
+/// The domain's records in the nearest zone; nothing when that is not on this server, or can't be read.
+std::optional<StringSet> Published(const std::string& domain) {
   std::string zone = domain;
   const std::string master = "SELECT id FROM domain WHERE COALESCE(dtype, '')!='slave' AND name=";
   while (!zone.empty() && Column(master + "?", zone).empty()) str::GetWord(zone, '.');
@@ -27,7 +27,10 @@ std::optional<bool> IsPublished(const std::string& domain) {
   try {
     const auto records = tvo_api::InternalCall("domain.record", StringMap{{"elid", zone}, {"filter", "off"}});
     const std::string name = axo_xml::EscapePropValue("_dmarc." + domain + ".");
-    return bool(records.GetNode("/doc/elem[rtype='txt'][name=" + name + "]"));
+    StringSet texts;
+    for (const auto& text : records.GetNodes("/doc/elem[rtype='txt'][name=" + name + "]/value"))
+      texts.insert(str::Trim(text.Str()));
+    return texts;
   } catch (const axo_err::Error& error) {
     AXO_LOG(logger, WARNING, "The zone '%s' is not read: %s", zone.c_str(), error.what());
     return {};
@@ -52,7 +55,7 @@ struct EventEdit : tvo_api::Event {
       option->Insert(id, Dmarc);
       // One that the owner has written, or a backup has brought, is not replaced by the usual one.
       const std::string record = axo_cf::GetParam("DefaultDMARC");
-      if (!record.empty() && !IsPublished(ses.Param("name")).value_or(false))
+      if (!record.empty() && Published(ses.Param("name")).value_or(StringSet()).empty())
         ses.SetParam("dmarc.autotxt", str::url::Encode(record));
     } else {
       option->Delete();
@@ -75,7 +78,10 @@ struct EventDelete : tvo_api::Event {
   EventDelete() : Event("emaildomain.delete.one", "email.dmarc", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
-    if (DomainOptions()->Find(VisibleDomain(ses, ses.Param("elid"))->Id, Dmarc))
+    const Domain domain = VisibleDomain(ses, ses.Param("elid"));
+    // One that the owner has written may be for another provider, who has his mail by now.
+    if (DomainOptions()->Find(domain->Id, Dmarc) &&
+        Published(domain->Name) == StringSet{axo_cf::GetParam("DefaultDMARC")})
       ses.SetParam("dmarc.autotxt.delete", "on");
   }
 };
@@ -86,7 +92,7 @@ void ReadDmarc() {
   if (!tvo_api::HasFeature("dns")) return;
   std::map<std::string, bool> published;  // by the domain's id
   for (const auto row = tvo_db::GetCache()->Query("SELECT id, name FROM emaildomain"); !row->Eof(); row->Next())
-    if (const auto found = IsPublished(row->AsString(1))) published[row->AsString(0)] = *found;
+    if (const auto found = Published(row->AsString(1))) published[row->AsString(0)] = !found->empty();
 
   email::Lock();
   const auto option = DomainOptions();
