@@ -79,10 +79,12 @@ std::string GetSizeLimit(const Session& ses, const std::string& old) {
   // The page shows a rounded one, which isn't another one.
   if (text.empty() || text == bytes->Decode(old)) return old == "0" || text.empty() ? "" : old;
   std::string limit = bytes->Encode(text);
-  // "1.000 GiB" are a thousand to half of the world. Taken for one, they would have the oldest backups deleted.
+  // "1.000 GiB" are a thousand to half of the world. Taken for one, they would have the oldest backups deleted. So
+  // would "200", which are bytes.
   const size_t point = text.find('.');
   const bool grouped = point != text.npos && text.find_first_not_of("0123456789", point + 1) == point + 4;
-  if (grouped || !test::Numeric(limit)) throw axo_err::Value("size_limit", text);
+  const bool lacks_unit = limit != "0" && str::Int64(limit) < 1 << 20;
+  if (grouped || !test::Numeric(limit) || lacks_unit) throw axo_err::Value("size_limit", text);
   return limit == "0" ? "" : limit;
 }
 

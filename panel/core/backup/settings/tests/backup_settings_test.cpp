@@ -70,7 +70,7 @@ TEST_F(BackupSettingsTest, KeepsBackupsInAFolderOfThisServer) {
     EXPECT_THAT(Call(Local + "path_local=" + path).text, HasSubstr("another folder")) << path;
   for (const std::string bad : {"path_local=srv", "path_local='/srv/a;b'", "path_local=/srv/all exclude_files=/etc",
                                 "path_local=/srv/all exclude_files=$'a\\n\\nb'", "path_local=/srv/all size_limit=much",
-                                "path_local=/srv/all size_limit='1.000 GiB'"})
+                                "path_local=/srv/all size_limit='1.000 GiB'", "path_local=/srv/all size_limit=200"})
     EXPECT_NE(Call(Local + bad).code, 0) << bad;
   EXPECT_EQ(Setting("BackupToken"), "");
 
