@@ -145,7 +145,9 @@ class Walker {
     const bool asked = !whole && IsEntry(entry_.path);
     struct stat status;
     if (!Stat(folder, name.c_str(), entry_, status)) {
-      if (!whole) std::cerr << "tvotar: " << entry_.path << ": " << std::strerror(errno) << '\n';
+      // Files go at any time. But what a damaged disk has lost would be missing without a word.
+      if (const int error = errno; !whole || error != ENOENT)
+        std::cerr << "tvotar: " << backup2::EncodeFileName(entry_.path) << ": " << std::strerror(error) << '\n';
       return false;
     }
     if (asked) found_ = true;
