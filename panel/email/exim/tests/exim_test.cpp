@@ -160,6 +160,7 @@ TEST_F(MailTest, AWebmailOnTheServerLogsInWithoutTls) {
   const std::string log_in = "--port 587 --auth PLAIN --auth-user ann@web.example --quit-after AUTH --auth-password ";
   EXPECT_TRUE(Soon("swaks -n --server localhost " + log_in + Password));
   EXPECT_NE(InPanel(Swaks("x@web.example", "none", log_in + Password)).code, 0) << "from elsewhere";
+  EXPECT_THAT(Sh("printf 'EHLO x\nQUIT\n' | exim4 -bs"), Not(HasSubstr("AUTH"))) << "by no connection";
 }
 
 TEST_F(MailTest, MissingTablesDeleteNoRows) {
