@@ -117,7 +117,7 @@ struct EventSiteGetsSession : Event {
 
   void AfterExecute(Session& ses) const override {
     std::string host = ses.conn.env("SERVER_NAME");
-    if (ses.auth.level() < axo_access::Admin || !test::Domain(host) || !HasSite(host)) return;
+    if (ses.auth.level() < axo_access::Admin || test::Ip(host) || !test::Domain(host) || !HasSite(host)) return;
     ses.NewBanner("site_gets_session", Session::Banner::Warning).SetParam("value", host);
   }
 };
