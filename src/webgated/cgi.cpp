@@ -62,6 +62,7 @@ class CgiInfo : public Service {
  private:
   void Start();
   void ReadOutput();
+  void EndOutput();
   void WriteInput();
 
   const std::string path_;
@@ -69,6 +70,7 @@ class CgiInfo : public Service {
   ResHandle output_;
   ResHandle input_;
   pid_t pid_ = -1;
+  long long silent_since_ = 0;  // its output has ended
 };
 
 void CgiInfo::Start() {
@@ -127,14 +129,24 @@ void CgiInfo::ReadOutput() {
       continue;
     }
     if (!got) {
-      AXO_DEBUG(logger, "Eof");
-      AnswerSetState(Complete);
+      EndOutput();
     } else if (errno != EAGAIN) {
       AXO_DEBUG(logger, "Error");
       AnswerSetState(Failed);
     }
     return;
   }
+}
+
+// A download that broke off must not look whole to a browser. How a program has ended is known a moment after its
+// output has; one that goes on without that has said all.
+void CgiInfo::EndOutput() {
+  if (!silent_since_) silent_since_ = Events::CurrentTime();
+  siginfo_t end{};
+  waitid(P_PID, static_cast<id_t>(pid_), &end, WEXITED | WNOHANG | WNOWAIT);
+  if (!end.si_pid && Events::CurrentTime() < silent_since_ + kLook) return;  // the next turn looks again
+  AXO_DEBUG(logger, "Eof");
+  AnswerSetState(end.si_status ? Failed : Complete);
 }
 
 void CgiInfo::WriteInput() {

@@ -104,6 +104,9 @@ TEST(Programs, AnswerRequests) {
   const auto framed = Front::Raw("GET /mancgi/liar HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n");
   EXPECT_THAT(framed, AllOf(HasSubstr("\r\nX: y\r\n"), HasSubstr("body"), Not(HasSubstr("99"))));
   EXPECT_NE(HeaderOf(framed, "Content-Length") == "4", HeaderOf(framed, "Transfer-Encoding") == "chunked");
+  Program("broken", "echo; echo part; exit 1");
+  EXPECT_THAT(Front::Raw("GET /mancgi/broken HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n"),
+              AllOf(HasSubstr("\r\npart\n"), Not(EndsWith("\r\n0\r\n\r\n"))));
   const auto redirect = Front::Get("/mancgi/sub/inner");
   EXPECT_THAT(redirect, StartsWith("HTTP/1.1 302 "));
   EXPECT_EQ(HeaderOf(redirect, "Location"), "/a:b");
