@@ -927,8 +927,17 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   AXO_LOG(logger, ERROR, "Others may reach the home of '%s': %s", name.c_str(), error.what());
 }
 
+/// Many a guide has administrators add a site's owner to the web servers' group when an upload fails. But who is in it
+/// reaches the sockets of all customers' PHP, and so runs programs as each of them.
+void TakeFromWebServers(const StringSet& customers) {
+  for (const std::string group : {"www-data", "nginx"})
+    for (const auto& name : Members(group))
+      if (customers.contains(name)) Run({"gpasswd", "-d", name, group});
+}
+
 void CloseHomes() try {
   const StringSet members = Members(SecureGroupName);
+  TakeFromWebServers(members);
   if (!AreWebServersAdmitted(members)) return;
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
   std::istringstream accounts(axo_file::ReadE("/etc/passwd"));

@@ -135,6 +135,9 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_EQ(InPanel("stat -Lc '%a %U:%G' /var/www/eve").text, "510 eve:axohomes\n") << change;
   }
   EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2").text, "") << "customers may write there";
+  ASSERT_EQ(InPanel("usermod -aG www-data eve").code, 0);
+  Must("periodic");
+  EXPECT_THAT(InPanel("id -nG eve").text, Not(HasSubstr("www-data"))) << "PHP's sockets are open to that group";
   Must("user.delete elid=eve");
 }
 
