@@ -77,6 +77,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("a.example", "name.php", "<?php echo '[', $_SERVER['SERVER_NAME'], ']';");
   EXPECT_THAT(Get("https://www.a.example/name.php"), HasSubstr("[www.a.example]"));
   EXPECT_THAT(Get("http://stranger.example/name.php"), HasSubstr("[a.example]"));
+  EXPECT_THAT(Get("http://a.example/name.php", "-H 'Host: a.example:@stranger.example'"), HasSubstr(" 400 "));
   Put("a.example", "old.phtml", "<?php echo 'A page of ', 'old';");
   EXPECT_THAT(Get("http://a.example/old.phtml"), HasSubstr("A page of old"));
   EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));
