@@ -834,8 +834,8 @@ gid_t FindGroup(const std::string& name, const std::vector<std::string>& maker) 
 }
 
 gid_t FindHomesGroup() {
-  // With a customer's former number, a set-gid program that he has left anywhere would enter all homes. Earlier versions
-  // gave them all numbers from 500 on.
+  // With a customer's former number, a set-gid program that he has left anywhere would enter all homes. Earlier
+  // versions gave them all numbers from 500 on.
   return FindGroup(account::HomesGroupName, {"groupadd", "-rK", "SYS_GID_MAX=499", account::HomesGroupName});
 }
 
@@ -932,7 +932,8 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
 void TakeFromWebServers(const StringSet& customers) {
   for (const std::string group : {"www-data", "nginx"})
     for (const auto& name : Members(group))
-      if (customers.contains(name)) Run({"gpasswd", "-d", name, group});
+      if (customers.contains(name))
+        AXO_LOG(logger, WARNING, "%s", Run({"gpasswd", "-d", name, group}).output.c_str());  // what it did, or why not
 }
 
 void CloseHomes() try {
