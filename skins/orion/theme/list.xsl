@@ -17,7 +17,8 @@
         <button><xsl:call-template name="word"><xsl:with-param name="name">ui_showall</xsl:with-param></xsl:call-template></button>
       </form>
     </xsl:if>
-    <form method="get" class="list" data-address="{pages/@href}" data-caller="{/doc/caller/@name}">
+    <!-- A browser that goes back ticks by their places the rows that were ticked: after a deletion these are others. -->
+    <form method="get" class="list" autocomplete="off" data-address="{pages/@href}" data-caller="{/doc/caller/@name}">
       <xsl:if test="metadata/@autoupdate"><xsl:attribute name="data-autoupdate"><xsl:value-of select="metadata/@autoupdate"/></xsl:attribute></xsl:if>
       <xsl:if test="string(plid)"><input type="hidden" name="plid" value="{plid}"/></xsl:if>
       <xsl:if test="metadata/toolbar">
