@@ -245,6 +245,22 @@ void WarnOfSecondPolicy(Session& ses, tvo_dns::Zone& zone) {
         .SetParam("policy", policy);
 }
 
+/// Every domain has records that lead here from the beginning, and whoever adds one that leads elsewhere means that one.
+void WarnOfShared(Session& ses, tvo_dns::Zone& zone) {
+  const RecordSmartPtr added = zone.Current();
+  const bool is_mail = added.Type() == "MX";
+  if (!is_mail && added.Type() != "A" && added.Type() != "AAAA") return;
+  const auto leads_here = [&](const RecordSmartPtr& record) {
+    return tvo_dns::IsSubDomainOf(record.Addr(), zone.Name());
+  };
+  bool shared = false;
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (const auto other = zone.Current(); other.Name() == added.Name() && other.Type() == added.Type())
+      shared |= other.Key() != added.Key() && (!is_mail || (leads_here(other) && !leads_here(added)));
+  zone.Assert(added.Key());
+  if (shared) ses.NewBanner("record_shares", Session::Banner::Warning).SetParam("value", Readable(added.Name()));
+}
+
 /// The caller has locked the zones before he asked whose this one is: while he waited it could become another's.
 tvo_dns::Zone OpenForChange(const Session& ses, const Domain& domain) {
   if (domain->IsSlave()) throw Fail("edit_slave");
@@ -354,6 +370,7 @@ void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
     zone.Commit();
   });
   ses.NewNode("id", zone.Current().Key());
+  if (key.empty()) WarnOfShared(ses, zone);
   WarnOfSecondPolicy(ses, zone);
   WarnOfNowhere(ses, zone, target);
 }

@@ -138,6 +138,16 @@ TYPED_TEST(Records, ASecondSpfRecordIsTakenWithAWarning) {
   EXPECT_THAT(this->Must(request + "shop value='v=spf1 -all'"), Not(HasSubstr(warning)));
 }
 
+TYPED_TEST(Records, ARecordBesideOneThatLeadsHereIsTakenWithAWarning) {
+  this->AddZone("moves.test", "ann");
+  const std::string request = "-o xml " + this->Record("moves.test", ""), warning = "record_shares";
+  for (const char* shared : {"rtype=a name=www ip=192.0.2.9", "rtype=mx name= priority=10 domain=mx.far.test."})
+    EXPECT_THAT(this->Must(request + shared), HasSubstr(warning)) << shared;
+  for (const char* alone : {"rtype=a name=shop ip=192.0.2.9", "rtype=mx name=shop priority=10 domain=mx.far.test.",
+                            "rtype=mx name=shop priority=20 domain=mx2.far.test."})
+    EXPECT_THAT(this->Must(request + alone), Not(HasSubstr(warning))) << alone;
+}
+
 TYPED_TEST(Records, WhatAServerWouldRefuseIsRefusedAndTheZoneStaysAsItWas) {
   this->AddZone("safe.test", "ann", "ns=ns.safe.test");
   const std::string file = "cat " + TypeParam::folder + "/zones/safe.test", before = this->InPanel(file).text;
