@@ -101,7 +101,8 @@ std::string FreeName(const Folder& folder, const std::string& wanted) {
 std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, const std::string& home) {
   if (home.empty()) return ConcatPath(ConcatPath(owner->Home, "www"), site);
   if (!IsQuotablePath(home)) throw axo_err::Value("home", home, "site_path", "");
-  const std::string docroot = ConcatPath(owner->Home, home);
+  // It may be given with the owner's home before it, as other programs show it.
+  const std::string docroot = home.starts_with(owner->Home + "/") ? home : ConcatPath(owner->Home, home);
   const auto has = [&docroot](const char* step) { return (docroot + "/").find(step) != std::string::npos; };
   if (has("/../") || has("/./") || !axo_file::IsChild(owner->Home, docroot)) throw axo_err::Access("home", home);
   return docroot;
