@@ -16,4 +16,11 @@ TEST_F(FtpServer, NobodyIsShutIntoANeighboursFolder) {
             "0\n1\n1\n");
 }
 
+// The web server would follow it to his other sites.
+TEST_F(FtpServer, NoAccountMakesALinkOutOfItsFolder) {
+  Add("linking", "home=/linking");
+  InPanel("mkdir -m 755 ~bob/linking/var");
+  EXPECT_EQ(Curl("linking:secret1", "-Q 'SITE SYMLINK /var /out'").code, 21) << "the server didn't refuse it";
+}
+
 }  // namespace ftpkit
