@@ -12,8 +12,10 @@ put_once /dev/null /etc/proftpd/ftpd.passwd 600
 put_certificate
 keep_copy /etc/proftpd/modules.conf
 sed -i 's/^#\(LoadModule mod_tls.c\)$/\1/' /etc/proftpd/modules.conf
-# With SITE SYMLINK an account could make links that lead out of its folder, and web servers follow them.
-sed -i 's/^LoadModule mod_site_misc.c$/#&/' /etc/proftpd/modules.conf
+# With SITE SYMLINK an account could make links that lead out of its folder, and web servers follow them. Where an
+# administrator has settled that himself, ProFTPD wouldn't start without the module.
+grep -qis '^[[:space:]]*SiteMiscEngine' /etc/proftpd/proftpd.conf /etc/proftpd/conf.d/*.conf ||
+  sed -i 's/^LoadModule mod_site_misc.c$/#&/' /etc/proftpd/modules.conf
 keep_copy /etc/proftpd/proftpd.conf
 # Debian has places for three or four people, whose programs open several connections each.
 sed -i 's/^\(MaxInstances[[:space:]]*\)30$/\1200/' /etc/proftpd/proftpd.conf
