@@ -36,7 +36,7 @@ class UserTest : public PanelTest {
 };
 
 TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
-  const auto made = Call("user.edit sok=ok name=bob fullname='Bob B.' passwd=secret1 limit_shell=on");
+  const auto made = Call("user.edit sok=ok name=bob fullname='Bob B.' passwd=secret1 limit_shell=yes");
   ASSERT_EQ(made.code, 0) << made.text;
   EXPECT_THAT(made.text, HasSubstr("id: bob\n"));
   EXPECT_EQ(InPanel("getent passwd bob | cut -d: -f1,6,7; stat -c '%A %U:%G' /var/www /var/www/bob /var/www/bob/data;"
