@@ -245,7 +245,7 @@ void WarnOfSecondPolicy(Session& ses, tvo_dns::Zone& zone) {
         .SetParam("policy", policy);
 }
 
-/// Every domain has records that lead here from the beginning, and whoever adds one that leads elsewhere means that one.
+/// Every domain has records that lead here from the beginning. Whoever adds one that leads elsewhere means it alone.
 void WarnOfShared(Session& ses, tvo_dns::Zone& zone) {
   const RecordSmartPtr added = zone.Current();
   const bool is_mail = added.Type() == "MX";

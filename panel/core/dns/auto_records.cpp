@@ -1,4 +1,5 @@
 // The address records of a site's names.
+#include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvocommonbase/network.h>
@@ -189,7 +190,7 @@ axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, Strin
 void CreateAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, std::string ips,
                        Session& ses) {
   Trace(__func__, owner, zone, name, ips);
-  SesCatchAutoDomain(CallAutoRecords(ses, owner,
+  const auto reply = CallAutoRecords(ses, owner,
                                      {{"web", "on"},
                                       {"type", "create"},
                                       {"elid", zone},
@@ -197,7 +198,13 @@ void CreateAutoRecords(const std::string& owner, const std::string& zone, const 
                                       {"web_ips", ips},
                                       {"owner", owner},
                                       {"again", ses.Param("again")},
-                                      {"backup2", ses.Param("backup2")}}));
+                                      {"backup2", ses.Param("backup2")}});
+  SesCatchAutoDomain(reply);
+  // The new site may only be in the making, while its visitors are to stay where they are.
+  if (const auto away = reply.GetNode("/doc/led_away"))
+    ses.NewBanner("site_takes_name", Session::Banner::Warning)
+        .SetParam("domain", str::puny::Decode(name))
+        .SetParam("value", away.Str());
 }
 
 void MoveAutoRecords(const std::string& owner, const std::string& zone, const std::string& name,
@@ -227,7 +234,14 @@ void CreateAutoRecords_s(Session& ses) {
   const auto present = records.Find(host, {"A", "AAAA"});
   const auto leaving = ses.Checked("again") ? records.LeadingHere(host) : present;
   // In a zone that is back already, or has come with addresses elsewhere, the name stays where it leads.
-  if (present.empty() || !(ses.Checked("backup2") || leaving.empty())) records.Settle(host, leaving, ips);
+  if (present.empty() || !(ses.Checked("backup2") || leaving.empty())) {
+    const auto here = records.LeadingHere(host);
+    std::string away;
+    for (const auto& row : leaving)
+      if (!std::ranges::count(here, row.key, &ZoneRecords::Row::key)) str::inpl::Append(away, row.value, ", ");
+    records.Settle(host, leaving, ips);
+    if (!away.empty()) ses.NewNode("led_away", away);
+  }
   SesAddAutoDomain(ses, records.zone(), name);
 }
 

@@ -45,6 +45,10 @@ TEST_F(Automatic, ASiteBringsItsZoneMovesItAndTakesItAlong) {
   Must(Site("elid=www.shop.example aliases=shop.example"));
   EXPECT_TRUE(Answers("any.xn--80aairftm.example A", ""));
 
+  Must(Record("shop.example", "name=next rtype=a ip=198.51.100.9"));
+  EXPECT_THAT(Must("-o xml " + Site("su=ann name=next.shop.example")), HasSubstr("site_takes_name"));
+  Must("webdomain.delete elid=next.shop.example");
+
   Must("user.suspend elid=ann");
   Must("webdomain.delete elid=www.Shop.example.");
   Must("user.resume elid=ann");
