@@ -60,7 +60,10 @@ void SwitchOff(Session& ses, const Choice& now) {
   } else {
     const auto others = OwnStorages();
     DropQueue(others.empty() ? "" : tvo_db::Sql(" WHERE name NOT IN (?)", others));
-    axo_cf::SetParam("BackupToken", "");
+    // Whoever goes on one day may have no other copy of the password, and the older backups open by nothing else.
+    BackupToken left("");
+    left.SetParam("arch_password", now.token.GetParam("arch_password"));
+    axo_cf::SetParam("BackupToken", left.Str());
     ses.Ok(Session::OkTop);
   }
   if (!HasBackup() && OwnStorages().empty()) tvo_api::task::Remove(BackupCommand());

@@ -391,6 +391,12 @@ TEST_F(BackupSettingsTest, ThePageSentAsItOpensChangesNothing) {
   EXPECT_EQ(Setting("BackupToken"), storage);
   EXPECT_EQ(Setting("BackupSizeLimit"), limit);
   EXPECT_EQ(Sh("ls -d var/backup/panvera/ann"), "var/backup/panvera/ann");  // the storage counts as the same
+
+  // Backups that were switched off for a while go on with the password by which the older ones open.
+  Must("backup2.settings sok=ok enabled=off");
+  EXPECT_EQ(Form().Text("enabled"), "off");
+  Must(Local + "path_local=/srv/all");
+  EXPECT_THAT(Setting("BackupToken"), HasSubstr("arch_password=Y2xvc2Vk"));
 }
 
 /// The rows of a list: icon, name, and "+" for what can be opened.
