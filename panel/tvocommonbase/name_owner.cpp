@@ -43,6 +43,24 @@ StringSet WordsOfOwnSites() {
   return str::Split<StringSet>(str::Lower(words), " ");
 }
 
+/// The zones that he has written into the name server's file. It would answer from a customer's zone below one of them.
+StringSet OwnZones(const StringVector& names) {
+  StringSet zones;
+  if (!HasAction("domain")) return zones;
+  const auto known = tvo_db::GetCache()->Column<StringSet>("SELECT name FROM domain WHERE name IN (?)", names);
+  std::string text;
+  for (const char* file : {"/etc/bind/named.conf.local", "/etc/powerdns/named.conf"})
+    text += '\n' + str::Lower(axo_file::ReadE(file));
+  for (const std::string& name : names) {
+    const auto at = text.find("\nzone \"" + name + '"');
+    if (at == text.npos || known.contains(name)) continue;
+    const std::string statement = text.substr(at, text.find("\nzone ", at + 1) - at);
+    for (const char* kind : {"type master", "type primary"})
+      if (statement.find(kind) != statement.npos) zones.insert(name);
+  }
+  return zones;
+}
+
 std::vector<Claim> ClaimsOf(const StringVector& names, bool with_kept) {
   StringVector queries, sites = names;
   for (const std::string& name : names) {
@@ -69,6 +87,7 @@ std::vector<Claim> ClaimsOf(const StringVector& names, bool with_kept) {
     }
   for (const std::string& server : GetServersNames())
     if (std::ranges::count(names, server)) claims.push_back({server, "", "", false, false});
+  for (const std::string& zone : OwnZones(names)) claims.push_back({zone, "", "", true, false});
   const StringSet words = WordsOfOwnSites();
   for (const std::string& site : sites)
     if (site.find('.') != std::string::npos && words.contains(site)) claims.push_back({site, "", "", false, false});

@@ -395,6 +395,7 @@ rndc reconfig)");
   EXPECT_TRUE(Answers("two.hand.test TXT", "\"a\" \"b\""));
   EXPECT_THAT(InPanel("cat /etc/bind/named.conf.local").text, HasSubstr("// mine\n\tallow-query { any; };"));
 
+  EXPECT_TRUE(Refused("domain.edit sok=ok name=mail.twin.test ip=192.0.2.1 su=ann", "twin.test"));
   Must("domain.delete elid=twin.test su=ann");
   EXPECT_TRUE(Answers("ns.twin.test A", "192.0.2.1"));
   Must("domain.delete elid='twin.test, hand.test'");
