@@ -342,11 +342,11 @@ for id in sys.argv[1:] or ['none']:
   Sh("systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
   const std::string run = RunQueue();
   ASSERT_TRUE(Sent("you@far.example", "odd", LoggedIn("a+b_c=d@halt.example") + " --h-Bcc unseen@halt.example"));
-  // As scanners and office programs write their letters; without a Message-ID others refuse them.
+  // As scanners, office programs and scripts write their letters; without a Message-ID others refuse them.
   ASSERT_TRUE(Sent("you@far.example", "number", LoggedIn("550@halt.example") + " --data 'X-Mailer: old\\n\\nText'"));
   EXPECT_TRUE(Soon(run + "cat /tmp/far.odd /tmp/far.number /tmp/far.liar"));
   EXPECT_THAT(Sh("cat /tmp/far.odd"), Not(HasSubstr("unseen")));
-  EXPECT_EQ(Sh("grep -ciE '^(Message-ID|Date):' /tmp/far.number"), "2\n");
+  EXPECT_EQ(Sh("cat /tmp/far.number /tmp/far.liar | grep -ciE '^(Message-ID|Date):'"), "4\n");
   // Another letter for the same host leaves, and by then this one would have left too.
   const auto waits = [&](const std::string& other) {
     Sh("printf 'Subject: " + other + "\\n\\nText\\n' | sendmail you@far.example");
