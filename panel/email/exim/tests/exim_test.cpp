@@ -236,6 +236,7 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   AddDomain("copy.example");
   AddBox("sender@copy.example");
   AddBox("keeps@copy.example", "'forward=you@far.example has-left@copy.example'");
+  AddBox("info@copy.example", "'forward=keeps@copy.example gone@copy.example' dontsave=on");
   AddBox("only@copy.example", "forward=you@far.example dontsave=on");
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
   Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
@@ -244,6 +245,8 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   ASSERT_TRUE(Soon(LogsIn("keeps@copy.example")));
   ASSERT_TRUE(Sent("keeps@copy.example", "refused", "--from sender@copy.example"));
   EXPECT_TRUE(Holds("keeps@copy.example", "Subject: refused"));
+  ASSERT_TRUE(Sent("info@copy.example", "asked", "--from sender@copy.example"));
+  EXPECT_TRUE(Holds("keeps@copy.example", "Subject: asked"));
   EXPECT_TRUE(Delivered("! mailq | grep copy.example"));
   EXPECT_EQ(Sh(Inbox("sender@copy.example")), "");
   ASSERT_TRUE(Sent("only@copy.example", "refused", "--from sender@copy.example"));
