@@ -70,6 +70,14 @@ TEST_F(MailTest, LongWaysEndWhereTheFormsSay) {
   }
   EXPECT_TRUE(Holds("list@last.example", "Subject: list@first"));
 
+  // Whoever has left is often still among those who get what comes to a company's address.
+  AddBox("info@last.example", "'forward=ann@last.example shut@last.example gone@last.example' dontsave=on");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Sent("info@last.example", "asked", "--from list@last.example"));
+  EXPECT_TRUE(Holds("ann@last.example", "Subject: asked"));
+  EXPECT_TRUE(Soon("! mailq | grep @last.example"));
+  EXPECT_THAT(Sh(Inbox("list@last.example")), Not(HasSubstr("Undelivered")));
+
   // A team in which each forwards to all others.
   std::string team;
   for (int i = 0; i < 12; ++i) team += " t" + std::to_string(i) + "@last.example";

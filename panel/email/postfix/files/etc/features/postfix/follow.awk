@@ -101,6 +101,17 @@ function is_lost(address,  target, steps) {
   return 1
 }
 
+# The targets, without those that lead to nobody where one of the others keeps its mail. Whoever has left a company is often
+# still among those who get what comes to "info", and each customer who writes there would hear that it was refused.
+function known(targets,  part, n, i, text, is_kept) {
+  n = split(targets, part, " ")
+  for (i = 1; i <= n; ++i) {
+    if (part[i] in to && index(" " to[part[i]] " ", " " part[i] " ")) is_kept = 1
+    if (n > 1 && !is_lost(part[i])) text = text " " part[i]
+  }
+  return n > 1 && is_kept ? substr(text, 2) : targets
+}
+
 # The domain gets the names of those to which it leads the unknown, and then the last one's way, if that leads anywhere.
 function print_domain(own,  domain, seen, i, address) {
   for (domain = to[own]; domain ~ /^@/ && domain in to; domain = to[domain]) {
@@ -128,5 +139,5 @@ END {
   }
   for (i = 1; i <= lines; ++i)
     if (keys[i] ~ /^@/) print_domain(keys[i])
-    else print keys[i] "\t" (has_few_ways(keys[i]) ? opened(to[keys[i]]) : to[keys[i]])
+    else print keys[i] "\t" (has_few_ways(keys[i]) ? known(opened(to[keys[i]])) : to[keys[i]])
 }
