@@ -6,6 +6,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/safethread.h>
+#include <tvodb/tvodb.h>
 #include <web/httpdtools/conf.h>
 #include <web/httpdtools/private.h>
 #include <web/httpdtools/readback.h>
@@ -50,7 +51,16 @@ struct EventApacheReconfigureInitialize : Event {
     web::LockConfig();
     const auto conf = apache::Conf::Config(path, true);
     conf.Get<apache::NameVirtualHost>()->DeleteAll();
-    conf.Get<apache::Listen>()->DeleteAll();
+    // At other ports than the sites' an administrator has sites of his own, which go on.
+    auto ports = tvo_db::GetCache()->Column<StringSet>("SELECT DISTINCT ssl_port FROM webdomain");
+    ports.insert({"80", "443", str::CRGetWord(axo_cf::GetParam("BackendBind"), ':')});
+    const auto listens = conf.Get<apache::Listen>();
+    StringVector going;
+    for (listens->First(); !listens->Eof(); listens->Next())
+      if (const std::string bind = listens->bind.Str(); ports.contains(str::CRGetWord(str::CGetWord(bind), ':')))
+        going.push_back(bind);
+    for (const auto& bind : going)
+      if (listens->Find(bind)) listens->Delete();
     new StopOnCommit;
   }
 };

@@ -181,17 +181,18 @@ TEST_F(ApacheFiles, AChangeByHandShowsInTheFormOnce) {
 TEST_F(ApacheFiles, AChangeOfTheWebServersTakesItsPortsAndGivesThemBack) {
   const auto ports = [] { return InPanel("grep -o '^[[:space:]]*Listen.*' /etc/apache2/ports.conf").text; };
   AddSite("again.example", "secure=on");
+  Sh("echo 'Listen 8090' >>/etc/apache2/ports.conf");  // an administrator's own site
   const std::string before = ports();
   const size_t earlier = Complaints().size();
   Must("ask call=webreconfigure.initialize");
   EXPECT_EQ(ports(), before);
 
   Must("ask call=webreconfigure.initialize with=shutdown=on");
-  EXPECT_EQ(ports(), "");
+  EXPECT_EQ(ports(), "Listen 8090\n");
   EXPECT_TRUE(Soon("! systemctl is-active apache2"));
   Restart();
   Must("ask call=webreconfigure.webserver with=listen_default=on");
-  EXPECT_EQ(ports(), "Listen 80\n");
+  EXPECT_EQ(ports(), "Listen 8090\nListen 80\n");
   Edit("again.example", "");
   EXPECT_TRUE(Answers("https://again.example/", "<h1>again.example"));
   EXPECT_THAT(Complaints().substr(earlier), Not(HasSubstr("apache.restart' (hard")));

@@ -50,6 +50,11 @@ places() {
   sed -i "/^export $2=/d" $root/envvars
   grep -q "^export $1=" $root/envvars || echo "export $1=100 # of Apache's processes, for $3" >>$root/envvars
 }
+# own_ports: prints the lines of further ports, at which an administrator has sites of his own.
+own_ports() {
+  sed -E "/Listen[[:space:]]+([^[:space:]]*:)?(80|443|$(backend_address | sed 's/.*://'))([[:space:]]|\$)/d
+    /^[[:space:]]*Listen[[:space:]]/!d" $root/ports.conf
+}
 has_port() { grep -qsE "^[[:space:]]*Listen[[:space:]]+([^[:space:]]*:)?($1)([[:space:]]|\$)" $root/ports.conf; }
 
 # What was switched on here stays on when its package goes together with Apache. The next one couldn't start with it.
@@ -112,7 +117,8 @@ grep -q '^export PHP_INI_SCAN_DIR=' $root/envvars ||
 if is_on nginx; then
   backend=$(backend_address)
   if has_port '80|443' || ! has_port "${backend##*:}"; then
-    printf '# nginx passes requests on to this address.\nListen %s\n' "$backend" | put - $root/ports.conf
+    { printf '# nginx passes requests on to this address.\nListen %s\n' "$backend" && own_ports; } |
+      put - $root/ports.conf
   fi
   put_once $from/backend.conf $root/conf-enabled/panvera-backend.conf
   sed -i 's/^RemoteIPInternalProxy 127.0.0.1$/& 127.0.0.2/' $root/conf-enabled/panvera-backend.conf
@@ -128,7 +134,7 @@ else
   places PANVERA_VISITOR_PLACES PANVERA_PLACES "each visitor's address: a load balancer before this server needs more"
   rm -f /var/lock/apache2/visitors # with ITK it belongs to root
   unguard_backend
-  has_port 80 || put $from/ports.conf $root/ports.conf
+  has_port 80 || { cat $from/ports.conf && own_ports; } | put - $root/ports.conf
 fi
 
 apachectl -t >&2
