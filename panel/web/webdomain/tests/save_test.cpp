@@ -206,7 +206,7 @@ TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
 
   AddSite("old.example", "home=old");
   EXPECT_THAT(Must("-o xml webdomain.edit sok=ok elid=old.example home=new"), HasSubstr("webdomain_folder_stays"));
-  AddSite("bare.example", "home=/var/www/bob/data/a/b/c skip_wwwskel=on");
+  AddSite("bare.example", "home=/var/www/bob/data/a//b/c/ skip_wwwskel=on");
   // What moves in takes the place of the first page, and of nothing else.
   for (const std::string site : {"empty.example", "busy.example"}) {
     AddSite(site);
