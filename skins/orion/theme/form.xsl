@@ -239,6 +239,8 @@
 
   <xsl:template match="textdata" mode="input">
     <output>
+      <!-- What the panel remarks on other fields changes with them. -->
+      <xsl:if test="@type = 'data' and ../@noname = 'yes'"><xsl:attribute name="data-note"><xsl:value-of select="@name"/></xsl:attribute></xsl:if>
       <xsl:choose>
         <xsl:when test="@type = 'msg'">
           <xsl:variable name="word" select="/doc/*[name() = current()/@name][1]"/>

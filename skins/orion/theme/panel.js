@@ -235,7 +235,7 @@ const prepare = form => {
       input.required = !input.closest('[hidden]');
     }
   };
-  let step = 0;
+  let step = 0, unread = null;
   const refresh = async input => {
     const query = entered(form), asked = input.asked = {}, since = ++step;
     for (const name of ['sok', 'sback', 'snext']) query.delete(name);
@@ -260,7 +260,13 @@ const prepare = form => {
       if (field.type === 'checkbox') field.checked = node.textContent === 'on'; else field.value = node.textContent;
       if (node.hasAttribute('readonly')) field.readOnly = node.getAttribute('readonly') === 'yes';
     }
+    for (const note of all('output[data-note]', form)) {
+      const text = reply.querySelector(`:scope > ${note.dataset.note}`)?.textContent ?? note.value;
+      if (text && text !== note.value) unread = note;
+      note.value = text;
+    }
     apply();
+    if (unread?.closest('[hidden]')) unread = null;
   };
   // Who presses Enter, or a button at once, wants what follows from his last change, too. No answer is waited for long.
   const answers = new Set();
@@ -270,11 +276,19 @@ const prepare = form => {
   };
   form.addEventListener('input', ({target}) => { target.typed = ++step; });  // and stays, whatever is answered
   let held = null;
+  // But a remark that came after he began to press, such as that the oldest backups will go, he has to read first.
+  for (const act of ['pointerdown', 'keydown']) form.addEventListener(act, () => { unread = null; });
+  const warn = () => {
+    unread.classList.add('told');
+    unread.scrollIntoView({block: 'center'});
+    unread = null;
+  };
   form.addEventListener('submit', event => {
+    if (unread) return event.preventDefault(), warn();
     if (!answers.size || !form.requestSubmit) return;
     event.preventDefault();
     held = event;
-    Promise.allSettled(answers).then(() => { if (held === event) form.requestSubmit(event.submitter); });
+    Promise.allSettled(answers).then(() => { if (held === event) unread ? warn() : form.requestSubmit(event.submitter); });
   });
   addEventListener('beforeunload', () => { held = null; });  // "Cancel" was pressed meanwhile
   // What is in a folder of a tree comes when the folder is chosen.

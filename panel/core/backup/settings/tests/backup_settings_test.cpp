@@ -254,6 +254,17 @@ TEST_F(BackupSettingsTest, WarnsBeforeItIsSaved) {
       Form("storage_type=stype_s3 sv_field=secret_amazon id_amazon=a secret_amazon=b url_s3=http://127.0.0.1:9");
   EXPECT_EQ(silent.Text("show_wbucket"), "yes");
   EXPECT_THAT(silent.Text("wbucket"), HasSubstr("buckets: Couldn't connect"));
+
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=backup2.settings");
+  browser.Type("input[name=size_limit]", "2.9 GiB");
+  browser.Tick("form.sheet button.main");  // before the warning has come
+  browser.Await("#field-wsize_limit:not([hidden]) output:not(:empty)");
+  EXPECT_THAT(browser.Text("#field-wsize_limit"), HasSubstr("3 GiB"));
+  EXPECT_EQ(Setting("BackupSizeLimit"), "");
+  browser.Press("form.sheet button.main");
+  EXPECT_NE(Setting("BackupSizeLimit"), "");
 }
 
 TEST_F(BackupSettingsTest, CustomersChooseForThemselves) {
