@@ -757,6 +757,7 @@ class Fields : public trials::HostingTest {
 
   /// The field that repeats this one, a password.
   static std::string Repeated(const std::string& name) {
+    if (name == "arch_password") return "arch_confirm";
     return name.ends_with("passwd") && name != "old_passwd" ? name.substr(0, name.size() - 6) + "confirm" : "";
   }
 

@@ -193,7 +193,8 @@ class Fire : public trials::CustomerTest {
                                       {"admname", "keeper"},
                                       {"passwd", "keeper-secret"},
                                       {"path_sftp", "panel"},
-                                      {"arch_password", "archive-secret"}})
+                                      {"arch_password", "archive-secret"},
+                                      {"arch_confirm", "archive-secret"}})
       browser.Type("input[name=" + name + "]:not([type=hidden])", value);
     browser.Tick("[type=checkbox][name=take_over]");
     Send(browser);

@@ -126,7 +126,8 @@ BackupToken WithoutSecrets(BackupToken token) {
 /// All can be seen but the secrets, and nothing changed.
 void LockAll(Session& ses) {
   const std::string form = "/doc/metadata/form";
-  for (const std::string name : {"arch_password", "secret_amazon", "password", "auth_type", "passwd", "fmasterkey"})
+  for (const std::string name :
+       {"arch_password", "arch_confirm", "secret_amazon", "password", "auth_type", "passwd", "fmasterkey"})
     ses.xml.RemoveNodes(form + "/page/field[@name='" + name + "']");
   ses.xml.RemoveNodes(form + "/page/field[starts-with(@name, 'code') or @name='rescan']");
   for (const auto& input : ses.xml.GetNodes(form + "/field/input | " + form + "/page/field/*[@name]"))
@@ -222,7 +223,8 @@ void ActionBackupSettings::Get(Session& ses, const std::string&) const {
   } else {
     ses.NewNode("size_limit", now.size_limit);
   }
-  ses.NewNode("arch_password", str::base64::Decode(now.token.GetParam("arch_password")));
+  for (const char* field : {"arch_password", "arch_confirm"})
+    ses.NewNode(field, str::base64::Decode(now.token.GetParam("arch_password")));
   if (!now.user) {
     ses.NewNode("exclude_files", axo_file::ReadE("etc/panvera_backup2.exclude"));
     ses.NewNode("exclude_db", axo_file::ReadE("etc/panvera_backup2.exclude_db"));

@@ -251,6 +251,9 @@ void ActionBackupSettings::Set(Session& ses, const std::string&) const {
   // What is kept, and what is left out, holds for the backups of the server itself, too.
   if (!ChoosesStorage(ses)) throw axo_err::Access("function", name());
   tvo_api::RequireAllSeen(ses);
+  // A slip in it would show only when the server is lost, and no backup can be opened.
+  if (ses.Has("arch_confirm") && ses.Has("arch_password") && ses.Param("arch_confirm") != ses.Param("arch_password"))
+    throw axo_err::Value("arch_confirm", "");
   if (ses.Checked("take_over"))
     for (const char* limit : Limits)
       if (!ses.Has(limit)) ses.SetParam(limit, "");

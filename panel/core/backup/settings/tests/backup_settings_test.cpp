@@ -70,7 +70,8 @@ TEST_F(BackupSettingsTest, KeepsBackupsInAFolderOfThisServer) {
     EXPECT_THAT(Call(Local + "path_local=" + path).text, HasSubstr("another folder")) << path;
   for (const std::string bad : {"path_local=srv", "path_local='/srv/a;b'", "path_local=/srv/all exclude_files=/etc",
                                 "path_local=/srv/all exclude_files=$'a\\n\\nb'", "path_local=/srv/all size_limit=much",
-                                "path_local=/srv/all size_limit='1.000 GiB'", "path_local=/srv/all size_limit=200"})
+                                "path_local=/srv/all size_limit='1.000 GiB'", "path_local=/srv/all size_limit=200",
+                                "path_local=/srv/all arch_password=closed arch_confirm=clsoed"})
     EXPECT_NE(Call(Local + bad).code, 0) << bad;
   EXPECT_EQ(Setting("BackupToken"), "");
 
@@ -391,7 +392,8 @@ TEST_F(BackupSettingsTest, ThePageSentAsItOpensChangesNothing) {
                                     {"path_ftp", "pages"},
                                     {"full_count", "2"},
                                     {"daily_count", "6"},
-                                    {"arch_password", "closed"}})
+                                    {"arch_password", "closed"},
+                                    {"arch_confirm", "closed"}})
     browser.Type("input[name=" + std::string(name) + "]:not([type=hidden])", value);
   send();
   const std::string storage = Setting("BackupToken"), limit = Setting("BackupSizeLimit");
