@@ -111,6 +111,10 @@ void ActionBackupSettings::SetValues(Session& ses, const std::string& field, con
     // Only where a limit was suggested: one that somebody has set stays.
     if (ses.auth.level() < axo_access::Admin || HasBackup()) return;
     SetSizeLimit(ses, field == "path_local" ? "stype_local" : value, ses.Param("path_local"));
+    // It goes straight into the field, where nobody reads 4262131712 as 4 GiB.
+    const auto limit = ses.GetNode("size_limit");
+    if (const std::string bytes = limit.Str(); !bytes.empty())
+      limit.SetContent(tvo_api::GetConverter("bytes", ses.conn.lang())->Decode(bytes));
   } else if (field == "size_limit") {
     CompareSize(ses, value);
   } else {
