@@ -34,6 +34,10 @@ make_tables postfix
 put_once /dev/null /etc/postfix/domainips
 put_once /usr/share/postfix/main.cf.debian /etc/postfix/main.cf
 for file in main.cf master.cf; do keep_copy "/etc/postfix/$file"; done
+# Else whoever adds a filter of his own to smtpd_milters finds out when an update has taken it away.
+grep -q Panvera /etc/postfix/main.cf ||
+  sed -i "1i # Panvera's settings are written anew with each update. Change those also where they come from:\\n\
+# $PWD/etc/features/postfix/main.cf" /etc/postfix/main.cf
 # An earlier version of the panel hadn't the option; see main.cf.
 sed -i 's/\(postfix-[^ ]*\) \(-o smtp_bind_address6=\)/\1 -o smtp_address_preference=ipv6 \2/' /etc/postfix/master.cf
 etc/features/postfix/maps.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/aliases >&2
