@@ -61,6 +61,10 @@ TEST_F(Reconfigure, DropsAllSitesAndWritesTheSameFilesAgainWithOneWholeTest) {
   for (const std::string site : {"elid=n1.example", "name=new.example"})
     EXPECT_THAT(Call("webdomain.edit sok=ok su=bob " + site).text, HasSubstr("being replaced just now")) << site;
 
+  // Else the first site that is back gets the visitors of all others.
+  Must("webreconfigure.webserver listen_default=on");
+  EXPECT_THAT(Sh("cat /etc/nginx/conf.d/panel-host.conf"), HasSubstr("listen 192.0.2.1:80;"));
+
   EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
   Sh("rm var/feature.unfinished");
   Must("webdomain.filter drop=on");
