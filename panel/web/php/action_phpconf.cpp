@@ -103,6 +103,14 @@ bool StartsAsRoot(const Session& ses, const std::string& name, const std::string
   return !words.contains(name) && !name.starts_with("mbstring.") && !IsNumberOrSwitch(value);
 }
 
+/// Whether a size lacks its unit: with "256" no script would run, and with "64" what visitors send would be lost.
+bool IsTinySize(const std::string& name, const std::string& value) {
+  static const StringSet sizes = {"memory_limit", "post_max_size", "upload_max_filesize"};
+  if (!sizes.contains(name) || value.empty() || value.find_first_not_of("0123456789") != value.npos) return false;
+  const long long bytes = str::Int64(value);
+  return bytes < 1 << 16 && (bytes || name == "memory_limit");  // of the others 0 is no limit
+}
+
 /// Its first choice is "any".
 void BeginChoices(Session& ses, const std::string& field, const StringVector& words) {
   ses.NewSelect(field);
@@ -195,6 +203,7 @@ void ActionPHPConf::Set(Session& ses, const std::string& name) const {
     if (old == param.values.end() || IsFixed(old->second) || !ses.Has(field)) continue;
     // Without a form there is no old value: a script may pin the one that holds, and may empty it.
     if (text == ses.OldValue(field) && text == Shown(old->second)) continue;
+    if (!ses.conn.isInternal() && IsTinySize(name, text)) throw axo_err::Value(field, text, "phpunit", "");
     if (ses.auth.level() < axo_access::Super && StartsAsRoot(ses, name, text))
       throw axo_err::Value(field, text, "phpstartsasroot", "");
     changed[mode].SetValue(text);

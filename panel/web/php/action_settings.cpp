@@ -150,7 +150,8 @@ class Saver {
     const std::string text = ses_.Param(name);
     if (text.empty()) return;
     const bool stored = text == MainValue(params_, name);  // if that is a plain number, it counts bytes
-    if (!stored && !RegExMatch(text, size)) throw axo_err::Value(name, text, "phpsize", "");
+    const bool no_memory = name == "memory_limit" && str::Int64(text) == 0;  // PHP doesn't take that for no limit
+    if (!stored && (no_memory || !RegExMatch(text, size))) throw axo_err::Value(name, text, "phpsize", "");
     SaveToConf(name, stored || text == "-1" || !IsInteger(text) ? text : text + "M");
   }
 
