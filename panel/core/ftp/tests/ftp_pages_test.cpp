@@ -23,6 +23,7 @@ TEST_F(FtpPages, RefusesWhatWouldOpenMoreThanTheOwnersFolder) {
                {"su=bob name=-x passwd=secret1", "be an FTP login"},
                {"su=ann name=taken passwd=secret1", "is taken"},
                {"su=bob name=x passwd=", "fill this in"},
+               {"su=bob elid=taken home=", "fill this in"},
                {"su=bob name=x hash=on passwd=a:b", "needs a password"},
                {"su=bob name=x hash=on passwd=\"$(openssl passwd -1 '')\"", "needs a password"},
                {"su=bob name=x hash=on passwd='$6$rounds=999999999$salt$hash'", "needs a password"},
