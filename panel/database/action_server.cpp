@@ -99,7 +99,10 @@ class jSetRemoteAccess : public axo_job::SafeJob {
 void SetRemoteAccess(const Session& ses, const ServerCursor& server) {
   std::string address = server->RemoteAccess ? ses.Param("ip_select") : "127.0.0.1";
   if (address.empty()) return;
-  if (address != "*" && !test::Ip(address)) throw axo_err::Value("ip_select", address);
+  if (address != "*" && !test::Ip(address)) {
+    if (address == ses.OldValue("ip_select")) return;  // several, or a name, as somebody has set it by hand
+    throw axo_err::Value("ip_select", address);
+  }
   new jSetRemoteAccess(server->Name, address);
 }
 
@@ -176,8 +179,13 @@ void ActionDbServer::TableGet(Session& ses, const ServerCursor& server) const {
   FillBindSelect(ses);
   if (!server->RemoteAccess) return;
   try {
-    if (const std::string address = GetMySQLBindAddress(ses, server->Name); !address.empty())
-      ses.NewNode("ip_select", address);
+    const std::string address = GetMySQLBindAddress(ses, server->Name);
+    if (address.empty()) return;
+    // A page would take the first choice in its place, "All addresses", and open the server with whatever is saved.
+    const std::string same = axo_xml::EscapePropValue(address);
+    if (!InContainer(ses) && !ses.xml.GetNode("/doc/slist[@name='ip_select']/*[.=" + same + " or @key=" + same + "]"))
+      ses.AddChildNode("val", address);
+    ses.NewNode("ip_select", address);
   } catch (const axo_err::Error&) {
     // The form must open while the server refuses us: it is where the password is put right.
   }

@@ -146,6 +146,7 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
   if (!mysql) return;
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
   EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));
+  EXPECT_THAT(Must("-o xml db.server.edit elid=MySQL"), HasSubstr("<val>0.0.0.0</val>"));
   InPanel("ip addr add 192.0.2.9/24 dev eth0");
   Must("db.server.edit sok=ok elid=MySQL remote_access=on ip_select=192.0.2.9");
   EXPECT_TRUE(Soon("ss -Htln sport = 3306", "192.0.2.9"));
