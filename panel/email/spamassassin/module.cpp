@@ -25,11 +25,12 @@ using EventEmailDeleteSA = email::filter::EventBoxDelete;
 
 const std::string Subject = "Subject ";
 
-// SpamAssassin leaves out a line that it can't read, and its own test fails.
+// SpamAssassin leaves out a line that it can't read, and its own test fails. And whoever enters 0 wants no mail to be
+// marked, but all would be.
 bool IsScore(const std::string& text) {
   const std::string whole = str::CGetWord(text, '.'), rest = text.substr(std::min(text.size(), whole.size() + 1));
   const auto is_number = test::Const<&test::NotEmptyAnd<&test::Numeric>>;
-  return is_number(whole.substr(whole.starts_with('-'))) && (whole == text || is_number(rest));
+  return is_number(whole) && (whole == text || is_number(rest)) && text.find_first_of("123456789") != text.npos;
 }
 
 class ActionSpamassConfig : public tvo_api::FormAction {
@@ -57,7 +58,8 @@ class ActionSpamassConfig : public tvo_api::FormAction {
   void Set(Session& ses, const std::string&) const override {
     tvo_api::KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
     const std::string score = str::Trim(ses.Param("required_score"));
-    if (!score.empty() && !IsScore(score)) throw axo_err::Value("required_score", score);
+    if (!score.empty() && score != ses.OldValue("required_score") && !IsScore(score))
+      throw axo_err::Value("required_score", score);
     const std::string mark = str::Trim(ses.Param("rewrite_subject"));
     if (mark.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("rewrite_subject", mark);
     email::Lock();

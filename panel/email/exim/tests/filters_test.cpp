@@ -14,6 +14,7 @@ TEST_F(FilterTest, WhatFailsOrGoesLeavesNoLineAndNoKey) {
   for (const std::string selector : {"'x;touch /tmp/ran;y'", "a..example", "../up", "-x"})
     EXPECT_TRUE(Fails("emaildomain.edit sok=ok owner=ann name=bad.example dkim=on dkim_selector=" + selector, "mail2"));
   EXPECT_NE(Call("emaildomain.edit sok=ok owner=ann name=bad.example dkim=on 'dkim_keylen=1;id'").code, 0);
+  EXPECT_NE(Call("spamassassin sok=ok required_score=0").code, 0);
   EXPECT_EQ(Sh(Files), before);
 
   AddUser("eve", "limit_emaildomains= limit_emails=");
