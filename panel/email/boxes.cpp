@@ -142,6 +142,17 @@ void SetFields(const Session& ses, const Box& box, const UserCursor& owner) {
   if (!ses.IParam(Secret).empty()) box->Passwd = ses.IParam(Secret);
 }
 
+/// A size that was meant in GiB, or lies below what the box holds: new mail would go back to its senders, and nobody
+/// here would know.
+void WarnOfNoRoom(Session& ses, const Box& box) {
+  const int size = box->MaxSize, used = box->Used;
+  constexpr int few_letters = 10;  // MiB
+  if (ses.conn.isInternal() || box->DontSave || size == 0 || size >= used + few_letters) return;
+  ses.NewBanner("box_without_room", Session::Banner::Warning)
+      .SetParam("size", str::Str(size))
+      .SetParam("used", str::Str(used));
+}
+
 /// Each is a change of the mail server's tables, and all other changes wait meanwhile: with thousands for hours.
 void RefuseMany(const Session& ses, const StringVector& before, const StringVector& names) {
   constexpr size_t most = 1000;
@@ -354,6 +365,7 @@ void ActionBoxes::New(Session& ses) const {
   // computer alone. A box from elsewhere brings those that it has.
   if (!IsCarried(ses)) email::Pop3()->AddFolders(box);
   ses.NewNode("id", email::GetEmailName(box));
+  WarnOfNoRoom(ses, box);
 }
 
 void ActionBoxes::Set(Session& ses, const std::string& elid) const {
@@ -367,6 +379,7 @@ void ActionBoxes::Set(Session& ses, const std::string& elid) const {
   change.dropped_aliases = SetNames(ses, box, domain);
   ChangeBox(box, change);
   ses.NewNode("elid", elid);
+  if (change.size) WarnOfNoRoom(ses, box);
 }
 
 void ActionBoxes::Del(Session& ses, const std::string& elid) const {
