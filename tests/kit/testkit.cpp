@@ -96,7 +96,9 @@ int main(int argc, char** argv) {
   testkit::SweepAtEnd(work_dir);
   // Programs that would change this machine are replaced.
   setenv("TEST_DIR", work_dir.c_str(), 1);
-  setenv("PATH", (testkit::SourceDir() + "/tests/kit/programs:" + getenv("PATH")).c_str(), 1);
+  // A developer's own path can lead to a "python3" that starts twenty programs first.
+  const std::string server = "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin";
+  setenv("PATH", (testkit::SourceDir() + "/tests/kit/programs:" + server).c_str(), 1);
   const int result = RUN_ALL_TESTS();
   testkit::DbServer::EndAll();
   return result;
