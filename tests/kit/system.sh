@@ -152,6 +152,8 @@ boot() {
   for generator in /lib/systemd/system-generators/systemd-*; do
     [[ $generator == *-sysv-generator ]] || : >"/etc/systemd/system-generators/${generator##*/}"
   done
+  # The panel raises Debian's number, but no administrator's. Each worker lays out that many places whenever nginx reloads.
+  [ ! -e /etc/nginx/nginx.conf ] || sed -i 's/worker_connections 768;/worker_connections 1024;/' /etc/nginx/nginx.conf
   # Nothing runs that a test did not ask for, but cron, which the machine itself may have switched off.
   find /etc/systemd/system/{multi-user,timers,sockets}.target.wants ! -type d -delete 2>/dev/null || true
   mkdir -p /etc/systemd/system/multi-user.target.wants

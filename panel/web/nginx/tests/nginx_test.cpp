@@ -95,6 +95,8 @@ TEST_F(Nginx, IsNotRestartedIntoABrokenConfiguration) {
 }
 
 TEST_F(Nginx, ThousandsOfHalfSentRequestsKeepNobodyOut) {
+  Sh("sed -i 's/worker_connections 1024;/worker_connections 768;/' /etc/nginx/nginx.conf && "  // Debian's
+     "sh etc/features/panvera-pkg-nginx.sh on && grep 'worker_connections 16384;' /etc/nginx/nginx.conf");
   AddSite("crowd.example");
   ASSERT_TRUE(Answers("http://crowd.example/", "<h1>crowd.example</h1>"));
   EXPECT_THAT(Sh(R"(ip netns exec outside python3 -c "
