@@ -7,6 +7,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axoxml.h>
 #include <sqlite3.h>
 #include <storage/names.h>
 #include <sys/stat.h>
@@ -42,6 +43,17 @@ void Ask(const std::string& manager, const std::string& kind, const StringMap& p
   if (!axo_file::Exists(params.at("filename"))) throw std::runtime_error("The panel has written no " + kind);
 }
 
+/// Whole lists that the document lacks, such as all sites while their part of the panel doesn't run: nobody would look
+/// for that before a restore. Single objects are told then.
+void TellUnread(const std::string& document) {
+  try {
+    for (const auto& list : axo_xml::XmlFile(document).GetNodes("/doc/unread[not(@elid)]"))
+      std::cerr << backup2::Unsaved << list.GetProp("name") << ": The panel can't read these settings" << std::endl;
+  } catch (const axo_err::Error& error) {  // his files are saved all the same
+    std::cerr << backup2::Unsaved << "All settings: " << str::Replace(error.what(), "\n", " ") << std::endl;
+  }
+}
+
 /// A customer can drop a database at night, or break it, and costs himself no backup of the rest. One that can't be
 /// dumped leaves the reason in its place.
 void AskForDatabase(const std::string& manager, const std::string& user, const std::string& item,
@@ -67,7 +79,9 @@ void Dump(const axo_args::Result& args) {
   const std::string type = str::GetWord(rest, '.'), user = args.Param("user"), manager = args.Param("manager");
   const std::string file = axo_file::ConcatPath(folder, name);
   if (type == "xml") {
-    Ask(manager, rest, {{"user", user}, {"filename", axo_file::ConcatPath(folder, rest + ".xml")}});
+    const std::string document = axo_file::ConcatPath(folder, rest + ".xml");
+    Ask(manager, rest, {{"user", user}, {"filename", document}});
+    TellUnread(document);
   } else if (type == "db") {
     AskForDatabase(manager, user, rest, file);
   } else if (type == "sqlite") {

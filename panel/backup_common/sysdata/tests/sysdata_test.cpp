@@ -22,10 +22,12 @@ TEST(Sysdata, WritesWhatAMarkerStandsFor) {
   EXPECT_NE(Dump("sqlite.gone.db", {}), "0");
 
   std::string request;
-  Shell("touch out/metadata.xml");
+  Shell("echo '<doc/>' >out/metadata.xml");
   EXPECT_EQ(Dump("xml.metadata", {"<doc><ok/></doc>"}, &request), "0");
   EXPECT_THAT(request, testing::HasSubstr("func=backup2.metadata&command=dump&filename="));
   EXPECT_THAT(request, testing::HasSubstr("metadata%2Exml&user=ann"));
+  Shell(R"(echo '<doc><unread name="email.edit" elid="a@b"/><unread name="webdomain"/></doc>' >out/metadata.xml)");
+  EXPECT_EQ(Dump("xml.metadata", {"<doc><ok/></doc>"}), "unsaved.webdomain: The panel can't read these settings\n0");
   // A database that its owner has dropped meanwhile, or that can't be dumped, costs him no backup of the rest.
   EXPECT_EQ(Dump("db.mysql.shop", {"<doc><error type='missed' object='database'/></doc>"}, &request),
             "Gone meanwhile: \n0");
