@@ -12,6 +12,7 @@
 
 #include "accounts.h"
 #include "action_db.h"
+#include "driver_tools.h"
 #include "restore.h"
 
 // The functions that move a database's content into a file, and back.
@@ -117,6 +118,9 @@ class ActionDatabase::Restore : public Child<tvo_api::Action> {
     if (!tvo_db::GetCache()->Get<DbAssign>()->FindByName(name, server->Id.AsString()))
       name = NameInRightCase(ses, name);
     RestoreDatabase(server, owner, name, path, !ses.Checked("drop_existing_users"), ses.Param("charset"));
+    // The file may come from another, empty database, and would leave nothing of this one. A backup may be so.
+    if (ses.Checked("chosen_by_hand") && Connect(server)->IsEmpty(name))
+      throw tvopriv_dbms::ClientFailure("restore_error", "The file makes no table");
   }
 
   static void User(const Session& ses, const ServerCursor& server, const OwnerCursor& owner) {
@@ -165,6 +169,7 @@ class ActionDatabase::Upload : public Child<tvo_api::FormAction> {
 
     tvo_api::SessionConnection request(ses);
     request.set_param("type", "db");
+    request.set_param("chosen_by_hand", "on");
     request.set_param("path", axo_file::ConcatPath(folder.name(), file.name()));
     tvo_api::Submit(request, ses.auth, "db.restore");
   }
@@ -195,7 +200,7 @@ class ActionDatabase::LocalUpload : public Child<tvo_api::FormAction> {
     const axo_file::Info info(path, axo_file::NoFollow | axo_file::IgnoreMissed);
     if (info.IsMissed()) throw axo_err::Access("path", path);
     if (!info.IsFile()) throw axo_err::Error("dbms", "dump_not_file", path);
-    StringMap params = {{"type", "db"}, {"path", path}};
+    StringMap params = {{"type", "db"}, {"path", path}, {"chosen_by_hand", "on"}};
     for (const char* param : {"server", "name", "owner"}) params[param] = ses.Param(param);
     tvo_api::Submit(ses, "db.restore", params);
   }

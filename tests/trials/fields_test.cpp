@@ -100,7 +100,7 @@ StringMap Samples = {
     {"db.server.edit host", "127.0.0.1"},
     {"db.server.edit password", Secret},
     {"db.server.edit username", "administrator"},
-    {"db.upload file", "SELECT 1;"},
+    {"db.upload file", "CREATE TABLE t (n INT);"},
     {"db.users.edit username", "second"},
     {"dnsbl.edit name", "list.example"},
     {"dnsparam nsips", "192.0.2.53"},
@@ -847,7 +847,7 @@ TEST_F(Fields, RefuseHostileTextOrKeepItAsText) {
     AsRoot(func, {{"sok", "ok"}, {"su", "bob"}, {"name", "bob.example"}});
   Samples["sslcert.setcrt key"] = Sh("openssl genrsa 2>/dev/null | tee /tmp/key");
   Samples["sslcert.setcrt crt"] = Samples["cacrt"] = Sh("openssl req -x509 -key /tmp/key -subj /CN=sample.example");
-  Sh("echo 'SELECT 1;' >/var/www/bob/data/dump.sql && chown bob: /var/www/bob/data/dump.sql");
+  Sh("echo 'CREATE TABLE t (n INT);' >/var/www/bob/data/dump.sql && chown bob: /var/www/bob/data/dump.sql");
   Sh("mysql -e \"CREATE USER administrator@'%' IDENTIFIED BY '" + Secret +
      "'; GRANT ALL ON *.* TO administrator@'%' WITH GRANT OPTION\"");
   Samples["slaveserver.edit password"] = RootPassword;

@@ -93,13 +93,15 @@ TEST_F(Dumps, AreDownloadedAndUploadedInTheBrowser) {
   Must("admin.edit sok=ok name=cid passwd=cid-secret");
   Must("userrights.filter plid=cid sok=ok name=open elid=db");
   const std::string session = Must("auth username=cid password=cid-secret").substr(strlen("auth: "), 24);
-  const std::string upload = "echo 'CREATE TABLE u (n INT)' | curl -ksS " + PanelUrl +
-                             " -H Cookie:panverases5=" + session +
+  const std::string upload = " | curl -ksS " + PanelUrl + " -H Cookie:panverases5=" + session +
                              " -H 'Sec-Fetch-Site: same-origin' -F 'file=@-;filename=a.sql' -F out=xml"
                              " -F func=db.upload -F sok=ok -F owner=ann -F all_rights=on -F server=" +
                              Server::name + " -F 'elid=open->" + Server::name + "' -F name=";
-  EXPECT_THAT(InPanel(upload + "shop").text, HasSubstr("missed"));
-  EXPECT_THAT(InPanel(upload + "open").text, HasSubstr("<ok"));
+  const std::string table = "echo 'CREATE TABLE u (n INT)'";
+  EXPECT_THAT(InPanel(table + upload + "shop").text, HasSubstr("missed"));
+  EXPECT_THAT(InPanel(table + upload + "open").text, HasSubstr("<ok"));
+  // Nor does he lose one by the dump of an empty one.
+  EXPECT_THAT(InPanel("echo 'SELECT 1'" + upload + "open").text, HasSubstr("no table"));
   EXPECT_EQ(As("shop", "shop", "SELECT m FROM v ORDER BY m").text, "14\n20\n");
   ExpectNoLeftovers();
 }
