@@ -209,8 +209,10 @@ bool PutPanelHost(const WebServer& server) {
   return Write(FileOf(place), text, 0644);
 }
 
-void DropPanelHost(const WebServer& server) {
-  new axo_job::RemoveFile(FileOf(PlaceOf(server)));
+void ClosePanelHost(const WebServer& server) {
+  const Place& place = PlaceOf(server);
+  const std::string text = axo_file::Read("etc/templates/default/nginx-closed-host.conf");
+  Write(FileOf(place), str::Replace(text, "__ADDRESSES__", str::Join(AddressesOf(server).plain, place.between)), 0644);
 }
 
 }  // namespace web

@@ -17,7 +17,7 @@ void KeepPanelHost(const WebServer& server);
 /// Writes the host anew if the sites have changed it; true then. To be followed by a test and a reload.
 bool PutPanelHost(const WebServer& server);
 
-/// Takes it from a server that has to free its ports.
-void DropPanelHost(const WebServer& server);
+/// Leaves nginx, which has to free its ports but that for HTTP, a host that only says that the sites will be back.
+void ClosePanelHost(const WebServer& server);
 
 }  // namespace web

@@ -90,7 +90,7 @@ struct EventReconfigureInitialize : tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     if (!ses.Checked("shutdown")) return;
     web::LockConfig();
-    web::DropPanelHost(Nginx);
+    web::ClosePanelHost(Nginx);
     new ReloadOnCommit;
   }
 };

@@ -55,7 +55,7 @@ TEST_F(Reconfigure, DropsAllSitesAndWritesTheSameFilesAgainWithOneWholeTest) {
   Must("webdomain.filter sok=ok name=n1.example");
   Must("webreconfigure.initialize shutdown=on");
   EXPECT_EQ(Sh("find /etc/nginx/vhosts -type f"), "");
-  EXPECT_THAT(Get("http://n1.example/"), Not(HasSubstr("<h1>n1.example")));
+  EXPECT_TRUE(Answers("http://n1.example/", " 503 "));
   // A customer who saves a site now would take the ports that the next servers need.
   Sh("touch var/feature.unfinished");
   for (const std::string site : {"elid=n1.example", "name=new.example"})
