@@ -109,6 +109,7 @@ TEST_F(MailTest, ForwardsAndAnAdministratorsSettingsOutliveAnUpdate) {
     printf '%s\n' 'ann+update.example: "/dev/null"' 'ann+update.example+: ann+update.example, bob@update.example' |
       postalias -ir /etc/mail/aliases
     postconf -e myhostname=mx.update.example message_size_limit=99999999
+    printf '%s\n' '# own' smtp_mx_session_limit= '  7' >/etc/postfix/local.cf
     postfix reload)");
   for (const char* subject : {"earlier", "present"}) {
     ASSERT_TRUE(Sent("ann@update.example", subject));
@@ -117,8 +118,9 @@ TEST_F(MailTest, ForwardsAndAnAdministratorsSettingsOutliveAnUpdate) {
     Software("+postfix");
   }
   EXPECT_EQ(Sh("postconf -n | grep -e ^panvera_colleagues || true"), "");
-  EXPECT_EQ(Sh("postconf -h myhostname message_size_limit; postconf -e 'myhostname = $panvera_host'"),
-            "mx.update.example\n99999999\n");
+  EXPECT_EQ(Sh("postconf -h myhostname message_size_limit smtp_mx_session_limit; rm /etc/postfix/local.cf; "
+               "postconf -e 'myhostname = $panvera_host' smtp_mx_session_limit=1"),
+            "mx.update.example\n99999999\n7\n");
 }
 
 TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {

@@ -36,8 +36,8 @@ put_once /usr/share/postfix/main.cf.debian /etc/postfix/main.cf
 for file in main.cf master.cf; do keep_copy "/etc/postfix/$file"; done
 # Else whoever adds a filter of his own to smtpd_milters finds out when an update has taken it away.
 grep -q Panvera /etc/postfix/main.cf ||
-  sed -i "1i # Panvera's settings are written anew with each update. Change those also where they come from:\\n\
-# $PWD/etc/features/postfix/main.cf" /etc/postfix/main.cf
+  sed -i "1i # Panvera's settings are written anew with each update. Write what you change here also into\\n\
+# /etc/postfix/local.cf: its lines are then put in again." /etc/postfix/main.cf
 # An earlier version of the panel hadn't the option; see main.cf.
 sed -i 's/\(postfix-[^ ]*\) \(-o smtp_bind_address6=\)/\1 -o smtp_address_preference=ipv6 \2/' /etc/postfix/master.cf
 etc/features/postfix/maps.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/aliases >&2
@@ -81,6 +81,8 @@ greeting=$(address_name)
   [ -n "$(postconf -h tls_server_sni_maps)" ] ||
     echo "tls_server_sni_maps = inline:{localhost=/etc/postfix/localhost.pem}"
 } | xargs -d '\n' postconf -e
+[ ! -e /etc/postfix/local.cf ] ||
+  sed '/^#/d; /^$/d' /etc/postfix/local.cf | sed -z 's/\n[ \t]\+/ /g' | xargs -rd '\n' postconf -e
 # Earlier versions'. One had raised Postfix's own bounds.
 old=$(sed -En 's/^(panvera_(unknown|led|led_on|lost|back|colleagues)) *=.*/\1/p' /etc/postfix/main.cf)
 case $old in *colleagues*) old="$old virtual_alias_expansion_limit duplicate_filter_limit" ;; esac
