@@ -301,16 +301,19 @@ TEST_F(MailTest, AutomaticAnswersToASilentHostKeepNoQueueWaiting) {
   Sh("systemctl stop far-dns");
 }
 
-// The next version may set what an administrator has set himself, and Exim takes nothing twice.
 TEST_F(MailTest, AnUpdateThatEximRefusesStopsNoMail) {
-  const std::string script = "PACKAGES_ON='dovecot exim' etc/features/panvera-pkg-exim.sh on";
-  Sh("sed -i /^received_headers_max/d /etc/exim4/exim4.conf; cp -a /etc/exim4/local.conf /tmp/own; "
-     "echo 'received_headers_max = 50' >>/etc/exim4/local.conf");
+  const std::string script = "PACKAGES_ON='dovecot exim' etc/features/panvera-pkg-exim.sh on",
+                    ours = "etc/features/exim/exim4.conf";
+  Sh("sed -i '1i nonsense = 1' " + ours);
   const Output output = InPanel(script);
   EXPECT_NE(output.code, 0);
-  EXPECT_THAT(output.text, HasSubstr("\"received_headers_max\" option set for the second time"));
+  EXPECT_THAT(output.text, HasSubstr("nonsense"));
   Sh("echo | runuser -u bob -- sendmail bob");
-  Sh("cp -a /tmp/own /etc/exim4/local.conf; " + script);
+  // Exim takes nothing twice: what an administrator has set himself is left out of ours.
+  Sh("sed -i 1d " + ours + "; sed -i /^received_headers_max/d /etc/exim4/exim4.conf; " +
+     "cp -a /etc/exim4/local.conf /tmp/own; echo 'received_headers_max = 50' >>/etc/exim4/local.conf; " + script);
+  EXPECT_EQ(Sh("exim4 -bP received_headers_max"), "received_headers_max = 50\n");
+  Sh("cp -a /tmp/own /etc/exim4/local.conf; cp " + ours + " /etc/exim4/exim4.conf");
 }
 
 TEST_F(MailTest, AServerThatComesAnewGetsAllDomainsAndBoxes) {

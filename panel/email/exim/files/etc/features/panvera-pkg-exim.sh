@@ -37,11 +37,18 @@ for table in $tables dnsbllist; do
 done
 system_aliases
 install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
-# Exim takes no option twice, and the administrator may have set one that is new here. Then the old file stays: with this
-# one nothing would be sent.
-exim4 -C "$PWD/etc/features/exim/exim4.conf" -bV >/dev/null
+# Exim takes no option twice, so those that the administrator has set are left out here.
+put_once /dev/null /etc/exim4/local.conf
+new=/etc/exim4/panvera/exim4.conf
+awk 'FILENAME == ARGV[1] { sub(/^no_/, ""); if (match($0, /^[a-z0-9_]+/)) own[substr($0, 1, RLENGTH)]; next }
+  /^begin / { split("", own) }
+  !more { skip = $2 == "=" && $1 in own }
+  { more = /\\$/ }
+  !skip' /etc/exim4/local.conf etc/features/exim/exim4.conf | put - $new
+# When it refuses the file all the same, the old one stays: with this one nothing would be sent.
+exim4 -C $new -bV >/dev/null
 # Debian's Exim prefers this file to the one that it generates.
-put etc/features/exim/exim4.conf /etc/exim4/exim4.conf
+put $new /etc/exim4/exim4.conf
 # Each minute there would be two lines for each letter that waits, or is frozen: a day of that can fill the disk. What is
 # logged is the administrator's choice.
 grep -qs log_selector /etc/exim4/local.conf || printf '\nlog_selector = -retry_defer -skip_delivery\n' >>/etc/exim4/local.conf
