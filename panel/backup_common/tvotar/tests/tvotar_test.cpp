@@ -164,7 +164,7 @@ TEST_F(Tvotar, AFailureLeavesNothingThatLooksFinished) {
     EXPECT_EQ(Run("(" + script + ") 2>err && cat err; test -s err || echo silent; sleep 0.1; ls out"),
               *test.left ? std::string("F2026-01-04.ann.tgz") + test.left + "\n" : "")
         << test.what << Run("cat err");
-    Run("rm -rf out; mkdir out");
+    Run("umount out 2>/dev/null; rm -rf out; mkdir out");
   }
 }
 
