@@ -76,8 +76,9 @@ class ActionUserShell : public tvo_api::FormAction {
     }
     const std::string address = "/shell/" + tvo_api::GetAxoName() + "/1/" + secret + "/";
     ses.NewNode("secret", address);
-    // Without the daemon the page stays, and says so.
-    if (ses.conn.format().IsHtml() && axo_file::Exists(Daemon)) ses.Ok(Session::OkUrl, address);
+    // Without the daemon the page stays, and says so. The "#" is for the browser: else it would keep what stands there
+    // in a stranger's link, and the terminal's own script runs that when "Connect" is pressed.
+    if (ses.conn.format().IsHtml() && axo_file::Exists(Daemon)) ses.Ok(Session::OkUrl, address + "#");
   }
 };
 

@@ -46,9 +46,11 @@ TEST_F(TerminalTest, IsInTheMenuOnceItIsInstalled) {
 TEST_F(TerminalTest, IsHisAloneAndEndsWithHisSession) {
   testkit::Browser browser(system());
   Enter(browser);
+  browser.Eval("document.querySelector(\"" + Link + "\").hash = 'javascript:void(0),of_a_stranger'; ''");
   browser.Press(Link);
   ASSERT_TRUE(Shows(browser, "bob@"));
-  const std::string address = browser.Eval("location.href"), code = address.substr(address.size() - 33, 32);
+  const std::string address = browser.Eval("location.origin + location.pathname");
+  const std::string code = address.substr(address.size() - 33, 32);
   const std::string session = InPanel("basename shell/panvera.*.1 | cut -d. -f2 | tr -d '\\n'").text;
   browser.Eval(R"js(const keys = document.getElementById('input');
     keys.value = 'id';
