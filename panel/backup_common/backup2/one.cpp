@@ -34,7 +34,8 @@ std::string UidOf(const std::string& user) {
 /// not read, or the disk can't: tar has zeros in their place. Others only vanish while they are packed.
 std::string Missing(const std::string& said) {
   constexpr int most = 20;  // he can make a million
-  const StringVector reasons{": Permission denied", ": Input/output error", ": Structure needs cleaning"};
+  const StringVector reasons{": Permission denied", ": Input/output error", ": Structure needs cleaning",
+                             ": Bad message"};  // a wrong checksum of ext4 or XFS
   std::string lines;
   int files = 0;
   for (std::size_t at = 0, end; at < said.size(); at = end + 1) {
