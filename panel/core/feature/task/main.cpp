@@ -210,6 +210,9 @@ StringVector Work(const StringVector& args) {
   if (axo_file::Exists(UnfinishedFile)) apt::Repair();
   const Catalog catalog;
   const StringVector unfinished = UnfinishedWishes(catalog);
+  // A loss of power can leave notes that dpkg can't read. All that is on would seem to be off, and would go.
+  if (unfinished.empty() && InstalledDebs().empty())
+    return {"Nothing was changed: the server's list of packages can't be read. \"dpkg --audit\" tells why."};
   StringVector wishes = args;
   if (args == StringVector{"--resume"}) {
     wishes = unfinished;

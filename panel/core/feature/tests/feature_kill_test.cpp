@@ -75,6 +75,10 @@ TEST_F(FeatureKillTest, ANewVersionSetsUpOnceWhatStandsAlready) {
 
 TEST_F(FeatureKillTest, APackageThatWasHalfWayGoesOnAsItWas) {
   ASSERT_EQ(InPanel("sbin/feature +pkg-front").code, 0);
+  const std::string unreadable = "/var/lib/dpkg/updates/0000";
+  EXPECT_EQ(InPanel("head -c 99 /dev/zero >" + unreadable + "; sbin/feature +pkg-back").code, 1);
+  InPanel("rm " + unreadable);
+  EXPECT_THAT(Daemons(), testing::HasSubstr("front")) << "nobody could tell that it is on";
   for (const auto& [status, end] : {std::pair{"install reinstreq half-installed", "installed"},
                                     std::pair{"deinstall ok half-configured", "config-files"}}) {
     InPanel("sed -i '/^Package: front$/,/^$/s/^Status: .*/Status: " + std::string(status) + "/' /var/lib/dpkg/status");
