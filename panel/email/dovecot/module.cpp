@@ -4,25 +4,35 @@
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/apistat.h>
 #include <tvocommonbase/periodic.h>
+#include <tvocommonbase/safethread.h>
 
 namespace tvopriv_mxmod_dovecot {
 namespace {
 
-/// Dovecot doesn't start while a domain's certificate or key is gone: such a domain falls back to the server's.
+/// Dovecot doesn't start while a domain's certificate or key is gone: such a domain falls back to the server's until
+/// they are back, as when the disk with all of them wasn't mounted.
 class ActionDovecotCertsCheck : public tvo_api::Action {
  public:
   ActionDovecotCertsCheck() : Action("dovecot.certs.check", axo_access::AccessAdmin) {}
 
   void Execute(tvo_api::Session&) const override {
+    const std::string away = ".away";
     for (axo_file::Dir dir(axo_cf::GetPath("dovecot-certconf")); dir.Read();) {
-      if (!dir.HasExt(".conf")) continue;
-      std::string text = axo_file::ReadE(dir.FullName());
+      const bool is_away = dir.HasExt(".conf" + away);
+      if (!is_away && !dir.HasExt(".conf")) continue;
+      const std::string path = dir.FullName(), live = path.substr(0, path.size() - (is_away ? away.size() : 0));
+      std::string text = axo_file::ReadE(path);
       str::GetWord(text, '\n');
       const std::string cert = str::GetWord(text, '\n'), key = str::GetWord(text, '\n');
-      if (!IsGone(cert, "ssl_cert") && !IsGone(key, "ssl_key")) continue;
-      AXO_LOG(logger, WARNING, "Remove config %s because it includes a cert file that does not exist",
-              dir.FullName().c_str());
-      axo_file::RemoveFile(dir.FullName());
+      const bool is_gone = IsGone(cert, "ssl_cert") || IsGone(key, "ssl_key");
+      if (is_gone == is_away) continue;
+      if (is_away && axo_file::Exists(live)) {  // the domain has got another one
+        axo_file::RemoveFile(path);
+        continue;
+      }
+      AXO_LOG(logger, WARNING, "The certificate in '%s' is %s", live.c_str(), is_gone ? "gone" : "back");
+      axo_file::Move(path, is_gone ? live + away : live);
+      if (is_away) new axo_job::CallOnCommit("dovecot.reload", "");
     }
   }
 

@@ -236,7 +236,10 @@ TEST_F(MailTest, ACertificateThatIsGoneDoesNotKeepDovecotDown) {
     }
     block good /etc/dovecot/private/dovecot.key; block gone /etc/dovecot/ssl/gone.key)");
   Must("dovecot.certs.check");
-  EXPECT_EQ(Sh("doveconf -n >/dev/null && ls /etc/dovecot/certs"), "good.conf\n");
+  EXPECT_EQ(Sh("doveconf -n >/dev/null && ls /etc/dovecot/certs"), "gone.conf.away\ngood.conf\n");
+  Sh("ln -sf /etc/dovecot/private/dovecot.key /etc/dovecot/ssl/gone.key");  // as once their disk is mounted
+  Must("dovecot.certs.check");
+  EXPECT_EQ(Sh("doveconf -n >/dev/null && ls /etc/dovecot/certs"), "gone.conf\ngood.conf\n");
 }
 
 TEST_F(MailTest, ACustomerMakesHisMailInTheBrowser) {
