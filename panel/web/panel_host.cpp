@@ -116,8 +116,8 @@ Addresses AddressesOf(const WebServer& server) {
   // Dropped sites come back one by one. Without their addresses the first one that is back would get the visitors of all
   // others there, with their cookies and passwords. A port of their own may be another program's by now.
   const auto row = tvo_db::GetCache()->Query(
-      "SELECT DISTINCT i.value, w.secure, w.ssl_port FROM webdomain w JOIN webdomain_ipaddr i ON i.webdomain=w.id "
-      "WHERE w.dropped_down='off' OR w.ssl_port='443'");
+      "SELECT DISTINCT i.value, CASE WHEN w.dropped_down='off' OR w.ssl_port='443' THEN w.secure ELSE 'off' END, "
+      "w.ssl_port FROM webdomain w JOIN webdomain_ipaddr i ON i.webdomain=w.id");
   for (; !row->Eof(); row->Next()) {
     const std::string ip = DecorateIp(row->AsString(0));
     addresses.plain.insert(ip + ":80");

@@ -13,7 +13,8 @@ class Reconfigure : public web::tests::SiteTest {
   static void SetUpTestSuite() {
     if (!Serve({web::tests::NginxBeforeApache.packages, "+nginx"})) return;
     for (int n = 1; n <= Plain; ++n) AddSite("n" + std::to_string(n) + ".example", "", n % 2 ? "bob" : "eve");
-    AddSite("tls.example", "secure=on ssl_port=8443 aliases=other.example ddosshield=on");
+    AddSite("tls.example",
+            "secure=on ssl_port=8443 aliases=other.example ddosshield=on 'ipaddrs=192.0.2.1 2001:db8::1'");
     AddSite("bücher.example");
     AddSite(std::string(60, 'x') + ".long.example");
     AddSite("asleep.example");
@@ -63,7 +64,8 @@ TEST_F(Reconfigure, DropsAllSitesAndWritesTheSameFilesAgainWithOneWholeTest) {
 
   // Else the first site that is back gets the visitors of all others.
   Must("webreconfigure.webserver listen_default=on");
-  EXPECT_THAT(Sh("cat /etc/nginx/conf.d/panel-host.conf"), HasSubstr("listen 192.0.2.1:80;"));
+  EXPECT_THAT(Sh("cat /etc/nginx/conf.d/panel-host.conf"),
+              testing::AllOf(HasSubstr("listen 192.0.2.1:80;"), HasSubstr("listen [2001:db8::1]:80;")));
 
   EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
   Sh("rm var/feature.unfinished");
