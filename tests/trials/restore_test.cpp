@@ -143,6 +143,7 @@ su postgres -c "psql amy_pg -c 'CREATE TABLE t AS SELECT 8 AS n'")");
   Sh("sbin/restore2 --user amy --date 2026-01-05 --report-owner root");
   EXPECT_THAT(Sh("cat var/backup2_restore_report.root.xml"), Not(HasSubstr("<elem")));
   ExpectSame("from the storage", before, objects());
+  EXPECT_THAT(Must("webdomain.edit elid=amy.example"), HasSubstr("\nactive: on"));
   EXPECT_EQ(Sh(look), files);
   EXPECT_EQ(Sh("mysql -N amy_my -e 'SELECT * FROM t'; su postgres -c \"psql -At amy_pg -c 'SELECT * FROM t'\""),
             "7\n9\n8\n");

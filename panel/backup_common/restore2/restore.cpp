@@ -139,6 +139,7 @@ class Way {
     // He may come from a server with other programs.
     if (job_.user != "root" && (date_ == "custom" || !has_files_)) Try("Protected folders", [this] { CloseFolders(); });
     Databases();
+    if (has_sites_) Try("Sites", [this] { WakeSites(); });
   }
 
   void Only(const backup2::ChosenPaths& chosen) {
@@ -273,6 +274,7 @@ class Way {
     more.insert({{"user", job_.name},
                  {"fresh", str::OnOff(all && !has_files_)},
                  {"late", all ? Late() : ""},
+                 {"rest", str::OnOff(all && has_sites_)},
                  {"ours", str::OnOff(ours_)},
                  {"sealed", str::OnOff(backup_.IsSealed())},
                  {"typed", str::OnOff(HasTypedSeals())},
@@ -295,14 +297,23 @@ class Way {
     return Ask("func=backup2.item.info&userdata=off", {{"elid", job_.name}}).xml.GetNode("/doc/files");
   }
 
-  /// What a ".htaccess" keeps from visitors stays so where no web server reads it.
-  void CloseFolders() const {
+  void AskOfSites(const std::string& query, const StringMap& params) const {
+    RequireSame();
     try {
-      Ask("func=webdomain.diraccess.repair", {{"user", job_.name}, {"remotehomedir", ""}, {"unread", "on"}});
+      Ask(query, params);
     } catch (const axo_err::Error& error) {
       if (error.type() != "missed" || error.object() != "function") throw;  // a server without sites
     }
   }
+
+  /// What a ".htaccess" keeps from visitors stays so where no web server reads it.
+  void CloseFolders() const {
+    AskOfSites("func=webdomain.diraccess.repair", {{"user", job_.name}, {"remotehomedir", ""}, {"unread", "on"}});
+  }
+
+  /// Until now new ones have told visitors to come back later: half a program, such as Drupal without its settings,
+  /// lets anybody set it up anew.
+  void WakeSites() const { AskOfSites("func=webdomain.wake", {{"user", job_.name}}); }
 
   void FindPlace() {
     const axo_xml::XmlNode files = Place();
@@ -347,15 +358,12 @@ class Way {
       backup2::RemoveCut(job_.name, place_, links);
     const auto room = job_.user == "root" ? nullptr : std::make_unique<backup2::MoreRoom>(job_.name);
     const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
-    // With the last archive come the folders, and what was changed since the first, such as WordPress's settings. Without
-    // those a visitor could set it up anew, so scripts that are missing come before all else. Who comes back himself has
-    // his folders made for nobody else until then, but Apache with ITK reads a site as its owner.
-    const bool closed = !has_files_ && dates.size() > 1;
+    // With the last archive comes what was changed since the first, such as WordPress's settings. Without those a
+    // visitor could set it up anew where the site was here before: there scripts that are missing come before all else.
     const auto scripts = [&](std::string_view path) { return path.ends_with(".php") && wanted(path); };
-    if (lacks_scripts && dates.size() > 1) Try("", [&] { FilesOf(dates.back(), scripts, closed ? "077" : umask); });
+    if (lacks_scripts && has_files_ && dates.size() > 1) Try("", [&] { FilesOf(dates.back(), scripts, umask); });
     // What one archive lacks is no reason to leave out the next.
-    for (const auto& date : dates)
-      Try("", [&] { FilesOf(date, wanted, closed && date != dates.back() ? "077" : umask); });
+    for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
     if (job_.user != "root") return;
     KeepStorage(storage_line);
     if (!backup_.IsSealed()) TellDoubt();
@@ -551,6 +559,7 @@ class Way {
     if (!axo_file::Exists(InSystem(Metadata))) return;
     const axo_xml::XmlFile document(Document());
     former_home_ = convert::FormerHome(document);
+    has_sites_ = bool(document.GetNode("//list[@name='webdomain']/elem"));
     for (const auto& elem : document.GetNodes("//list[@name='db']/elem")) known_[elem.GetProp("elid")];
     for (const auto& type : document.GetNodes("//list[@name='db']/elem/param[@name='type']"))
       known_[type.Parent().GetProp("elid")] = type.Str();
@@ -602,6 +611,7 @@ class Way {
   StringMap damages_;   // by day
   StringSet standing_;  // databases, if there are any
   std::string former_home_;
+  bool has_sites_ = false;
   StringMap known_;  // databases of the document, by their keys, with the types of their servers if it tells them
   StringSet made_;   // by their keys, too
   StoredBackup backup_;

@@ -32,7 +32,8 @@ BackupContext::BackupContext(const tvo_api::Session& ses)
       sealed(ses.Checked("sealed")),
       typed(ses.Checked("typed")),
       keep(ses.Checked("keep")),
-      late(str::Split<StringSet>(ses.Param("late"), "\n")) {
+      late(str::Split<StringSet>(ses.Param("late"), "\n")),
+      rest(ses.Checked("rest")) {
   constexpr std::string_view prefix = "cparam_";
   StringVector params;
   ses.GetParams(params);

@@ -24,6 +24,7 @@ struct BackupContext {
   bool typed = false;   // but for who knows the password that the reader has typed
   bool keep = false;    // who is here gets only what is missing
   StringSet late;       // databases that are asked for one by one afterwards
+  bool rest = false;    // his new sites rest until "webdomain.wake"
   StringMap cparams;    // all "cparam_NAME", by NAME
 };
 

@@ -87,6 +87,7 @@ void MakeFunctions() {
   new ActionRecacheWebdomain;
   new ActionDirAccessRepair;
   new ActionDropFirstPage;
+  new ActionWake;
   new ActionWebdomainFileManage;
   new ActionFileDirAccess;
   for (const char* name : {"web.restart", "web.configtest", "webdomain.chown"}) new tvo_api::EventEntry(name);

@@ -1,6 +1,7 @@
 #include <tvodb/tvodb.h>
 #include <web/web_server.h>
 #include <web/webdomain/events.h>
+#include <web/webdomain/repairs.h>
 
 namespace tvopriv_action_webdomain {
 
@@ -24,6 +25,17 @@ void EventUserEvent::BeforeExecute(Session& ses) const {
   if (const std::string proxied = ses.Param("nginx_proxy_local_domains"); !proxied.empty())
     params["nginx_proxy_local_domains"] = proxied;
   tvo_api::Submit("webdomain" + suffix_, params);
+}
+
+void ActionWake::Execute(Session& ses) const {
+  web::LockConfig();  // he may just be suspended
+  const UserCursor user = tvo_db::UserByName(ses.Param("user"));
+  if (!user->Active) return;
+  std::string sites;
+  const auto site = tvo_db::GetCache()->Query(
+      "SELECT name FROM webdomain WHERE users=? AND active='off' AND int_suspend='on'", user->Id);
+  for (; !site->Eof(); site->Next()) sites = axo_session::AppendElid(sites, site->AsString(0));
+  if (!sites.empty()) tvo_api::Submit("webdomain.resume", {{"elid", sites}});
 }
 
 void EventAwaitReload::BeforeExecute(Session&) const {

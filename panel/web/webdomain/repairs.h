@@ -30,4 +30,12 @@ struct ActionDropFirstPage : tvo_api::Action {
   void Execute(Session& ses) const override;
 };
 
+/// "webdomain.wake", when all files and databases of `user` have come: from now on his sites answer that were made with
+/// `awaits_files`. Half a program would let any visitor set it up anew, and make himself its administrator. Those of
+/// one who is suspended wake with him.
+struct ActionWake : tvo_api::Action {
+  ActionWake() : Action("webdomain.wake", axo_access::AccessSuper) {}
+  void Execute(Session& ses) const override;
+};
+
 }  // namespace tvopriv_action_webdomain

@@ -237,7 +237,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   ChoosePlace(ses, site, owner);
   if (site->IsNew()) {
     site->User = owner->Id;
-    if (!owner->Active) {  // it rests and wakes with him
+    if (!owner->Active || ses.Checked("awaits_files")) {  // it rests and wakes with him, or by "webdomain.wake"
       site->Active = false;
       site->IntSuspend = true;
     }

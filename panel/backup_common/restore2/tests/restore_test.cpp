@@ -29,7 +29,7 @@ TEST_F(RestoreTest, MondaysBackupBringsBackMonday) {
 touch own/.system/{db.mysql.shop,metadata.xml}; cd home/data
 mkdir -p www closed php-bin; echo old >php-bin/php.ini; for f in gone moved edited kept $'line\nend' -rf; do echo $f >www/"$f"; done
 head -c 100000 /dev/urandom >www/large; echo x >closed/file; ln -s /etc/shadow link; chmod 4750 www/kept; chmod 555 closed
-chown -hR nobody:nogroup .; cd ../..; document='<doc><list name="db"><elem elid="shop->MySQL"/></list></doc>'
+chown -hR nobody:nogroup .; cd ../..; document='<doc><list name="db"><elem elid="shop->MySQL"/></list><list name="webdomain"><elem/></list></doc>'
 save nobody F 2026-01-04 home $PWD/own/.system data
 rm home/data/www/gone; mv home/data/www/{moved,new}; echo EDITED >home/data/www/edited
 extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
@@ -43,21 +43,20 @@ printf '\ndeleted=2026-01-06 10:00:00\n' >>$local/nobody/2026-01-05/2026-01-05.n
   const auto requests =
       Restore("--user nobody --date 2026-01-05",
               {"<doc/>", ok, Place("home"), missed, ok, "<doc><error type='dbms' object='restore_error'/></doc>", ok,
-               missed, ok, ok});
+               missed, ok, ok, ok});
   EXPECT_EQ(Run("look home | diff monday -; ls -A home/.dumpfiles"), "");
   EXPECT_THAT(requests[2],
               testing::AllOf(HasSubstr("backup2.metadata"), HasSubstr("deleted=2026"), HasSubstr("sealed=on"),
-                             HasSubstr("late=shop")));
+                             HasSubstr("late=shop"), HasSubstr("rest=on")));
   EXPECT_THAT(requests.at(4), HasSubstr("elid=mysql%2Eshop"));
   EXPECT_THAT(requests.at(7), HasSubstr("backup2.db.unmake"));
   EXPECT_EQ(requests.at(10), requests[4]);
+  EXPECT_THAT(requests.at(11), HasSubstr("webdomain.wake"));
   EXPECT_THAT(Report(), testing::AllOf(HasSubstr("finalized=\"yes\""), testing::Not(HasSubstr("elem"))));
 
   Run("chmod 777 store; sed -i /^deleted=/d $local/nobody/*/*.info");  // as some network disks are
   // The panel is restarted under its first answer.
-  EXPECT_THAT(
-      Restore("--user nobody --date 2026-01-05", {"", "<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"})[2],
-      HasSubstr("sealed=off"));
+  EXPECT_THAT(Restore("--user nobody --date 2026-01-05", {"", ok, Place("home"), ok, ok})[2], HasSubstr("sealed=off"));
 }
 
 TEST_F(RestoreTest, OnlyWhatWasChosenIsReplaced) {

@@ -37,6 +37,7 @@ class Query {
   bool sealed = false;        // and nobody could change it where it was kept
   bool servers_name = false;  // among the names that it gives again
   bool all_rights = false;    // for what he has, whatever he may open
+  bool rest = false;          // new sites do, until their files have come
   StringMap params;           // of the next call
   std::vector<std::pair<std::string, std::string>> unread;  // functions, each with its "elid"
 

@@ -254,6 +254,7 @@ void Restore(const backup2::BackupContext& context) {
   query.by_himself = context.report_owner == context.user;
   query.for_admin = IsAdmin(context.report_owner);
   query.ours = context.ours;
+  query.rest = context.rest;
   query.gone = GoneDomains(document, context.user);
   query.sealed = sealed;
   // Whatever the document is worth: the panel may have got a name since that was the user's then.

@@ -51,6 +51,7 @@ class WebDomainRestorer : public BaseRestorer {
     FitCertificate(site);
     FitFlag(site, "cgi", "limit_cgi", "backup2_change_cgi");
     AddParam(elem, "skip_wwwskel", "on");  // his own files come back
+    if (query.rest) AddParam(elem, "awaits_files", "on");
     // Another panel's lie where its converter has put them.
     if (!query.ours) AddParam(elem, "follows_files", "on");
     const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);

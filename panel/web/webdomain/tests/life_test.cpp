@@ -35,6 +35,11 @@ TEST_F(Life, SitesRestWithTheirOwnerButOneThatHeStoppedStaysStopped) {
   ASSERT_TRUE(Answers("https://lost.example/", "<h1>lost.example"));
   EXPECT_THAT(Get("https://tls.example/"), HasSubstr("<h1>tls.example"));
   EXPECT_THAT(Get("http://late.example/"), HasSubstr("<h1>late.example"));
+
+  AddSite("coming.example", "awaits_files=on", "ann");
+  EXPECT_TRUE(Answers("http://coming.example/", "has been suspended"));
+  Must("webdomain.wake user=ann");
+  EXPECT_TRUE(Answers("http://coming.example/", "<h1>coming.example"));
   EXPECT_THAT(Get("http://stopped.example/"), HasSubstr("has been suspended"));
   EXPECT_FALSE(Active("stopped.example"));
 
