@@ -59,8 +59,9 @@ bool IsMailServerOfCustomer(const std::string& host) {
               ->Eof();
 }
 
+/// The server's own name is remembered, too: when it gets another one, people still come in by the former.
 bool IsKnown(const std::string& host) {
-  return IsServersName(host) || CoversAny(host, "ServerNameParam") || CoversAny(host, OpenedNames);
+  return test::Const<test::Ip>(host) || CoversAny(host, "ServerNameParam") || CoversAny(host, OpenedNames);
 }
 
 /// In a thread of its own: the page doesn't wait for the settings' file, nor fail with it.
@@ -73,6 +74,7 @@ class Remember : public axo_thread::SafeThread {
     if (host_.empty()) {  // the resolver may know a full name for the short one
       axo_proc::Execute full({"timeout", "20", "hostname", "-f"}, axo_proc::Execute::OutPipe);
       host_ = str::Trim(full.Str());
+      if (IsServersName(host_)) return;
     }
     if (!test::Domain(host_) || IsKnown(host_) || IsCustomers(host_) || IsMailServerOfCustomer(host_)) return;
     AXO_LOG(logger, INFO, "The panel is opened as '%s'", host_.c_str());

@@ -170,7 +170,7 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
 }
 
 TEST_F(Save, ANameByWhichASuperAdministratorOpensThePanelIsNoCustomers) {
-  Sh("hostname web1; sbin/webgated 127.0.0.1 1500");  // as hosters' images call it
+  Sh("hostname former.example; sbin/webgated 127.0.0.1 1500");
   AddSite("opened.example", "'aliases=*.opened.example'");
   const auto open = [](const std::string& host, const std::string& who, const char* shown = "<user name=") {
     EXPECT_TRUE(
@@ -178,13 +178,17 @@ TEST_F(Save, ANameByWhichASuperAdministratorOpensThePanelIsNoCustomers) {
              shown));
   };
   const std::string root = std::string("root:") + RootPassword;
+  open("former.example", root);
+  EXPECT_TRUE(Soon("grep -x 'OpenedNames former.example' etc/panvera.conf"));
+  Sh("hostname web1");  // as hosters' images call it
   for (const char* host : {"Panel.hoster.example", "192.0.2.1"}) open(host, root);
   for (const char* host : {"opened.example", "a.opened.example"}) open(host, root, "site_gets_session");
   open("hers.example", "bob:bob-secret");
-  EXPECT_TRUE(Soon("grep -x 'OpenedNames panel.hoster.example' etc/panvera.conf"));
+  EXPECT_TRUE(Soon("grep -x 'OpenedNames former.example panel.hoster.example' etc/panvera.conf"));
   const struct {
     const char *fields, *outcome;
   } cases[] = {{"su=eve name=panel.hoster.example", "web/servers_name"},
+               {"su=eve name=former.example", "web/servers_name"},
                {"su=eve name=hoster.example 'aliases=*.hoster.example'", "web/servers_name"},
                {"su=eve name=hoster.example", "saved"},
                {"su=eve name=hers.example", "saved"},
