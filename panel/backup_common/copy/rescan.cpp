@@ -16,6 +16,7 @@
 #include <future>
 #include <mutex>
 #include <stdexcept>
+#include <utility>
 #include <vector>
 
 #include "deletion.h"
@@ -44,6 +45,8 @@ class Scanner {
     others_ = top.size() > 1;
     if (user_.empty()) RemoveMissedDirs(top, base_);
     ScanUsers({top.begin(), top.end()});
+    // Of thousands of small files a server refuses some that it gives a moment later. What has come stays.
+    if (std::exchange(failed_, 0)) ScanUsers({top.begin(), top.end()});
     NoteEncrypted();
     if (failed_) throw std::runtime_error(std::to_string(failed_) + " folders or files of the storage can't be read");
   }

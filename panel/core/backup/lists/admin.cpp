@@ -144,7 +144,12 @@ class ActionBackupSuperList : public tvo_api::ListAction {
     RequireStorage();
     const bool saving = axo_task::IsRuning("sbin/backup2", "root", "backup2"), copying = IsCopying(ses);
     if (saving) ses.NewBanner("backup2_backup_system_run", Session::Banner::Info);
-    if (copying) ses.NewBanner("backup2_work_on_storage", Session::Banner::Info);
+    if (copying) {
+      ses.NewBanner("backup2_work_on_storage", Session::Banner::Info);
+    } else if (auto look = axo_task::GetInfo("sbin/backup2_copy", "", "backup2"); look["status"] != "OK") {
+      // Whoever has lost his server restores what he sees here, and wouldn't miss a customer, or his last day.
+      ses.NewBanner("backup2_look_failed", Session::Banner::Error).SetParam("reason", look["result"]);
+    }
     if (saving || copying || IsAnyoneRestoring()) LookAgain(ses);
 
     std::map<std::string, BackupInfo> dates;

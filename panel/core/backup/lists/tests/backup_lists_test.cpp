@@ -279,6 +279,10 @@ TEST_F(BackupListsTest, AnotherArchivePasswordIsAskedFor) {
   EXPECT_THAT(Rows(users + " elid=2026-01-11"), Not(HasSubstr("enc_index")));
   EXPECT_EQ(Sh("find var/backup/panvera/ann -name '*.aes'"), "");
 
+  Sh("printf 'status=ERR\n[result]\nno answer' >var/run/backup2/backup2_copy");
+  EXPECT_THAT(Must("-o xml backup2.superlist"), HasSubstr("backup2_look_failed"));
+  Sh("rm var/run/backup2/backup2_copy");
+
   Must(Settings + "arch_password=second");
   Sh("sed -i s/^key_hash=.*/key_hash=x/ var/backup/panvera/bob/2026-01-11/*.info");
   ExpectRefused(users + ".restore2 " + day, users + ".single");
