@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <ctime>
 #include <mutex>
+#include <utility>
 
 #include "pieces.h"
 
@@ -196,11 +197,14 @@ struct EventHandOver : tvo_api::Event {
   }
 };
 
-/// Administrators aren't shown what belongs to a customer. A storage that is down must not fill their page either, so they
-/// have one problem for all customers.
-void TellAdministrators() {
+/// Administrators aren't shown what belongs to a customer. A storage that is down must not fill their page either, so
+/// they have one problem for all customers. `night` is given for one who hadn't failed before: they are told anew, once
+/// a night. Else somebody whose own storage never answers would hide for ever that others aren't saved any more.
+void TellAdministrators(const std::string& night = "") {
   static std::mutex alone;
+  static std::string told;
   const std::lock_guard section(alone);
+  if (!night.empty() && std::exchange(told, night) != night) tvo_api::DeleteProblem(FailedProblem, OfCustomers);
   StringSet failed;
   tvo_api::GetProblems(FailedProblem, failed);
   failed.erase("root");
@@ -241,11 +245,12 @@ void Finish(const std::string& user, const std::string& status, bool open) {
   if (end == Done) ForgetFailure(user);
   if (end != Failed) return;
   const std::string reason = axo_task::GetInfo("sbin/backup2", user, "backup2")["result"];
+  const bool before = tvo_api::HasProblem(FailedProblem, user);
   tvo_api::RegisterProblem problem(FailedProblem, user, tvo_api::ProblemError, 0);
   problem.add_param("user", user).add_info(reason);
   if (user != "root") problem.add_owner(user);
   problem.Post();
-  if (user != "root") TellAdministrators();
+  if (user != "root") TellAdministrators(before ? "" : row->BackupName.AsString());
 }
 
 class ActionBackupItem : public tvo_api::Action {

@@ -104,6 +104,21 @@ TEST_F(BackupQueueTest, HandsOutEachUserOnce) {
   EXPECT_THAT(Must("problems su=ann"), HasSubstr("backup"));
   InPanel("rm var/backup2.lock");
   EXPECT_NE(Next(), "");
+
+  // An administrator has seen that ann isn't saved. He has to hear of bob, too.
+  while (!Next().empty()) continue;
+  Must("backup2.item start=on date=2026-01-08");
+  Must("problems");
+  const auto notices = [] {
+    return InPanel(
+               "sqlite3 etc/panvera_problems.db \"SELECT COUNT(*) FROM events_admin e JOIN problems p ON"
+               " p.id = e.id_problem WHERE p.name = 'backup2_failed'\"")
+        .text;
+  };
+  Must("backup2.item user=ann finish=3");
+  EXPECT_EQ(notices(), "0\n");
+  Must("backup2.item user=bob finish=3");
+  EXPECT_EQ(notices(), "1\n");
 }
 
 TEST_F(BackupQueueTest, ASuspendedCustomerIsSavedOnceMore) {
