@@ -94,20 +94,24 @@ struct Look : tvo_api::Action {
     AddServers(endings);
 
     const auto known = str::Split<StringSet>(tvo_db::GetTextProp(Told), "\n");
+    const bool is_known = tvo_api::HasProblem(Problem, Every);
+    const std::string before = is_known ? tvo_api::GetProblemParams(Problem, Every)["list"] : "";
     StringSet told;
     std::string list;
+    bool has_more = false;
     for (const auto& [key, ending] : endings) {
       const auto& [owner, name] = key;
-      str::inpl::Append(list, name + " (" + str::Append(ending.end, owner, ", ") + ")", "; ");
+      const std::string entry = name + " (" + str::Append(ending.end, owner, ", ") + ")";
+      has_more |= before.find(entry) == before.npos;
+      str::inpl::Append(list, entry, "; ");
       const std::string line = owner + sslcert::Separator + name + sslcert::Separator + ending.end;
       if (!owner.empty() && (known.contains(line) || Tell(owner, name, ending))) told.insert(line);
     }
     if (known != told) tvo_db::SetTextProp(Told, str::Join(told, "\n"));
-    if (!list.empty()) {
+    // One that nobody renews any more stays in it for ever, and nobody is told again of a problem that he has.
+    if (is_known && (list.empty() || has_more)) tvo_api::DeleteProblem(Problem, Every);
+    if (!list.empty())
       tvo_api::RegisterProblem(Problem, Every, tvo_api::ProblemError, 0).add_param("list", list).Post();
-    } else if (tvo_api::HasProblem(Problem)) {
-      tvo_api::DeleteProblem(Problem, Every);
-    }
     ses.Ok();
   }
 };
