@@ -15,6 +15,7 @@
 #include <web/web_server.h>
 
 #include <cstring>
+#include <sstream>
 #include <vector>
 
 namespace web {
@@ -91,6 +92,15 @@ StringSet Listeners(const std::string& port, bool programs) {
   return held;
 }
 
+/// The single addresses that nginx's host has at that port; none when it has a wildcard.
+StringSet SingleAddresses(const std::string& port) {
+  StringSet single;
+  std::istringstream words(axo_file::ReadE(FileOf(Places[0])));
+  for (std::string word; words >> word;)
+    if (word = str::CGetWord(word, ';'); word.ends_with(":" + port)) single.insert(word);
+  return single.contains("*:" + port) ? StringSet() : single;
+}
+
 /// "*:443", or this server's single addresses where another program has that port on some: nginx doesn't start with a
 /// wildcard then.
 StringSet EveryAddress(const std::string& port) {
@@ -98,7 +108,12 @@ StringSet EveryAddress(const std::string& port) {
   // nobody to name where nginx has the wildcard.
   StringSet held = Listeners(port, false);
   if (!held.empty()) held = Listeners(port, true);
-  if (held.empty()) return {"*:" + port};
+  if (held.empty()) {
+    // At a boot that program may come later than the panel. nginx takes no wildcard beside its own addresses, so it would
+    // be restarted, and not start any more.
+    const StringSet single = SingleAddresses(port);
+    return single.empty() ? StringSet{"*:" + port} : single;
+  }
   StringSet free;
   StringVector own;
   tvo_api::GetIpAddrList(own);

@@ -217,14 +217,19 @@ TEST_F(Nginx, AKillDuringItsTestLeavesNoFileOfANewSite) {
 TEST_F(Nginx, StartsBesideAProgramThatHasItsPortOnOneAddress) {
   AddSite("beside.example", "secure=on");
   Settle();
-  Sh("ip addr add 192.0.2.50/32 dev eth0 && systemctl stop nginx && systemd-run -p Type=exec perl -MIO::Socket::INET "
-     "-e "
+  Sh("ip addr add 192.0.2.50/32 dev eth0 && systemctl stop nginx && systemd-run -u beside -p Type=exec "
+     "perl -MIO::Socket::INET -e "
      "'@s = IO::Socket::INET->new(LocalAddr => \"192.0.2.50:443\", Listen => 1) or die; sleep 600'");
   EXPECT_TRUE(Soon("ss -Hltn", "192.0.2.50:443"));
   Restart();
   EXPECT_TRUE(Soon("systemctl restart nginx"));
   EXPECT_TRUE(Answers("https://beside.example/", "<h1>beside.example"));
   EXPECT_THAT(Get("https://nobody.example/"), HasSubstr("There is no site here."));
+
+  // At a boot it may come later than the panel.
+  Sh("systemctl stop beside");
+  Must("webreconfigure.webserver listen_default=on");
+  EXPECT_THAT(Sh("cat /etc/nginx/conf.d/panel-host.conf"), Not(HasSubstr("*:443")));
 }
 
 }  // namespace
