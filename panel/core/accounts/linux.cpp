@@ -954,15 +954,17 @@ void CloseHomes() try {
   AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());
 }
 
-// After a 777 customers could put a link to any file in the place of a log, which root opens.
+// After a 777 customers could put a link to any file in the place of a log, which root opens. Many a guide has
+// administrators give all to www-data before.
 void CloseLogs(const std::string& path) try {
   const auto keep_out = [](const std::string& folder, const axo_file::Attrs& attrs) {
-    if (attrs.owner() == 0 && attrs.mode() & 02) axo_file::Attrs(attrs.mode() & ~026).SafeSet(folder);
+    if (attrs.owner() != 0 || attrs.mode() & 02) axo_file::Attrs(attrs.mode() & ~026, 0).SafeSet(folder);
   };
   keep_out(path, axo_file::Info(path).GetAttrs());
   for (axo_file::Dir folders(path); folders.Read();) {
     const auto folder = folders.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
-    if (!folder.IsMissed() && folder.IsDir() && (folders.name() == "httpd-logs" || folders.name().starts_with("php-")))
+    const std::string name = folders.name();
+    if (!folder.IsMissed() && folder.IsDir() && IsReserved(name) && (name == "httpd-logs" || name.starts_with("php-")))
       keep_out(folders.FullName(), folder.GetAttrs());
   }
 } catch (const axo_err::Error& error) {

@@ -122,7 +122,8 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
         "2, 1, 5, -1, 2, 1, 0, 4, 0, -1, 16, 1, -1, 32, 1, -1))'",
         "groupdel axohomes", "chmod 700 /var/www/eve", "chmod -R 755 /var/www", "chown -R eve:eve /var/www/eve",
         "chown -R www-data:www-data /var/www/eve",
-        "mkdir -p /var/www/httpd-logs; chmod -R 777 /var/www", "chgrp www-data /var/www/eve; chmod 750 /var/www/eve",
+        "mkdir -p /var/www/httpd-logs; chown -R www-data:www-data /var/www; chmod -R 777 /var/www",
+        "chgrp www-data /var/www/eve; chmod 750 /var/www/eve",
         "mv /var/www/eve /srv/eve; ln -s /srv/eve /var/www/eve; chmod 755 /srv/eve",
         "rm /var/www/eve; mv /srv/eve /var/www/eve"}) {
     ASSERT_EQ(InPanel(change).code, 0) << change;
@@ -134,7 +135,8 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_FALSE(enters("abe")) << change;
     EXPECT_EQ(InPanel("stat -Lc '%a %U:%G' /var/www/eve").text, "510 eve:axohomes\n") << change;
   }
-  EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2").text, "") << "customers may write there";
+  EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2 -o ! -user root").text, "")
+      << "others may write there";
   ASSERT_EQ(InPanel("usermod -aG www-data eve").code, 0);
   Must("periodic");
   EXPECT_THAT(InPanel("id -nG eve").text, Not(HasSubstr("www-data"))) << "PHP's sockets are open to that group";
