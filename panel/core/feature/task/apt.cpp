@@ -89,4 +89,12 @@ void Apply(const Order& order) {
   Install(order, "--quiet", order.install.empty() ? "The removal failed." : "The installation failed.");
 }
 
+void Keep(const StringSet& debs) try {
+  StringVector argv = {"apt-mark", "manual", "--"};
+  argv.insert(argv.end(), debs.begin(), debs.end());
+  Run(argv, "");
+} catch (const Failure&) {
+  // All of them run, and the reason is in the log.
+}
+
 }  // namespace tvo_features::apt

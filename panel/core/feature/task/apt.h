@@ -24,4 +24,7 @@ StringSet Prepare(const Order& order, const StringSet& rivals);
 
 void Apply(const Order& order);
 
+/// What was here before as a part of something else doesn't go with that any more.
+void Keep(const StringSet& debs);
+
 }  // namespace tvo_features::apt

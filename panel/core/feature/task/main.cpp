@@ -95,6 +95,9 @@ class Change {
       panel::ShutSitesDown();
     for (const auto package : Reversed(going_)) SwitchOff(catalog_, *package, goal_);
     apt::Apply(order);
+    // Many a guide installs "php-fpm" and "php-mysql". Once these stand for a newer PHP, "apt autoremove" would take
+    // away that of all sites.
+    if (!wanted_debs.empty()) apt::Keep(wanted_debs);
     for (const auto package : SetUpOrder(catalog_, goal_ & Kin(changed_))) {
       tried_.insert(package->name);
       SwitchOn(catalog_, *package, goal_);

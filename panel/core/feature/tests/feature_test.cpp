@@ -151,6 +151,7 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   EXPECT_NE(InPanel("sbin/pkginstall.sh tool-").code, 0);
   EXPECT_THAT(Must("small"), HasSubstr("tool: pkg-tool 1 33"));
   EXPECT_EQ(InPanel("sbin/pkgremove.sh tool-user").code, 0);
+  EXPECT_EQ(InPanel("apt-mark showmanual tool").text, "tool\n") << "\"apt autoremove\" would take it away";
 }
 
 TEST_F(FeatureTest, LeavesThePanelTheProgramsThatItCalls) {
