@@ -905,8 +905,8 @@ bool IsClosed(const axo_file::Info& folder, uid_t uid) {
          (folder.Group() == HomesGroup || folder.Group() == SecureGroup);
 }
 
-/// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R bob:bob", and one of an earlier
-/// version, which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again.
+/// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R", and one of an earlier version,
+/// which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again.
 void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool is_member) try {
   const bool usual = home.starts_with(HomeFolder(name) + "/");
   const std::string parent = axo_file::SplitPath(home).first;  // an earlier DefaultHomeDir has such folders, too
@@ -920,8 +920,12 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   // An account from before the panel is closed in with its next edit.
   if (!(usual && is_member) && !IsClosed(info, uid)) return;
   constexpr int pass = 010, open = 02027;  // to others; and nothing in there gets the group
-  if (info.Group() != HomesGroup || (info.GetAttrs().mode() & (open | pass)) != pass)
+  if (info.Owner() != uid || info.Group() != HomesGroup || (info.GetAttrs().mode() & (open | pass)) != pass)
     Close(top, around ? Passable : 0710, uid);
+  // After "chown -R www-data /var/www" his sites could not write, nor some run, and his mailboxes would get no letters.
+  if (usual && info.Owner() != uid && info.Owner() != 0)
+    account::Run({"sh", "-c", R"(chown -R --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1")", str::Str(info.Owner()), name,
+                  home, axo_cf::GetPath("DefaultHomeDir")});
   if (!is_member) Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Others may reach the home of '%s': %s", name.c_str(), error.what());

@@ -121,7 +121,7 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
         "\"system.posix_acl_access\", struct.pack(\"<I\" + \"HHi\" * 5, "
         "2, 1, 5, -1, 2, 1, 0, 4, 0, -1, 16, 1, -1, 32, 1, -1))'",
         "groupdel axohomes", "chmod 700 /var/www/eve", "chmod -R 755 /var/www", "chown -R eve:eve /var/www/eve",
-        "chown -R www-data:www-data /var/www/eve",
+        "chown -R www-data /var/www/eve",
         "mkdir -p /var/www/httpd-logs; chown -R www-data:www-data /var/www; chmod -R 777 /var/www",
         "chgrp www-data /var/www/eve; chmod 750 /var/www/eve",
         "mv /var/www/eve /srv/eve; ln -s /srv/eve /var/www/eve; chmod 755 /srv/eve",
@@ -134,6 +134,7 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_TRUE(enters("eve")) << change;
     EXPECT_FALSE(enters("abe")) << change;
     EXPECT_EQ(InPanel("stat -Lc '%a %U:%G' /var/www/eve").text, "510 eve:axohomes\n") << change;
+    EXPECT_EQ(InPanel("find /var/www/eve/ ! -user eve").text, "") << change;
   }
   EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2 -o ! -user root").text, "")
       << "others may write there";
