@@ -27,11 +27,13 @@ void Reload(SaveReason reason, const std::string& line) {
 }
 
 // The host may have another name since Postfix was set up. Any user can then have the old one as his mail domain, whose
-// mail Postfix would go on to take for the server's own.
+// mail Postfix would go on to take for the server's own. And the new one may be somebody's mail domain already.
 std::string FollowHostName() {
-  const std::string setting = axo_proc::Escape("panvera_host = " + axo_net::GetHostName());
-  return "postconf panvera_host | grep -qxF " + setting + " || { postconf -e " + setting + " && " + ReloadLine() +
-         "; }";
+  return "host=" + axo_proc::Escape(axo_net::GetHostName()) + R"sh(; ! grep -sqixF "$host" )sh" +
+         axo_proc::Escape(axo_cf::GetPath("postfix-localhostnames")) +
+         R"sh( || host=server.$host; postconf panvera_host | grep -qxF "panvera_host = $host" || )sh"
+         R"sh({ postconf -e "panvera_host = $host" && )sh" +
+         ReloadLine() + "; }";
 }
 
 std::string Postmap() {

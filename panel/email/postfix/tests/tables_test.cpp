@@ -157,8 +157,11 @@ TEST_F(MailTest, ANameThatTheHostHasGivenUpCanBeAMailDomain) {
   AddBox("ann@server.example");
   EXPECT_TRUE(Arrives("ann@server.example", "ann@server.example", "renamed"));
   EXPECT_TRUE(Sent("root@renamed.example", "own", "--quit-after RCPT"));
-  Must("emaildomain.delete elid=server.example");
+  // Administrators also call the server like a domain that is here.
   Sh("hostname server.example");
+  AddDomain("further.example");
+  EXPECT_TRUE(Arrives("ann@server.example", "ann@server.example", "called alike"));
+  for (const char* domain : {"server", "further"}) Must(std::string("emaildomain.delete elid=") + domain + ".example");
 }
 
 }  // namespace mailkit

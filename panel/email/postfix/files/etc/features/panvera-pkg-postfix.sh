@@ -68,13 +68,16 @@ kept='inet_interfaces|message_size_limit|myhostname'
 [ -n "$(postconf -h panvera_users 2>/dev/null)" ] || kept=none
 [ -z "$(postconf -n smtp_helo_name)" ] || kept="$kept|smtp_helo_name"
 greeting=$(address_name)
+greeting=${greeting:-$host}
+# As the panel does it: the letters of a domain by which an administrator has called the server since aren't its own.
+! grep -qixF "$host" /etc/mail/local-host-names || host=server.$host
 # In one call: each waits until the last change of main.cf is a second old.
 {
   sed '/^#/d; /^$/d' etc/features/postfix/main.cf | sed -z 's/\n  */ /g' | grep -vE "^($kept) ="
   postfix_filters milters
   postfix_filters policies
   echo "panvera_host = $host"
-  echo "panvera_greeting = \${{\$myhostname} == {$host} ? {${greeting:-$host}} : {\$myhostname}}"
+  echo "panvera_greeting = \${{\$myhostname} == {$host} ? {$greeting} : {\$myhostname}}"
   [ -n "$(postconf -h smtpd_tls_cert_file smtpd_tls_chain_files)" ] ||
     printf '%s\n' "smtpd_tls_cert_file = $mail_cert" "smtpd_tls_key_file = $mail_key" "smtpd_tls_security_level = may" \
       "smtp_tls_security_level = may"
