@@ -958,6 +958,26 @@ void CloseHomes() try {
   AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());
 }
 
+/// Customers' folders beside their homes, with the temporary files of PHP, or its program and settings as CGI. After a
+/// "chmod -R" others could read or write there. And Apache starts no program that others may write, nor one that has
+/// lost its right to run, as after "find /var/www -type f -exec chmod 644".
+void ClosePhpFolders(const std::string& path, bool temporary) {
+  for (axo_file::Dir users(path); users.Read();) try {
+      const auto info = users.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
+      if (info.IsMissed() || !info.IsDir()) continue;
+      if (info.GetAttrs().mode() & (temporary ? 077 : 026))
+        axo_file::Attrs(temporary ? 0700 : 0551).SafeSet(users.FullName());
+      if (temporary) continue;
+      const axo_file::safe::Folder folder(users.FullName());
+      for (const auto& [name, rights] : {std::pair("php", 0555), std::pair("php.ini", 0400)}) {
+        const auto file = folder.Info(name);
+        if (!file.IsMissed() && file.IsFile() && file.Owner() == info.Owner() && file.GetAttrs().mode() != rights)
+          folder.GetFile(name).Set(axo_file::Attrs(rights));
+      }
+    } catch (const axo_err::Error&) {  // he is changing it himself; the next round looks again
+    }
+}
+
 // After a 777 customers could put a link to any file in the place of a log, which root opens. Many a guide has
 // administrators give all to www-data before.
 void CloseLogs(const std::string& path) try {
@@ -968,8 +988,10 @@ void CloseLogs(const std::string& path) try {
   for (axo_file::Dir folders(path); folders.Read();) {
     const auto folder = folders.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     const std::string name = folders.name();
-    if (!folder.IsMissed() && folder.IsDir() && IsReserved(name) && (name == "httpd-logs" || name.starts_with("php-")))
-      keep_out(folders.FullName(), folder.GetAttrs());
+    if (folder.IsMissed() || !folder.IsDir() || !IsReserved(name)) continue;
+    if (name != "httpd-logs" && !name.starts_with("php-")) continue;
+    keep_out(folders.FullName(), folder.GetAttrs());
+    if (name.starts_with("php-bin")) ClosePhpFolders(folders.FullName(), name == "php-bin-tmp");
   }
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Customers may write beside the sites' logs: %s", error.what());

@@ -138,6 +138,11 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   }
   EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2 -o ! -user root").text, "")
       << "others may write there";
+  // Beside the homes.
+  const std::string php = "/var/www/php-bin/eve /var/www/php-bin-tmp/eve ", program = "/var/www/php-bin/eve/php";
+  InPanel("mkdir -p " + php + "; touch " + program + "; chmod -R 777 /var/www; chmod 644 " + program);
+  Must("periodic");
+  EXPECT_EQ(InPanel("stat -c %a " + php + program + "; rm -r /var/www/php-bin*").text, "551\n700\n555\n");
   ASSERT_EQ(InPanel("usermod -aG www-data eve").code, 0);
   Must("periodic");
   EXPECT_THAT(InPanel("id -nG eve").text, Not(HasSubstr("www-data"))) << "PHP's sockets are open to that group";
