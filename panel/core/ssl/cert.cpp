@@ -192,10 +192,12 @@ void Repair(std::string name, StringMap facts) {
   if (orphan && facts["deleted"] == "on" && list->Find(name)) list->Delete();
 }
 
-// After an administrator's "chmod -R 755 /var/www" every customer could read all keys for good.
+// After an administrator's "chmod -R 755 /var/www" every customer could read all keys for good, and after "chown -R
+// www-data" with 750 the programs of that account.
 void CloseStore() try {
   const axo_file::Info store(sslcert::StoreRoot, axo_file::IgnoreMissed);
-  if (!store.IsMissed() && store.GetAttrs().mode() & 04) axo_file::Attrs(0200).SafeSet(sslcert::StoreRoot);
+  if (!store.IsMissed() && (store.Owner() != 0 || store.GetAttrs().mode() != 0200))
+    axo_file::Attrs(0200, 0).SafeSet(sslcert::StoreRoot);
 } catch (const axo_err::Error& error) {
   AXO_LOG(sslcert::logger, ERROR, "Customers may read the keys of certificates: %s", error.what());
 }

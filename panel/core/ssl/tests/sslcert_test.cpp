@@ -149,9 +149,9 @@ TEST_F(Certs, AKillLeavesNoHalf) {
      "shop.ca' 'sslcert ida%25%23%25new key=" + folder + "new.key' >var/unfinished/1");
   Restart();
   EXPECT_EQ(Files("ida"), "shop.crt shop.key");
-  Sh("chmod 755 /var/www/httpd-cert");
+  Sh("chown www-data:www-data /var/www/httpd-cert; chmod 750 /var/www/httpd-cert");
   Must("periodic");
-  EXPECT_EQ(Sh("stat -c %a /var/www/httpd-cert"), "200\n");
+  EXPECT_EQ(Sh("stat -c '%a %U' /var/www/httpd-cert"), "200 root\n");
 }
 
 TEST_F(Certs, OtherModulesLearnThePaths) {
