@@ -997,6 +997,18 @@ void CloseLogs(const std::string& path) try {
   AXO_LOG(logger, ERROR, "Customers may write beside the sites' logs: %s", error.what());
 }
 
+// After "chmod 777 /tmp" a customer could put a file or link of his in the place of root's, until the next boot.
+void KeepTemporaryFiles() try {
+  constexpr int of_all = 02, sticky = 01000;
+  for (const char* folder : {"/tmp", "/var/tmp"}) {
+    const axo_file::Info info(folder, axo_file::IgnoreMissed);
+    const int mode = info.IsMissed() ? 0 : info.GetAttrs().mode();
+    if ((mode & (of_all | sticky)) == of_all) axo_file::Attrs(mode | sticky).SafeSet(folder);
+  }
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Customers may replace others' temporary files: %s", error.what());
+}
+
 /// Gives a package's program these rights. Without dpkg's own list of them each upgrade would open it for a moment, for
 /// which a customer's program can wait. The list comes first: what is closed already isn't looked at again. It names
 /// the group, and dpkg installs nothing while that is gone.
@@ -1048,6 +1060,7 @@ struct EventRound : tvo_api::Event {
   void AfterExecute(tvo_api::Session&) const override {
     CloseHomes();
     CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
+    KeepTemporaryFiles();
     CloseRootsPrograms();
     LetPasswordsLast();
   }

@@ -196,7 +196,7 @@ void Repair(std::string name, StringMap facts) {
 // www-data" with 750 the programs of that account.
 void CloseStore() try {
   const axo_file::Info store(sslcert::StoreRoot, axo_file::IgnoreMissed);
-  if (!store.IsMissed() && (store.Owner() != 0 || store.GetAttrs().mode() != 0200))
+  if (!store.IsMissed() && (store.Owner() != 0 || store.GetAttrs().mode() & 077))
     axo_file::Attrs(0200, 0).SafeSet(sslcert::StoreRoot);
 } catch (const axo_err::Error& error) {
   AXO_LOG(sslcert::logger, ERROR, "Customers may read the keys of certificates: %s", error.what());

@@ -140,9 +140,10 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
       << "others may write there";
   // Beside the homes.
   const std::string php = "/var/www/php-bin/eve /var/www/php-bin-tmp/eve ", program = "/var/www/php-bin/eve/php";
-  InPanel("mkdir -p " + php + "; touch " + program + "; chmod -R 777 /var/www; chmod 644 " + program);
+  InPanel("mkdir -p " + php + "; touch " + program);
+  InPanel("chmod -R 777 /var/www; chmod 777 /tmp; chmod 644 " + program);
   Must("periodic");
-  EXPECT_EQ(InPanel("stat -c %a " + php + program + "; rm -r /var/www/php-bin*").text, "551\n700\n555\n");
+  EXPECT_EQ(InPanel("stat -c %a " + php + program + " /tmp; rm -r /var/www/php-bin*").text, "551\n700\n555\n1777\n");
   ASSERT_EQ(InPanel("usermod -aG www-data eve").code, 0);
   Must("periodic");
   EXPECT_THAT(InPanel("id -nG eve").text, Not(HasSubstr("www-data"))) << "PHP's sockets are open to that group";
