@@ -89,7 +89,11 @@ std::ostream& operator<<(std::ostream& out, const BindingList& bindings) {
 }
 
 void CreateDefaultCert() {
-  if (!axo_file::Exists(kDefaultKeyFile) || !axo_file::Exists(kDefaultCertFile)) {
+  namespace fs = std::filesystem;
+  std::error_code missing;
+  // Or an administrator's link to files of another program, which has been removed since.
+  const auto is_gone = [&](const char* path) { return fs::status(path, missing).type() == fs::file_type::not_found; };
+  if (is_gone(kDefaultKeyFile) || is_gone(kDefaultCertFile)) {
     AXO_LOG(logger, INFO, "%s", "Create new certificate files");
     axo_crypto::SelfSignCert cert(2048);
     cert.AddToSubject("CN", axo_net::GetHostName().substr(0, 64));  // a longer one, as clouds give, isn't taken
@@ -101,8 +105,6 @@ void CreateDefaultCert() {
     axo_file::Write(kDefaultCertFile, axo_crypto::x509::Encode(cert));
   }
   // An administrator's own may have come with rights for everybody, and customers can open this folder.
-  namespace fs = std::filesystem;
-  std::error_code missing;
   fs::permissions(kDefaultKeyFile, fs::perms::others_all, fs::perm_options::remove, missing);
   AXO_LOG(logger, INFO, "Use default cert. Key file '%s', Certificate file '%s'", kDefaultKeyFile, kDefaultCertFile);
 }

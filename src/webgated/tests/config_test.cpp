@@ -84,6 +84,8 @@ TEST(Config, IsReadAsFarAsItMakesSense) {
 
 TEST(Config, IsHandedToTheNextProcess) {
   axo_file::MkDir("etc");
+  axo_file::RemoveFile("etc/manager.crt");
+  axo_file::MkLink("/of/a/removed/program.pem", "etc/manager.crt");
   CreateDefaultCert();
   dup2(1, 77);
   const std::string text =
