@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/emailnotify.h>
+#include <tvoapi/execute.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/send_email.h>
 #include <tvoapi/stdconfig.h>
@@ -66,6 +67,17 @@ void AddServers(Endings& found) {
     }
 }
 
+/// The front server reads the panel's certificate only when it starts. Programs such as certbot renew the file weeks
+/// before the old one ends, and after that nobody would get in without a warning.
+void ShowRenewed() {
+  const std::string crt = "etc/manager.crt";
+  const axo_file::Info file(crt, axo_file::IgnoreMissed), server("var/webgated.pid", axo_file::IgnoreMissed);
+  if (file.IsMissed() || server.IsMissed() || file.Time() <= server.Time()) return;
+  // With a key that doesn't fit it wouldn't start.
+  if (sslcert::KeyFits(axo_file::ReadE(crt), axo_file::ReadE("etc/manager.key")).value_or(false))
+    tvo_api::ExecuteLater("sbin/webgated --restart");
+}
+
 /// False when he couldn't be told, and the next day is to try again.
 bool Tell(const std::string& owner, const std::string& name, const Ending& ending) try {
   if (!tvo_api::CanSendEmail() || tvo_api::GetVerifiedEmail(owner).empty()) return false;
@@ -92,6 +104,7 @@ struct Look : tvo_api::Action {
                  "SELECT u.name, d.ssl_name, d.secure_alias FROM emaildomain d JOIN users u ON u.id=d.users WHERE "
                  "d.secure='on'");
     AddServers(endings);
+    ShowRenewed();
 
     const auto known = str::Split<StringSet>(tvo_db::GetTextProp(Told), "\n");
     const bool is_known = tvo_api::HasProblem(Problem, Every);
@@ -116,7 +129,7 @@ struct Look : tvo_api::Action {
   }
 };
 
-TVO_MODULE(sslcert_endings, "sslcert_action periodic") {
+TVO_MODULE(sslcert_endings, "sslcert_action periodic execute") {
   new Look;
   axo_cf::AddParam("SslcertEndingsPeriod", "1440");
   periodic::RegisterAction("sslcert.endings", "", "SslcertEndingsPeriod");
