@@ -25,6 +25,10 @@ take_uploads "/etc/php/$version/cgi/php.ini"
 part_php lock cgi
 part_php mail cgi
 part_php mail cli
+# From another source each upgrade can bring a newer PHP, without the extensions that sites have: as it comes, customers'
+# jobs would then run with that. An administrator can choose it all the same.
+[ "$(readlink -f /usr/bin/php)" != "/usr/bin/php$version" ] ||
+  update-alternatives --set php "/usr/bin/php$version" >&2
 # Guides of many programs, and the first lines of their scripts, name it so.
 [ -e /usr/local/bin/php ] || ln -sf /usr/bin/php /usr/local/bin/php
 # Only with ITK does the module run a site as its owner, and only without it does FastCGI.
