@@ -271,8 +271,10 @@ TEST_F(Zones, AnswerBehindAFirewallThatGoesByStateAndFillNoTableOfConnections) {
       "  os.seteuid(who)\n"
       "  try: socket.create_connection(to, source_address=(source, 0))\n"
       "  except ConnectionRefusedError: print(\"refused\")\n"
-      "  else: print(\"in\")'";
-  EXPECT_EQ(InPanel(ask).text, "in\nrefused\nin\nrefused\n");
+      "  else: print(\"in\")\n"
+      "try: socket.socket(type=socket.SOCK_DGRAM).sendto(b\"\", (\"192.0.2.1\", 68))\n"
+      "except PermissionError: print(\"no DHCP\")'";
+  EXPECT_EQ(InPanel(ask).text, "in\nrefused\nin\nrefused\nno DHCP\n");
   Shell("ip address delete 169.254.169.254/32 dev lo");
 }
 

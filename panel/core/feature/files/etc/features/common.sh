@@ -116,7 +116,14 @@ bound_guests() (
 # bound_programs: customers' programs don't reach what etc/features/cloud.nft names. What runs them loads that file first.
 bound_programs() (
   rules=/etc/panvera-cloud.nft
-  [ ! -e $rules ] || exit 0
+  if [ -e $rules ]; then
+    # An earlier version's lacks that line and its comment.
+    grep -q 'udp dport' $rules || {
+      grep -B 2 'udp dport' etc/features/cloud.nft | sed -i '/hook output/r /dev/stdin' $rules
+      nft -f $rules >&2 || true
+    }
+    exit 0
+  fi
   back_after_flush cloud "/usr/sbin/nft -f $rules"
   # Customers of earlier versions can have numbers that are left for administrators now.
   earlier=$(getent group axosecure | awk -F: 'NR == 1 { for (n = split($4, name, ","); n; --n) his[name[n]]; next }
