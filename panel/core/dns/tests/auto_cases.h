@@ -322,7 +322,8 @@ TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
   // Nor into one that only the name server knows.
   AddZone("roots.example", "bob");
   Sql("DELETE FROM domain WHERE name='roots.example'");
-  Must(Site("su=ann name=roots.example ipaddrs=192.0.2.7"));
+  EXPECT_TRUE(Refused(Site("su=ann name=roots.example ipaddrs=192.0.2.7"), "another account"));
+  Must(Site("owner=ann name=roots.example ipaddrs=192.0.2.7"));
   EXPECT_THAT(Must("domain"), Not(HasSubstr("roots.example")));
 
   // Who may not change records keeps those that he has, and gets his site all the same.

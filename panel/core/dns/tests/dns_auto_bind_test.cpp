@@ -227,7 +227,7 @@ TEST_F(Automatic, AnAdministratorTakesNoNamesFromCustomersWhomHeIsNotShown) {
   EXPECT_TRUE(Refused("load_dns_zone su=kim owner=ann type=master name=of-bob.example", "another account"));
   Must(zone + "su=kim owner_admins=on name=kims.example");
   Sql("DELETE FROM domain WHERE name='kims.example'");  // as one that root has made by hand
-  EXPECT_TRUE(Refused("load_dns_zone su=kim owner=ann type=master name=kims.example", "may not use this page"));
+  EXPECT_TRUE(Refused("load_dns_zone su=kim owner=ann type=master name=kims.example", "another account"));
 }
 
 TEST_F(Automatic, AResellerMakesZonesForNamesOfHisOwnCustomersOnly) {
