@@ -305,7 +305,8 @@ TEST_F(MailTest, ALetterThatIsToComeAgainLaterDoesNotComeByIPv6AtOnce) {
   }
   // The next cases count what waits.
   const std::string ids = "find /var/spool/exim4/input -name '*-H' | sed 's|.*/||; s|-H||'";
-  Sh(server.software == "exim" ? ids + " | xargs exim4 -Mrm" : "postsuper -d ALL");
+  EXPECT_TRUE(Soon(server.software == "exim" ? ids + " | xargs -r exim4 -Mrm; test $(exim4 -bpc) = 0"
+                                             : "postsuper -d ALL"));
   Sh("systemctl stop far far-dns");
 }
 
