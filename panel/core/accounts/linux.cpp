@@ -539,7 +539,9 @@ class CloseIn : public axo_job::SafeJob {
     const bool usual = home.starts_with(around + "/");
     const axo_file::safe::Folder top(usual ? around : home);
     // An account's home can be any folder, also one of the server's own.
-    if (const auto owner = top.Info().Owner(); owner == uid || (usual && owner == 0))
+    const axo_file::Info info = top.Info();
+    if (info.Owner() == uid ||
+        (usual && info.Owner() == 0 && axo_file::Info(around, axo_file::NoFollow).IsSame(info)))
       Close(top, usual ? Passable : 0710, uid);
     // It comes last: until he is in the group, the next edit does all of it again.
     const auto [code, output] = Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
@@ -905,6 +907,12 @@ bool IsClosed(const axo_file::Info& folder, uid_t uid) {
          (folder.Group() == HomesGroup || folder.Group() == SecureGroup);
 }
 
+/// Whether another customer has this folder, and it is as his home should be.
+bool IsNeighbours(const axo_file::Info& folder, uid_t uid) {
+  return folder.Owner() != uid && folder.Group() == HomesGroup &&
+         !tvo_db::GetCache()->Query("SELECT 1 FROM users WHERE level=16 AND uid=" + str::Str(folder.Owner()))->Eof();
+}
+
 /// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R", and one of an earlier version,
 /// which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again.
 void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool is_member) try {
@@ -920,10 +928,16 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   // An account from before the panel is closed in with its next edit.
   if (!(usual && is_member) && !IsClosed(info, uid)) return;
   constexpr int pass = 010, open = 02027;  // to others; and nothing in there gets the group
-  if (info.Owner() != uid || info.Group() != HomesGroup || (info.GetAttrs().mode() & (open | pass)) != pass)
-    Close(top, around ? Passable : 0710, uid);
+  const bool is_open = info.Group() != HomesGroup || (info.GetAttrs().mode() & (open | pass)) != pass;
+  const bool is_neighbours = IsNeighbours(info, uid);
+  // After "chmod 777 /var/www" he could put a link to /etc in its place, or a neighbour's home, and get that.
+  if (usual && info.Owner() != uid &&
+      (!axo_file::Info(path, axo_file::NoFollow).IsSame(info) || !axo_file::Exists(home) ||
+       (is_neighbours && !is_open)))
+    throw axo_err::Error("Something else stands at " + path);
+  if (info.Owner() != uid || is_open) Close(top, around ? Passable : 0710, uid);
   // After "chown -R www-data /var/www" his sites could not write, nor some run, and his mailboxes would get no letters.
-  if (usual && info.Owner() != uid && info.Owner() != 0)
+  if (usual && info.Owner() != uid && info.Owner() != 0 && !is_neighbours)
     account::Run({"sh", "-c", R"(chown -R --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1")", str::Str(info.Owner()), name,
                   home, axo_cf::GetPath("DefaultHomeDir")});
   if (!is_member) Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
@@ -1043,8 +1057,8 @@ void GuardHomes() {
   std::string path = axo_cf::GetPath("DefaultHomeDir");
   if (!axo_file::Exists(path)) return axo_file::MkDir(path, &passable);
   path = axo_file::RealPath(path);
+  CloseLogs(path);  // first: from then on nobody changes what stands there
   CloseHomes();
-  CloseLogs(path);
   const auto attrs = axo_file::Info(path).GetAttrs();
   if (attrs.owner() == 0 && attrs.group() == 0 && attrs.mode() == 0751) return;
   // So a web server's package leaves it: nothing is wrong with that server.
@@ -1058,8 +1072,8 @@ void GuardHomes() {
 struct EventRound : tvo_api::Event {
   EventRound() : Event("periodic", "homes", After, "") {}
   void AfterExecute(tvo_api::Session&) const override {
-    CloseHomes();
     CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
+    CloseHomes();
     KeepTemporaryFiles();
     CloseRootsPrograms();
     LetPasswordsLast();

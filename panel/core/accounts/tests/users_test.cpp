@@ -138,6 +138,10 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   }
   EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2 -o ! -user root").text, "")
       << "others may write there";
+  // While an administrator has opened the folder of all homes, a customer can put anything in the place of his.
+  InPanel("mkdir /srv/roots; mv /var/www/eve /var/www/x; ln -s /srv/roots /var/www/eve; chmod 777 /var/www");
+  Must("periodic");
+  EXPECT_EQ(InPanel("stat -c %U /srv/roots; rm /var/www/eve; mv /var/www/x /var/www/eve").text, "root\n");
   // Beside the homes.
   const std::string php = "/var/www/php-bin/eve /var/www/php-bin-tmp/eve ", program = "/var/www/php-bin/eve/php";
   InPanel("mkdir -p " + php + "; touch " + program);
