@@ -27,11 +27,14 @@ void Reload(SaveReason reason, const std::string& line) {
 }
 
 // The host may have another name since Postfix was set up. Any user can then have the old one as his mail domain, whose
-// mail Postfix would go on to take for the server's own. And the new one may be somebody's mail domain already.
+// mail Postfix would go on to take for the server's own. And the new one may be somebody's mail domain already: then
+// the table of addresses has it, too. Debian's Sendmail leaves the server's own name in the list of hosts.
 std::string FollowHostName() {
-  return "host=" + axo_proc::Escape(axo_net::GetHostName()) + R"sh(; ! grep -sqixF "$host" )sh" +
-         axo_proc::Escape(axo_cf::GetPath("postfix-localhostnames")) +
-         R"sh( || host=server.$host; postconf panvera_host | grep -qxF "panvera_host = $host" || )sh"
+  return "host=" + axo_proc::Escape(axo_net::GetHostName()) + R"sh(; ! { grep -sqixF "$host" )sh" +
+         axo_proc::Escape(axo_cf::GetPath("postfix-localhostnames")) + R"sh( && awk '{ print $1 }' )sh" +
+         axo_proc::Escape(axo_cf::GetPath("postfix-virtusertable")) +
+         R"sh( | grep -qixF "@$host"; } || host=server.$host; )sh"
+         R"sh(postconf panvera_host | grep -qxF "panvera_host = $host" || )sh"
          R"sh({ postconf -e "panvera_host = $host" && )sh" +
          ReloadLine() + "; }";
 }

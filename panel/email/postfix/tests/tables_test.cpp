@@ -152,7 +152,7 @@ TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {
 
 TEST_F(MailTest, ANameThatTheHostHasGivenUpCanBeAMailDomain) {
   EXPECT_TRUE(Fails("emaildomain.edit sok=ok name=server.example owner=ann", "server.example"));
-  Sh("hostname renamed.example");
+  Sh("hostname renamed.example; echo renamed.example >>/etc/mail/local-host-names");  // as Debian's Sendmail leaves it
   AddDomain("server.example");
   AddBox("ann@server.example");
   EXPECT_TRUE(Arrives("ann@server.example", "ann@server.example", "renamed"));
@@ -160,7 +160,7 @@ TEST_F(MailTest, ANameThatTheHostHasGivenUpCanBeAMailDomain) {
   // Administrators also call the server like a domain that is here.
   Sh("hostname server.example");
   AddDomain("further.example");
-  EXPECT_TRUE(Arrives("ann@server.example", "ann@server.example", "called alike"));
+  EXPECT_TRUE(Arrives("ann@server.example", "ann@server.example", "alike"));
   for (const char* domain : {"server", "further"}) Must(std::string("emaildomain.delete elid=") + domain + ".example");
 }
 

@@ -70,7 +70,9 @@ kept='inet_interfaces|message_size_limit|myhostname'
 greeting=$(address_name)
 greeting=${greeting:-$host}
 # As the panel does it: the letters of a domain by which an administrator has called the server since aren't its own.
-! grep -qixF "$host" /etc/mail/local-host-names || host=server.$host
+# Debian's Sendmail has put the server's name into the first of these files.
+! { grep -qixF "$host" /etc/mail/local-host-names &&
+  awk '{ print $1 }' /etc/mail/virtusertable | grep -qixF "@$host"; } || host=server.$host
 # In one call: each waits until the last change of main.cf is a second old.
 {
   sed '/^#/d; /^$/d' etc/features/postfix/main.cf | sed -z 's/\n  */ /g' | grep -vE "^($kept) ="
