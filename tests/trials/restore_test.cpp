@@ -29,7 +29,8 @@ class RestoreTrial : public trials::CustomerTest {
  protected:
   static void SetUpTestSuite() {
     if (!HostFresh()) return;
-    Sh("cp -a /etc /srv/fresh");
+    // Debian's number, which the panel changes: other tests do with fewer.
+    Sh("sed -i 's/worker_connections 1024;/worker_connections 768;/' /etc/nginx/nginx.conf; cp -a /etc /srv/fresh");
     Software(AllSoftware + std::string(" +httpd-itk +postgresql +awstats"));
   }
 
