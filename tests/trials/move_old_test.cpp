@@ -380,7 +380,9 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   // letters can't be read here.
   Must("webdomain.redirect.edit sok=ok su=bob plid=bob.example path=/gone url=https://far.example/");
   Sh("cd ~bob/www/bob.example && echo changed >index.html && echo left >left.html");
+  Must("email.edit sok=ok su=bob name=since passwd=new-secret domainname=bob.example");
   EXPECT_THAT(Unpack("overwrite=on"), Not(testing::ContainsRegex("failed: [1-9]|could not")));
+  EXPECT_EQ(Sh("ls ~bob/email/bob.example"), "box\nsince\n") << "a box that the archive doesn't know keeps its letters";
   EXPECT_TRUE(Soon("curl -sS --connect-to ::192.0.2.1: http://bob.example/", "hello"));
   EXPECT_EQ(Sh("cd ~bob/www/bob.example && ls && cat inner/index.html"), "index.html\ninner\nmine\n");
   EXPECT_EQ(Sh("cd ~bob/email/bob.example/box/.maildir && find . -type f -path './*/1.a.b*' | wc -l"), "1\n");

@@ -178,9 +178,10 @@ class ImportCommonTools : public AbstractImporter {
   bool MayMakeMailDomain(Session& ses, const std::string& name, const std::string& id, const std::string& owner);
   /// Plans one, or that change of it. When that is refused it keeps its certificate and the key that signs its mail.
   void MakeMailDomain(Session& ses, const StringMap& params, const std::string& name);
-  /// Plans that the boxes of a replaced one make way for those of the source. Those with the same names stay, and give
-  /// up their aliases: as new ones they might be refused, and their letters be lost.
-  void EmptyMailDomain(Session& ses, const std::string& id, const StringSet& names);
+  /// Plans that the boxes of a replaced one give up their aliases to those of the source. They stay, for as new ones they
+  /// might be refused, and their letters be lost. Boxes that the source hasn't keep all: somebody may have made them
+  /// since.
+  void FreeAliasesHere(Session& ses, const std::string& id, const StringSet& names);
   /// The addresses at which this panel reaches the server that an administrator empties; an archive has none.
   virtual StringVector OldServer(const Session&) const { return {}; }
   /// Plans the zones that this panel hasn't, by the source's key and the parameters for each. Replaced, the user's own

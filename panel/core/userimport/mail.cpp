@@ -70,12 +70,17 @@ void ImportCommonTools::MakeMailDomain(Session& ses, const StringMap& params, co
   Plan(std::make_shared<ReplaceMailDomain>(this, GetStatPtr("stat_50emaildomain"), ses, call, name));
 }
 
-void ImportCommonTools::EmptyMailDomain(Session& ses, const std::string& id, const StringSet& names) {
-  for (const auto& [address, active] : GetLocalList("email&elid=" + Encode(id), "name", "active")) {
-    const bool stays = names.contains(str::CGetWord(address, '@'));
-    MayMake(ses, {"mailbox", address, user_, "stat_60email", "", "email_delete", stays ? "email.edit" : "email.delete",
-                  stays ? StringMap{{"elid", address}, {"aliases", ""}, {"sok", "ok"}} : StringMap{{"elid", address}}});
-  }
+void ImportCommonTools::FreeAliasesHere(Session& ses, const std::string& id, const StringSet& names) {
+  for (const auto& [address, active] : GetLocalList("email&elid=" + Encode(id), "name", "active"))
+    if (names.contains(str::CGetWord(address, '@')))
+      MayMake(ses, {"mailbox",
+                    address,
+                    user_,
+                    "stat_60email",
+                    "",
+                    "email_delete",
+                    "email.edit",
+                    {{"elid", address}, {"aliases", ""}, {"sok", "ok"}}});
 }
 
 // ---- From the previous version
@@ -165,7 +170,7 @@ void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, Strin
   std::map<std::string, StringSet> names;
   for (const auto& box : boxes) names[InAscii(box.Text("domain"))].insert(str::CGetWord(box.Text("elid"), '@'));
   for (const std::string& id : replaced_)
-    if (names.contains(id)) EmptyMailDomain(ses, id, names[id]);
+    if (names.contains(id)) FreeAliasesHere(ses, id, names[id]);
   for (const auto& box : boxes) {
     const std::string address = box.Text("elid"), domain = box.Text("domain"), id = InAscii(domain);
     const std::string name = str::CGetWord(address, '@'), mail = MailOf(box);
@@ -264,7 +269,7 @@ void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, co
   userimport::Detalize(url_, auth_id_, "email.edit&needhash=on&plid=" + Encode(domain_id), "name", rows);
   StringSet names;
   for (const auto& box : rows) names.insert(box.Text("name"));
-  if (replace_ && is_here && !rows.empty()) EmptyMailDomain(ses, InAscii(domain_id), names);
+  if (replace_ && is_here && !rows.empty()) FreeAliasesHere(ses, InAscii(domain_id), names);
   size_t kept = 0;
   for (const auto& box : rows) {
     const std::string name = box.Text("name");
