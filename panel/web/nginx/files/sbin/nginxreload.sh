@@ -11,10 +11,12 @@ before=$(pidof nginx) || {
   exit 1
 }
 
-# has_new_workers SECONDS: waits for them. A customer can have processes of that name, too.
+# has_new_workers SECONDS: waits for them, and as long as nginx reads its files: a thousand sites take it ten seconds. A
+# customer can have processes of that name, too.
 has_new_workers() {
   until=$(($(date +%s) + $1))
   while [ "$(date +%s)" -le "$until" ]; do
+    case $(cut -d ' ' -f 3 "/proc/$master/stat" 2>/dev/null) in [RD]) until=$(($(date +%s) + $1)) ;; esac
     for pid in $(cat "/proc/$master/task/$master/children" 2>/dev/null || pidof nginx); do
       case " $before " in *" $pid "*) ;; *) return ;; esac
     done
