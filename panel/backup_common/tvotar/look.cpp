@@ -16,6 +16,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <functional>
 #include <iostream>
 #include <optional>
@@ -245,7 +246,14 @@ Look LookAgain(const Tree& tree, const Draft& draft) {
     struct stat status, first;
     Counter counter;
     DraftLines lines(draft);
+    time_t told = time(nullptr);
     while (lines.Next()) {
+      // Millions of files that haven't changed would pass for a process that is stuck.
+      if (const time_t now = time(nullptr); now >= told + 30) {
+        counter.Tell(out);
+        out.Flush();
+        told = now;
+      }
       const bool is_linked = lines.mark() == Draft::Linked;
       if ((lines.mark() != Draft::Packed && !is_linked) || lines.type() != "file") continue;
       entry.path = backup2::DecodeFileName(std::string(lines.path()));
