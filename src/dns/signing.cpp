@@ -10,6 +10,7 @@
 #include <tvoapi/tvoapi.h>
 
 #include <atomic>
+#include <functional>
 
 namespace tvo_dns {
 namespace {
@@ -59,7 +60,9 @@ void ScheduleUpkeep() {
 
 axo_task::LongTask Signer(const ZoneId& id, StringVector arguments) {
   arguments.insert(arguments.begin(), {"--driver", id.server->kind, "--zone", id.name, "--view", id.view});
-  return ToolTask("tvodns_zonesigner", "sign_" + id.name, arguments);
+  // A change of all zones has each signed anew: a thousand at once would take all memory.
+  constexpr std::size_t Queues = 16;
+  return ToolTask("tvodns_zonesigner", str::Format("sign%zu", std::hash<std::string>()(id.name) % Queues), arguments);
 }
 
 void RemoveSignatures(const ZoneId& id) {
