@@ -95,26 +95,32 @@ struct EventNewUser : tvo_api::Event {
   }
 };
 
-/// The account that the wizard makes has its owner's name and password. Both go on being one when he changes it: an old
-/// password that others know must open nothing.
+/// The account that the wizard makes for a whole home has its owner's password, and mostly his name. Both passwords go
+/// on being one when he changes it: an old one that others know must open nothing.
 struct EventPassword : tvo_api::Event {
   EventPassword() : Event("user.edit", "ftp.user.password", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
+    StringVector shared;
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
     const auto account = tvo_db::GetCache()->Get<FTPUsers>();
-    const bool shared = ses.IsSubmitted() && !ses.Param("passwd").empty() && user->Name.Lookup(ses.Param("elid")) &&
-                        account->Name.Lookup(user->Name) && account->Users == user->Id &&
-                        ftp_user::HashFor(account->Password, account->Hash, user->SafePasswd) == user->SafePasswd;
-    ses.SetIParam(Shared, str::OnOff(shared));
+    if (ses.IsSubmitted() && !ses.Param("passwd").empty() && user->Name.Lookup(ses.Param("elid")))
+      // He can have thousands, and each password takes its time.
+      for (const auto& login :
+           Logins(tvo_db::Sql("WHERE users = ? AND (name = ? OR home = '/') ORDER BY name <> ?, id LIMIT 10", user->Id,
+                              user->Name, user->Name)))
+        if (account->Name.Lookup(login) &&
+            ftp_user::HashFor(account->Password, account->Hash, user->SafePasswd) == user->SafePasswd)
+          shared.push_back(login);
+    ses.SetIParam(Shared, str::Join(shared, "\n"));
   }
 
   void AfterExecute(Session& ses) const override {
-    if (ses.IParam(Shared) != "on") return;
+    const std::string shared = ses.IParam(Shared), password = ses.Param("passwd");
     // Not every administrator may change it.
-    const std::string name = ses.Param("elid"), password = ses.Param("passwd");
-    if (ftp_user::IsHashOf(password, tvo_db::UserByName(name)->SafePasswd))
-      tvo_api::Submit("ftp.user.edit", {{"elid", name}, {"passwd", password}});
+    if (shared.empty() || !ftp_user::IsHashOf(password, tvo_db::UserByName(ses.Param("elid"))->SafePasswd)) return;
+    for (const auto& login : str::Split<StringVector>(shared, "\n"))
+      tvo_api::Submit("ftp.user.edit", {{"elid", login}, {"passwd", password}});
   }
 
  private:

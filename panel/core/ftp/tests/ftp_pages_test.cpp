@@ -59,6 +59,9 @@ TEST_F(FtpPages, TheWizardsAccountCountsFollowsItsOwnersPasswordAndGoesWithHim) 
   Must("ftp.user.edit sok=ok su=cyril elid=cyril passwd=secret3");
   Must("user.edit sok=ok elid=cyril passwd=secret4");
   EXPECT_EQ(Admitted("cyril:secret3 cyril:secret4"), "cyril:secret3") << "he has chosen another one for FTP";
+  Must("ftp.user.edit sok=ok su=cyril elid=cyril name=files passwd=secret4");
+  Must("user.edit sok=ok elid=cyril passwd=secret5");
+  EXPECT_EQ(Admitted("files:secret4 files:secret5"), "files:secret5");
   Must("user.delete elid=cyril");
   EXPECT_THAT(InPanel("cat /etc/vsftpd/passwd; ls /etc/vsftpd/users").text, Not(HasSubstr("cyril")));
 }
