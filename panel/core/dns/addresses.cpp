@@ -7,8 +7,10 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "action_domain.h"
+#include "event_dns.h"
 #include "reverse.h"
 
 namespace tvopriv_action_dns {
@@ -75,13 +77,12 @@ void AddAddress(tvo_dns::Zone& zone, const std::string& apex, const std::string&
   }
 }
 
-/// In the records of all names, and in who may send their mail.
-void MoveAddress(tvo_dns::Zone& zone, const std::string& address, const std::string& successor) {
-  Replace(zone, address, successor);
+/// In who may send the mail of its names: `place` gives the successor of an address, or nothing where it goes.
+void MoveSenders(tvo_dns::Zone& zone, const std::function<std::string(const std::string&)>& place) {
   for (zone.First(); !zone.Eof();) {
     auto record = zone.Current();
     const std::string text = record.Type() == "TXT" && !record.IsCustom() ? record.Addr() : "";
-    const std::string moved = MoveSpf(text, [&](const std::string& ip) { return ip == address ? successor : ip; });
+    const std::string moved = MoveSpf(text, place);
     if (moved == text) {
       zone.Next();
       continue;
@@ -164,6 +165,24 @@ class EventDomainIps : public tvo_api::Event {
   }
 };
 
+/// Returns the zones that can't be changed.
+std::string ChangeAll(const std::function<void(tvo_dns::Zone&)>& change) {
+  std::string stay;
+  LockZones();
+  auto view = OpenView();
+  for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype='master'"); !rows->Eof();
+       rows->Next())
+    try {
+      auto zone = view.GetZone(rows->AsString(0));
+      change(zone);
+      zone.Commit();
+    } catch (const axo_err::Error& error) {  // one that is damaged keeps nobody else's from the world
+      AXO_LOG(logger, WARNING, "'%s' keeps its addresses: %s", rows->AsString(0).c_str(), error.what());
+      str::inpl::Append(stay, Readable(rows->AsString(0)), ", ");
+    }
+  return stay;
+}
+
 /// Names follow when another public address leads to one of the server's, or the first one does.
 class EventPublicAddress : public tvo_api::Event {
  public:
@@ -172,20 +191,27 @@ class EventPublicAddress : public tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     const std::string former = ses.IParam("former_public"), now = ses.IParam("now_public");
     if (former == now) return;
-    std::string stay;
-    LockZones();
-    auto view = OpenView();
-    for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype='master'"); !rows->Eof();
-         rows->Next())
-      try {
-        auto zone = view.GetZone(rows->AsString(0));
-        MoveAddress(zone, former, now);
-        zone.Commit();
-      } catch (const axo_err::Error& error) {  // one that is damaged keeps nobody else's from the world
-        AXO_LOG(logger, WARNING, "'%s' keeps its addresses: %s", rows->AsString(0).c_str(), error.what());
-        str::inpl::Append(stay, Readable(rows->AsString(0)), ", ");
-      }
+    const std::string stay = ChangeAll([&](tvo_dns::Zone& zone) {
+      Replace(zone, former, now);
+      MoveSenders(zone, [&](const std::string& ip) { return ip == former ? now : ip; });
+    });
     if (!stay.empty()) ses.NewBanner("names_stay", Session::Banner::Warning).SetParam("names", stay);
+  }
+};
+
+/// Whoever gets an address that the server has given up must not send in the names of its domains.
+struct EventAddressesGone : tvo_api::Event {
+  EventAddressesGone() : Event("ipaddrlist.delete", "domain_senders", After, "") {}
+
+  void BeforeExecute(Session& ses) const override { ses.SetIParam("former_own", str::Join(ServerAddresses(), " ")); }
+
+  void AfterExecute(Session& ses) const override {
+    StringSet gone = str::Split<StringSet>(ses.IParam("former_own"), " ");
+    for (const std::string& address : ServerAddresses()) gone.erase(address);
+    if (gone.empty()) return;
+    ChangeAll([&](tvo_dns::Zone& zone) {
+      MoveSenders(zone, [&](const std::string& ip) { return gone.contains(ip) ? "" : ip; });
+    });
   }
 };
 
@@ -193,6 +219,7 @@ TVO_MODULE(dnsaddresses, "dnsdomain") {
   if (!tvo_api::HasFeature("dns")) return;
   new EventDomainIps;
   new EventPublicAddress;
+  new EventAddressesGone;
 }
 
 }  // namespace

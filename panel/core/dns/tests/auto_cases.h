@@ -253,6 +253,14 @@ TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   EXPECT_TRUE(Soon(Dig("+short mail.moves.example A"), "192.0.2."));
 }
 
+TEST_F(Automatic, NobodySendsInADomainsNameFromAnAddressThatTheServerHasGivenUp) {
+  Must("ipaddrlist.edit sok=ok name=192.0.2.8");
+  Must(Mail("su=ann name=given.example ipsrc=192.0.2.8"));
+  Must(Mail("elid=given.example ipsrc=192.0.2.1"));
+  Must("ipaddrlist.delete elid=192.0.2.8");
+  EXPECT_TRUE(Answers("given.example TXT", "\"v=spf1 ip4:192.0.2.1 a mx ~all\""));
+}
+
 TEST_F(Automatic, AZoneThatIsMadeAgainGetsItsMailDomainsKeyAndItsNamesBack) {
   const std::string key = Dig("+short dkim._domainkey.again.example TXT");
   AddZone("again.example", "ann");
