@@ -142,10 +142,16 @@ TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
           testkit::Quote(program));
   ASSERT_TRUE(Soon("ss -Htln sport = 5432", "127.0.0.1"));
   EXPECT_TRUE(Refused("-o xml db.users elid=" + Key("bait"), "'ann' has taken the server's port"));
+  EXPECT_EQ(InPanel("timeout 2 bash -c '</dev/tcp/127.0.0.1/5432'").code, 124) << "whoever didn't look first";
   // The kernel answers the second caller without asking the program, for the first fills its queue.
-  for (const char* who : {"first", "second"})
-    EXPECT_EQ(InPanel("timeout 2 bash -c '</dev/tcp/127.0.0.1/5432'").code, 124) << who << " who didn't look first";
+  InPanel("PGPASSWORD=bait timeout 2 psql -h 127.0.0.1 -U bait bait");
   EXPECT_EQ(InPanel("systemctl stop impostor; cat /tmp/told").text, "");
+  // Two that call each other at the same time are connected, too.
+  EXPECT_EQ(InPanel("runuser -u ann -- perl -MIO::Socket::INET -e 'my $l = IO::Socket::INET->new(Listen => 1) or die;"
+                    " print q(called) if IO::Socket::INET->new(LocalPort => 5432, PeerAddr => q(127.0.0.1),"
+                    " PeerPort => $l->sockport, Timeout => 2)' 2>&1")
+                .text,
+            "");
   InPanel("systemctl start postgresql@15-main");
   EXPECT_TRUE(GetsIn("bait", "bait"));
 }

@@ -24,6 +24,12 @@ printf '[Service]\nEnvironment="DOCKER_OPTS=--userland-proxy-path=%s/sbin/docker
   put - /etc/systemd/system/docker.service.d/panvera-address.conf
 # While the engine restarts any program could take a container's port. The panel gives its databases those from 3310 on.
 bound_guests docker 3310-3399 60 root
+# So nobody else says anything from there. On a busy server the kernel would give them to who asks others.
+reserved=/proc/sys/net/ipv4/ip_local_reserved_ports kept=/usr/local/lib/sysctl.d/60-panvera-docker.conf
+grep -q 3310-3399 $reserved || {
+  echo "$(sed 's/.$/&,/' $reserved)3310-3399" >$reserved
+  sed 's/^/net.ipv4.ip_local_reserved_ports=/' $reserved | put - $kept
+} || true # some containers may not
 if stays_down docker; then exec cat "etc/panvera.conf.d/$PACKAGE.conf"; fi
 # An engine that runs is left alone: a restart would stop all of its containers.
 docker info >/dev/null 2>&1 || service_restart docker

@@ -83,7 +83,7 @@ bound_guests() (
   rules=/etc/panvera-$1.nft load="/usr/sbin/nft -f /etc/panvera-$1.nft" share="/usr/sbin/nft -f /etc/panvera-noted.nft"
   others='/F[TX]P/d;' # an FTP server opens further ports
   [ "$2" != 21 ] || others=
-  new=$(sed "$others s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/; ${4:+s/@ACCOUNT@/$4/;} /@ACCOUNT@/d
+  new=$(sed "$others s/@NAME@/$1/g; s/@PORTS@/$2/; s/@COUNT@/$3/; ${4:+s/@ACCOUNT@/$4/g;} /@ACCOUNT@/d
     ${5:+s/@CLIENTS@/$5/;} /@CLIENTS@/d" etc/features/guests.nft)
   echo "$new" | put_once - "$rules"
   # An earlier version's lacks what stands behind the first chain. An administrator may have added accounts.
@@ -93,6 +93,8 @@ bound_guests() (
   # An earlier version counted by smaller networks, of which one line has 256, and not what Docker leads on.
   sed -i 's/saddr & ffff:ffff:ffff:ffff::/saddr \& ffff:ffff:ffff:ff00::/
     s/hook input priority filter\(.*\)/hook prerouting priority mangle\1\n\t\tfib daddr type != local accept/' "$rules"
+  # And looked only at who answers a call.
+  sed -i '/ tcp sport .* accept$/ { N; s/tcp flags .* skuid \([^\n]*\) accept\n.*\( # nobody but \)/meta skuid != \1 drop\2/ }' "$rules"
   # Counting has the kernel note all connections, and for five days those that a stranger only pretends to have begun. Within
   # a minute his fill its table, and nobody gets in. It forgets them after two hours, unless an administrator has set a time,
   # and one network has only a part of the table.
