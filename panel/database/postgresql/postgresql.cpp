@@ -428,6 +428,20 @@ class jSetPassword : public Job {
   std::string user_, sql_;
 };
 
+/// Where he may come from counts only at a log-in.
+class jDisconnect : public Job {
+ public:
+  jDisconnect(Server server, std::string user) : Job(std::move(server)), user_(std::move(user)) {}
+
+ private:
+  void onCommit() override {
+    server_.Revive();
+    if (!server_.IsAdministrator(user_)) server_.Disconnect("usename", user_);
+  }
+
+  std::string user_;
+};
+
 class jReleaseUser : public Job {
  public:
   jReleaseUser(Server server, std::string user, StringSet databases)
@@ -595,7 +609,12 @@ void PostgreSQL::SetPermissions(const std::string& db, const std::string& user, 
     new pg_job::jSetPermissions(link, db, earlier, user);
     if (from_customer) DropUser(db, earlier);
   }
+  StringSet privileges, before, now;
+  bool was_remote;
+  GetPermissions(db, user, privileges, was_remote, before);
   pg_job::SetRemoteAccess(link, db, user, remote, hosts);
+  GetPermissions(db, user, privileges, was_remote, now);
+  if (!std::ranges::includes(now, before)) new pg_job::jDisconnect(link, user);
 }
 
 void PostgreSQL::GetPermissions(const std::string& db, const std::string& user, StringSet& privileges, bool& remote,

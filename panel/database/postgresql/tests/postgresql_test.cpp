@@ -68,6 +68,13 @@ TEST_F(Postgres, AnOwnerReachesHisDatabaseFromWhereItWasAllowed) {
   EXPECT_TRUE(Soon(FromOutside("ann", "anns"), "no pg_hba.conf entry"));
   Do("grant anns ann all 192.0.2.2; renameuser ann anna; rename anns annas");
   EXPECT_TRUE(Soon(FromOutside("anna", "annas"), "inside"));
+  // Also who is connected goes with his address.
+  InPanel("(" + Outside + Psql("192.0.2.1", "anna", "annas", "SELECT pg_sleep(600)") + " >/dev/null 2>&1 &)");
+  const std::string connected = "cd /; runuser -u postgres -- psql -XAtc " +
+                                Quote("SELECT 'open:', count(*) FROM pg_stat_activity WHERE usename = 'anna'");
+  EXPECT_TRUE(Soon(connected, "open:|1"));
+  Do("grant annas anna all 192.0.2.9");
+  EXPECT_TRUE(Soon(connected, "open:|0"));
   EXPECT_THAT(Refused("grant annas anna all 10.%"), HasSubstr("addr_list"));
   EXPECT_THAT(Refused("grant annas anna all 192.168.001.010"), HasSubstr("addr_list"));
 
