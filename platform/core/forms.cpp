@@ -34,6 +34,14 @@ class Sent : public axo_session::BaseSession {
   const Session& ses_;
 };
 
+/// Programs also send "yes", "true" or 1 for a check box that is ticked. Functions know "on", and take all else for the
+/// opposite.
+void ReadBox(Session& ses, const std::string& name) {
+  const std::string sent = str::Lower(str::Trim(ses.Param(name)));
+  const std::string value = sent.substr(sent.rfind(' ') + 1);  // of two, the later one counts, as on a page
+  if (value == "on" || value == "yes" || value == "true" || value == "1") ses.SetParam(name, "on");
+}
+
 /// A sent form gets along what it looked like: what there was to choose from, and what its fields held.
 struct EventForm : tvo_api::GlobalEvent {
   EventForm() : GlobalEvent("form", After, "metadata") {}
@@ -70,6 +78,7 @@ struct EventForm : tvo_api::GlobalEvent {
     const auto metadata = form.GetNode("/doc/metadata");
     const std::string page = metadata ? metadata.GetProp("name") : std::string();
     const auto check = [&](Sent&, const std::string& name, XmlNode& input, bool hidden) {
+      if (input.GetProp("type") == "checkbox") ReadBox(ses, name);
       if (hidden || input.GetProp("readonly") == "yes" || !ses.Has(name)) return true;
       const std::string value = ses.Param(name);
       if (value.empty() && input.GetProp("required") == "yes") throw axo_err::Error("required", name, "");

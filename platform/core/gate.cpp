@@ -89,14 +89,6 @@ std::string BareAddress(tvo_api::BaseConnection& connection) {
   return "?" + address;
 }
 
-void ReadBoxes(tvo_api::BaseConnection& connection, const std::string& func) {
-  if (connection.param("sok").empty() || connection.format().IsHtml()) return;
-  for (const auto& box : tvo_api::GetMetadata(func).GetNodes("/metadata/form//input[@type='checkbox']")) {
-    const std::string name = box.GetProp("name"), value = str::Lower(connection.param(name));
-    if (value == "yes" || value == "true" || value == "1") connection.set_param(name, "on");
-  }
-}
-
 void CheckAddress(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
   if (connection.isAdmin()) return;
   const std::string address = connection.env("REMOTE_ADDR");

@@ -16,10 +16,6 @@ std::string BareAddress(tvo_api::BaseConnection& connection);
 /// the login page or the desktop. Throws when the user may not come from that address.
 std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who);
 
-/// Programs also send "yes", "true" or 1 for a check box that is ticked. Functions know "on", and take all else for the
-/// opposite.
-void ReadBoxes(tvo_api::BaseConnection& connection, const std::string& func);
-
 /// Throws when that user has not allowed himself to come from there. A login session remembers what he had allowed.
 void CheckAddress(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who);
 

@@ -157,7 +157,6 @@ axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
       who = tvo_api::Authenticate(request);
       Describe(request, who);
       const std::string func = Admit(request, who);
-      ReadBoxes(request, func);
       // What another request waits for has its thread already.
       std::optional<Share> share;
       if (!request.isAdmin()) share.emplace(who);
