@@ -27,7 +27,7 @@ void Show(Session& ses, const std::string& field, const std::string& value) {
   ses.NewNode(field, value);
 }
 
-void ChooseForNewUser(Session& ses) {
+void ChooseForNew(Session& ses) {
   bool chosen = false;
   for (const auto& mode : php::GetPhpLimits()) {
     if (chosen || !IsHere(mode) || ses.Checked(Limit + mode)) {
@@ -119,11 +119,11 @@ void PhpFormEvent::BeforeExecute(Session& ses) const {
 void PhpFormEvent::AfterExecute(Session& ses) const {
   if (ses.IsSetValues()) return OnChange(ses);
   if (!ses.IsGet()) return;
-  const bool any = FillSelect(ses);
-  if (any || !user_form_) {
+  const bool any = FillSelect(ses), is_new = ses.Param("elid").empty();
+  if (any || (!user_form_ && !is_new)) {
     Show(ses, "php_enable", any ? "on" : "");
-  } else if (ses.Param("elid").empty()) {
-    ChooseForNewUser(ses);
+  } else if (is_new) {
+    ChooseForNew(ses);  // also in a preset: nobody would see why the sites of those who are made from it run no scripts
   }
 }
 

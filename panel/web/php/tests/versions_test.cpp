@@ -52,6 +52,7 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   EXPECT_TRUE(Has("bob.fpm", "memory_limit", "77M"));
   EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob", "-T /tmp/large"));
 
+  EXPECT_THAT(Must("preset.edit"), HasSubstr("limit_php_mode_mod: on"));  // as in the form of a new user
   // A preset's version is for those who are made from it.
   const std::string limits =
       "limit_php_mode_fcgi_nginxfpm=on limit_php_mode_cgi=on limit_webdomains= limit_php_fpm_version=tvo-php82";
