@@ -1,4 +1,5 @@
 // The page "Firewall".
+#include <core/firewall/netstat.h>
 #include <core/firewall/rules.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -62,6 +63,25 @@ void Enforce(const Session& ses, const Rules& before) {
   firewall::Apply(after);
 }
 
+/// Whoever denies the rest forgets a port easily, and hears of it when letters have gone back for days.
+void TellClosed(Session& ses, const Rules& before, const Rules& after) {
+  static const std::set<long> known = {21, 22, 25, 53, 80, 110, 143, 443, 465, 587, 993, 995};
+  const axo_net::Ip stranger("198.51.100.1");
+  tvo_netstat::NetSrv servers;
+  servers.GetSrv();
+  std::map<long, std::string> closed;
+  for (const auto& [program, params] : servers.GetParam())
+    for (std::string address : str::Words(params.at("ip"))) {
+      const long port = str::Int(str::RGetWord(address, ':'));
+      if ((known.contains(port) || program == "sshd") && !address.starts_with("127.") && address != "::1" &&
+          LetsIn(before, stranger, port) && !LetsIn(after, stranger, port))
+        closed[port] = program;
+    }
+  std::string ports;
+  for (const auto& [port, program] : closed) str::inpl::Append(ports, str::Str(port) + " (" + program + ")", ", ");
+  if (!ports.empty()) ses.NewBanner("firewall_closed", Session::Banner::Warning).SetParam("ports", ports);
+}
+
 class ActionFirewall : public tvo_api::StdListAction {
  public:
   ActionFirewall() : StdListAction("firewall", axo_access::AccessAdmin) {}
@@ -106,6 +126,7 @@ class ActionFirewall : public tvo_api::StdListAction {
     row->Source = rule.src_ip;
     row->Post();
     Enforce(ses, before);
+    if (rule.action == "deny" && rule.port.empty() && rule.src_ip.empty()) TellClosed(ses, before, RulesForUpdate());
     if (elid.empty()) ses.NewNode("id", row->Id.AsString());
   }
 

@@ -59,7 +59,7 @@ TEST_F(FirewallTest, TheFirstRuleThatFitsDecidesAlsoAfterABoot) {
 }
 
 TEST_F(FirewallTest, TheServerKeepsItsIPv6AddressWhenAllIsDenied) {
-  Must("firewall.edit sok=ok action=deny proto=any");
+  EXPECT_THAT(Must("-o xml firewall.edit sok=ok action=deny proto=any"), testing::HasSubstr("80 (nginx)"));
   // Where nothing listens, a client hears so as soon as it is let in.
   const auto refused = [](const std::string& port) {
     return InPanel(
