@@ -103,12 +103,16 @@ bool StartsAsRoot(const Session& ses, const std::string& name, const std::string
   return !words.contains(name) && !name.starts_with("mbstring.") && !IsNumberOrSwitch(value);
 }
 
-/// Whether a size lacks its unit: with "256" no script would run, and with "64" what visitors send would be lost.
-bool IsTinySize(const std::string& name, const std::string& value) {
+/// Whether PHP takes a size for a few bytes, as it does with "64MB": it knows one letter. With so little memory no script
+/// would run, and what visitors send would be lost.
+bool IsTinySize(const std::string& name, const std::string& given) {
   static const StringSet sizes = {"memory_limit", "post_max_size", "upload_max_filesize"};
-  if (!sizes.contains(name) || value.empty() || value.find_first_not_of("0123456789") != value.npos) return false;
-  const long long bytes = str::Int64(value);
-  return bytes < 1 << 16 && (bytes || name == "memory_limit");  // of the others 0 is no limit
+  const std::string value = str::Trim(given);
+  if (!sizes.contains(name) || value.empty()) return false;
+  const bool has_unit = std::string("KMGkmg").find(value.back()) != std::string::npos;
+  const long long number = str::Int64(value);
+  const bool is_unlimited = value == "0" && name != "memory_limit";
+  return number >= 0 && number < (has_unit ? 1 : 1 << 16) && !is_unlimited;
 }
 
 /// Its first choice is "any".
