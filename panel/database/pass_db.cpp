@@ -155,6 +155,7 @@ class ActionPassDb : public tvo_api::FormAction {
     if (owners->Eof()) tvo_api::NotConfigured("nouser", "user.edit", "limit_db=1");
     ses.NewSelect("new_owner");
     for (; !owners->Eof(); owners->Next()) ses.AddChildNode("val", owners->Str());
+    ses.NewNode("new_owner", survey.OwnerOf(survey.name));  // who forgets to choose gives it to nobody else
   }
 
   void Set(Session& ses, const std::string& key) const override {
