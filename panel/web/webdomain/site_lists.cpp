@@ -226,6 +226,27 @@ void ActionWebDomainError::Describe(Session& ses, const SiteCursor&, const Recor
 
 // ---- Redirects
 
+namespace {
+
+bool HasName(const SiteCursor& site, const std::string& host) {
+  auto names = str::Split<StringSet>(GetAliases(site), " ");
+  names.insert(site->Name);
+  return names.contains(str::puny::TryEncode(host).value_or(host));
+}
+
+/// People paste the address of a page or folder in place of its path.
+std::string TypedPath(const SiteCursor& site, const std::string& typed) {
+  std::string rest = str::Trim(typed);
+  const bool is_whole = rest.find("://") != std::string::npos;
+  if (is_whole) str::GetWord(rest, std::string("://"));
+  const bool is_here = HasName(site, str::Lower(rest.substr(0, rest.find_first_of(":/"))));
+  if (is_whole && !is_here) throw axo_err::Value("path", typed, "site_other", "");
+  if (!is_here) return typed;
+  return rest.find('/') == std::string::npos ? "/" : rest.substr(rest.find('/'));
+}
+
+}  // namespace
+
 void ActionWebDomainRedirect::TableFormTune(Session& ses, const Record&) const {
   ses.NewSelect("status");
   for (const auto& status : RedirectStatuses) ses.AddChildNode("msg", status);
@@ -241,9 +262,7 @@ bool LeadsToItself(const SiteCursor& site, const Redirect& redirect) {
   const std::string page = target.size() > host.size() ? target.substr(host.size()) : "/";
   const std::string port = host.find(':') == std::string::npos ? "" : str::RGetWord(host, ':');
   if (!port.empty() && port != "80" && port != site->SslPort.AsString()) return false;
-  auto names = str::Split<StringSet>(GetAliases(site), " ");
-  names.insert(site->Name);
-  if (!names.contains(str::puny::TryEncode(host).value_or(host))) return false;
+  if (!HasName(site, host)) return false;
   const std::string path = redirect.Path;
   return path.ends_with('/') ? page.starts_with(path) : page == path;
 }
@@ -254,6 +273,8 @@ void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) con
   const Record stored = Stored(ses);
   if (stored->Eof()) RefuseMoreThan(1000, ses, stored->name(), "many_redirects");
   if (stored->Eof() && !ses.Has("status")) ses.SetParam("status", RedirectStatuses[0]);
+  if (IsAsked(ses, *stored, "path"))
+    ses.SetParam("path", TypedPath(GetDomain(ses, ses.Param("plid")), ses.Param("path")));
   Fill(ses, redirect->Path, *stored, IsRedirectPath, "site_path");
   Fill(ses, redirect->Url, *stored, IsRedirectUrl, "site_url");
   Fill(ses, redirect->Status, *stored, IsRedirectStatus, "site_redirect_status");
@@ -320,7 +341,12 @@ std::string ChosenFolder(const Session& ses, const SiteCursor& site) {
   if (!axo_file::IsChild(GetOwner(site)->Home, root)) throw axo_err::Access("docroot", site->DocRoot);
   const bool picked = ses.Param("mode") == "bytree";
   const char* field = picked ? "tpath" : "path";
-  const std::string entered = picked ? str::hex::Decode(ses.Param(field)) : ses.Param(field);
+  std::string entered = picked ? str::hex::Decode(ses.Param(field)) : TypedPath(site, ses.Param(field));
+  if (!picked && !entered.empty() && !entered.starts_with('/')) entered.insert(0, "/");
+  // Or its place in the home, as the file manager shows it. Taken as it is, it would be nowhere, and the folder open.
+  for (const std::string& above : {std::string(), GetOwner(site)->Home.AsString()})
+    if (!picked && (above + entered + "/").starts_with(root + "/"))
+      entered = "/" + (above + entered + "/").substr(root.size() + 1);
   if (!test::Const<test::Path>(entered)) throw axo_err::Value(field, entered, "site_path", "");
 
   const std::string path = picked ? entered : ConcatPath(root, entered);
