@@ -1,4 +1,5 @@
 #include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <scheduler/scheduler.h>
@@ -87,6 +88,19 @@ std::string CutTime(std::string& command) {
   if (rest.empty() || !Scheduler::IsTime(time)) return {};
   command = rest;
   return Scheduler::InFields(time);
+}
+
+/// Nobody sees what most jobs print, so one that can't run isn't missed. People paste the address of a page, and paths as
+/// the file manager and FTP show them.
+void WarnOfNoProgram(Session& ses, const std::string& command) {
+  if (command.starts_with("http://") || command.starts_with("https://"))
+    ses.NewBanner("job_is_address", Session::Banner::Warning).SetParam("command", "curl -sS '" + command + "'");
+  for (std::string rest = command; !rest.empty();) {
+    const std::string word = str::GetWord(rest);
+    const size_t end = word.find('/', 1);
+    if (word.starts_with('/') && word.ends_with(".php") && end != word.npos && !axo_file::Exists(word.substr(0, end)))
+      ses.NewBanner("job_without_file", Session::Banner::Warning).SetParam("path", word).SetParam("own", "~" + word);
+  }
 }
 
 /// A time taken apart: what repeats it, if one of the simple ways does.
@@ -224,6 +238,7 @@ class ActionScheduler : public tvo_api::ExtListAction {
     const bool silent = ses.Checked("hideout") || (!box_sent && command != given);
     const std::string time = pasted.empty() ? ReadTime(ses) : pasted;
     jobs.Set(time, silent ? axo_scheduler::Silenced(command) : command, ses.Param("description")).Post();
+    WarnOfNoProgram(ses, command);
     ses.Ok();
   }
 

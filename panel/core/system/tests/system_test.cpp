@@ -249,6 +249,7 @@ TEST_F(SystemPages, AWholeLineOfACronTableBringsItsTime) {
     Must(form + "'command=" + command + "'");
   EXPECT_EQ(InPanel("crontab -l -u alice").text,
             "*/5 * * * *\twget -q x\n0 0 * * 0\tphp a.php\n@reboot\tb\n0 3 * * *\t5 c\n");
+  EXPECT_THAT(Must("-o xml " + form + "command=https://shop.example/cron.php"), HasSubstr("job_is_address"));
   InPanel("crontab -r -u alice");
 }
 
