@@ -46,7 +46,8 @@ void ActionUserAddInfo::WizDone(Session& ses) const {
 }
 
 void ActionUserAddInfo::SetValues(Session& ses, const std::string& field, const std::string& value) const {
-  if (field == "webdomain_name" && ses.Param("emaildomain_name").empty()) ses.NewNode("emaildomain_name", value);
+  if (field == "webdomain_name" && ses.Param("emaildomain_name").empty())
+    ses.NewNode("emaildomain_name", value.starts_with("www.") ? value.substr(4) : value);
 }
 
 }  // namespace tvo_api

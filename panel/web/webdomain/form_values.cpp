@@ -3,6 +3,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvodb/tvodb.h>
 #include <web/php/php.h>
 #include <web/webdomain/action_webdomain.h>
 #include <web/webdomain/certificate.h>
@@ -17,10 +18,16 @@ namespace {
 
 using tvo_api::HasFeature;
 
-/// A site that is itself called "www." needs no other name with a second one.
+/// A site that is itself called "www." needs no other name with a second one, but the one without any: people type it.
 std::string WithoutDoubleWww(const std::string& list) {
   auto names = str::Split<StringVector>(list, " ");
-  std::erase_if(names, [](const std::string& name) { return name.starts_with("www.www."); });
+  for (std::string& name : names) {
+    if (!name.starts_with("www.www.")) continue;
+    name.erase(0, 8);
+    const bool is_free = tvo_db::GetCache()->Query("SELECT 1 FROM webdomain_alias WHERE name=?", name)->Eof();
+    if (!is_free || name.find('.') == name.npos) name.clear();
+  }
+  std::erase(names, "");
   return str::Join(names, " ");
 }
 

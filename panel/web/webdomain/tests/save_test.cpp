@@ -160,6 +160,8 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
   EXPECT_THAT(Form("given.example"), AllOf(HasSubstr("foreground: off"), HasSubstr("hsts: off")));
   EXPECT_THAT(Form("host.example"), HasSubstr("hsts: on"));
   EXPECT_THAT(Must("webdomain.edit sv_field=name owner=bob name=panel.host.example"), HasSubstr("hsts: off"));
+  EXPECT_THAT(Must("webdomain.edit sv_field=name owner=bob name=www.typed.example"),
+              HasSubstr("aliases: typed.example"));
   Edit("given.example", "foreground=on ipaddrs=2001:db8::1");
   EXPECT_EQ(Refusal("su=bob elid=given.example charset=off"), "saved");
   EXPECT_THAT(Form("given.example"), HasSubstr("foreground: on"));
