@@ -94,7 +94,8 @@ bound_guests() (
   sed -i 's/saddr & ffff:ffff:ffff:ffff::/saddr \& ffff:ffff:ffff:ff00::/
     s/hook input priority filter\(.*\)/hook prerouting priority mangle\1\n\t\tfib daddr type != local accept/' "$rules"
   # And looked only at who answers a call.
-  sed -i '/ tcp sport .* accept$/ { N; s/tcp flags .* skuid \([^\n]*\) accept\n.*\( # nobody but \)/meta skuid != \1 drop\2/ }' "$rules"
+  sed -i '/ tcp sport .* accept$/ { N
+    s/tcp flags .* skuid \([^\n]*\) accept\n.*\( # nobody but \)/meta skuid != \1 drop\2/ }' "$rules"
   # Counting has the kernel note all connections, and for five days those that a stranger only pretends to have begun. Within
   # a minute his fill its table, and nobody gets in. It forgets them after two hours, unless an administrator has set a time,
   # and one network has only a part of the table.
