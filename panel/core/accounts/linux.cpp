@@ -1035,10 +1035,12 @@ void CloseProgram(const std::string& program, const axo_file::Attrs& attrs) {
 // A program that becomes root for whoever starts it goes by what he hands on. Where a customer bounds its memory, su
 // and procmail can't read who is in that large group, and don't say so: he would start himself programs that take all
 // memory by the message bus. And a timer of his can end chfn and chsh while they have locked the accounts. That lock
-// counts for as long as he keeps the dead process, and nobody could be made or suspended.
+// counts for as long as he keeps the dead process, and nobody could be made or suspended. And polkit's tells him whether a
+// password is root's, as often as he asks.
 void CloseRootsPrograms() try {
   constexpr int as_root = 04000, of_group = 070, of_others = 01;
-  for (const char* program : {"/bin/su", "/usr/bin/chfn", "/usr/bin/chsh", "/usr/sbin/sensible-mda"}) {
+  for (const char* program : {"/bin/su", "/usr/bin/chfn", "/usr/bin/chsh", "/usr/sbin/sensible-mda",
+                              "/usr/lib/polkit-1/polkit-agent-helper-1"}) {
     const axo_file::Info file(program, axo_file::IgnoreMissed);
     if (file.IsMissed() || file.Group() == SecureGroup || !(file.GetAttrs().mode() & of_others)) continue;
     CloseProgram(program, axo_file::Attrs(file.GetAttrs().mode() & ~of_group, 0, SecureGroup));
