@@ -175,6 +175,13 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
   StringVector server;
   tvo_api::GetIpAddrList(server);
   const bool moved = std::ranges::any_of(before, [&](const auto& ip) { return !std::ranges::count(server, ip); });
+  // In the list of addresses a click takes all others away.
+  const auto is_old = [](const std::string& ip) { return ip.find(':') == ip.npos; };
+  if (const auto ip = std::ranges::find_if(server, is_old);
+      ip != server.end() && addresses != before && std::ranges::none_of(addresses, is_old))
+    ses.NewBanner("webdomain_ipv6_only", Session::Banner::Warning)
+        .SetParam("domain", str::puny::Decode(site->Name))
+        .SetParam("ip", *ip);
   const bool held = port == old_port && (moved || std::ranges::includes(before, addresses));
   // At the panel's port, where that listens on some addresses only, a site would get its log-ins.
   const bool may = tvo_api::PanelPorts().contains(str::Int(port)) ? tvo_api::MayGiveServersName(ses)
