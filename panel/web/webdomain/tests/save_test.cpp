@@ -322,7 +322,7 @@ TEST_F(Save, AKillInTheMiddleLeavesNoHalfOfASite) {
   const std::string before = Configuration();
   // The server's test is the last step of a save.
   const std::string settings = "etc/panvera.conf.d/panvera-pkg-nginx.conf";
-  Sh("cp " + settings + " /tmp/settings && sed -i 's|nginx -t|kill -9 $(cat var/panvera.pid)|' " + settings);
+  Sh("cp " + settings + " /tmp/settings && sed -i 's|sbin/nginxtest.sh|kill -9 $(cat var/panvera.pid)|' " + settings);
   Restart();
   EXPECT_NE(Call("webdomain.edit sok=ok name=half.example owner=bob secure=on ddosshield=on").code, 0);
   Sh("test -d " + Root("half.example") + " && cp /tmp/settings " + settings);

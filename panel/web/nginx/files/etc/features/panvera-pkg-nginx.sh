@@ -68,6 +68,9 @@ find /etc/nginx/modules-enabled -xtype l -delete
   start=service_restart
 put_once $from/limits.conf $limits
 start_anyhow nginx linkguard
+# In place of Debian's test. By its name this file comes before those that add to what is done before a start.
+printf '[Service]\nExecStartPre=\nExecStartPre=-%s\n' "$PWD/sbin/nginxtest.sh" |
+  put - /etc/systemd/system/nginx.service.d/00-panvera-test.conf
 # Packages of further PHP versions bring an Apache along. After the next boot it could have the sites' port first.
 is_on httpd httpd-itk ||
   printf '[Unit]\nBefore=apache2.service\n' | put - /etc/systemd/system/nginx.service.d/panvera-first.conf
@@ -109,7 +112,7 @@ for kind in proxy fastcgi; do
   answers=/etc/nginx/conf.d/$kind-answers.conf
   if [ -e $answers ] && nginx -t -q 2>&1 | grep -q "\"${kind}_buffer"; then sed -i '/_buffer/d' $answers; fi
 done
-nginx -t -q >&2
+sbin/nginxtest.sh >&2
 $start nginx || {
   # One that a hoster's image or the package "php" has brought along.
   is_on httpd httpd-itk || ! ss -Hltnp 'sport = :80' | grep -q apache2 ||
@@ -121,4 +124,4 @@ user=$(nginx_user)
 echo "WebUser $user"
 echo "WebGroup $(id -gn "$user")"
 # The init script's test doesn't tell what is wrong.
-echo "path nginx-configtest env LD_PRELOAD=$PWD/lib/lateaddress.so nginx -t"
+echo "path nginx-configtest sbin/nginxtest.sh"

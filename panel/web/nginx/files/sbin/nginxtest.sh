@@ -1,0 +1,24 @@
+#!/bin/sh
+# nginxtest.sh: tests nginx's configuration, also before each start, and prints what is wrong.
+#
+# nginx refuses a setting for all sites that stands there twice. Many guides have people write one into nginx.conf that the
+# panel has set in conf.d, such as client_max_body_size. Theirs counts, and the panel's line goes.
+set -u
+cd "$(dirname "$0")/.." && LD_PRELOAD=$PWD/lib/lateaddress.so && export LD_PRELOAD
+cd /etc/nginx/conf.d || exit
+
+last=
+until said=$(nginx -t -q 2>&1); do
+  fault=$(echo "$said" | sed -n 's/.*\[emerg\][^"]*"/"/p' | head -n 1)
+  place=${fault##* in } place=${place%:*}
+  # Of the sizes of answers his go together.
+  line=$(echo "$fault" | sed -n 's/^"\([a-z_]*\)" directive is duplicate in .*/\1 /; T; s/_buffer.*/_buffer/; p')
+  # One that a site of its own has twice is no matter of ours.
+  ! grep -qs '^[[:space:]]*server[[:space:]]*{' "$place" || line=
+  if [ -z "$line" ] || [ "$fault" = "$last" ]; then
+    echo "$said"
+    exit 1
+  fi
+  last=$fault
+  grep -lsZ "^$line" curves.conf large.conf uploads.conf waiting.conf ./*-answers.conf | xargs -0r sed -i "/^$line/d"
+done
