@@ -18,6 +18,7 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -524,6 +525,22 @@ int shm_open(const char* name, int flags, mode_t mode) {
   static const auto share = reinterpret_cast<int (*)(const char*, int, mode_t)>(dlsym(RTLD_NEXT, "shm_open"));
   const int fd = IsApache() && geteuid() == 0 && flags & O_CREAT ? memfd_create(name, MFD_CLOEXEC) : -1;
   return fd < 0 ? share(name, flags, mode) : fd;  // the kernels of some containers have no such memory
+}
+
+/// PHP-FPM's package advises a module at each upgrade by which any .htaccess would have Apache run scripts in the pools
+/// of all customers, and in that of the web servers' account. Only nginx speaks to them. A link can lead there, so it
+/// is judged what was reached.
+int connect(int socket, const sockaddr* address, socklen_t size) {
+  const int result = static_cast<int>(syscall(SYS_connect, socket, address, size));
+  if (result || address->sa_family != AF_UNIX || !IsApache()) return result;
+  sockaddr_un peer{};
+  socklen_t room = sizeof peer - 1;
+  if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &room)) return result;
+  const std::string_view path = peer.sun_path;
+  if (!path.starts_with("/var/www/php-fpm/") && !path.starts_with("/run/php/")) return result;
+  shutdown(socket, SHUT_RDWR);
+  errno = EACCES;
+  return -1;
 }
 
 /// Apache takes its visitors here.

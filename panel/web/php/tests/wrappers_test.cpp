@@ -90,6 +90,8 @@ TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
       "<If \"true\">\nSetHandler \"proxy:unix:/run/php/php8.2-fpm.sock|fcgi://x\"\n</If>\n", "eve");
   ASSERT_TRUE(Answers("http://eve.cgi/who.php", "Run by eve"));
   EXPECT_THAT(Get("http://eve.cgi/pool/who.php"), Not(HasSubstr("Run by www-data")));
+  Sh("a2enmod -q proxy_fcgi && systemctl restart apache2");  // the package advises it at each upgrade again
+  EXPECT_TRUE(Answers("http://eve.cgi/pool/who.php", " 503 "));
 }
 
 TEST_F(Wrappers, APipeInPlaceOfAnHtaccessKeepsNoWorkerOfApaches) {
