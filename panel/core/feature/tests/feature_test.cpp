@@ -152,6 +152,14 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   EXPECT_THAT(Must("small"), HasSubstr("tool: pkg-tool 1 33"));
   EXPECT_EQ(InPanel("sbin/pkgremove.sh tool-user").code, 0);
   EXPECT_EQ(InPanel("apt-mark showmanual tool").text, "tool\n") << "\"apt autoremove\" would take it away";
+
+  // Another program that an administrator installs by hand can take its place.
+  for (const std::string line : {"dpkg -r tool", "sbin/feature +pkg-tool"}) {
+    EXPECT_EQ(InPanel(line).code, 0);
+    Must("feature.removed");
+    EXPECT_EQ(Must("-o xml problems").find("tool is gone from this server") != std::string::npos,
+              line == "dpkg -r tool");
+  }
 }
 
 TEST_F(FeatureTest, LeavesThePanelTheProgramsThatItCalls) {

@@ -1,0 +1,43 @@
+// Guides for PHP's mail have people install Postfix or Sendmail. Debian then removes the panel's mail server, and the
+// new one refuses all customers' letters for good.
+#include <libaxo/axofile.h>
+#include <tvoapi/action.h>
+#include <tvoapi/problems.h>
+#include <tvoapi/stdconfig.h>
+#include <tvocommonbase/periodic.h>
+
+#include "catalog/change.h"
+
+namespace tvo_features {
+namespace {
+
+constexpr char Problem[] = "feature.removed", Period[] = "SoftwareCheckPeriod";
+
+struct CheckRemoved : tvo_api::Action {
+  CheckRemoved() : Action(Problem, axo_access::AccessSuper) {}
+
+  void Execute(tvo_api::Session&) const override {
+    // "Software" is at work, or has yet to finish.
+    if (!axo_file::Lock().TryLock(TaskLock, true) || axo_file::Exists(UnfinishedFile)) return;
+    const Catalog catalog;
+    StringSet cured;
+    tvo_api::GetProblems(Problem, cured);
+    for (const auto& package : catalog.Packages()) {
+      if (package.state == Installed || !axo_file::Exists(SwitchFile(package))) continue;
+      cured.erase(package.name);
+      tvo_api::RegisterProblem(Problem, package.name, tvo_api::ProblemError, 0)
+          .add_param("name", package.dispname)
+          .Post();
+    }
+    for (const auto& name : cured) tvo_api::DeleteProblem(Problem, name);
+  }
+};
+
+TVO_MODULE(features_removed, "features problems periodic") {
+  axo_cf::AddParam(Period, "15");
+  new CheckRemoved;
+  periodic::RegisterAction(Problem, "", Period);
+}
+
+}  // namespace
+}  // namespace tvo_features
