@@ -1,5 +1,6 @@
-// Tells administrators that root's password grows too old, as hosters' images and tutorials on hardening have it. With an
-// old one cron runs none of root's jobs, and so there are no backups, no renewed certificates and no monitor.
+// Tells administrators that root's password grows too old, or the account expires, as hosters' images and tutorials on
+// hardening have it. Then cron runs none of root's jobs, and so there are no backups, no renewed certificates and no
+// monitor.
 #include <shadow.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
@@ -18,6 +19,7 @@ bool IsEnding() {
   spwd entry{}, *found = nullptr;
   if (getspnam_r("root", &entry, buffer, sizeof buffer, &found) != 0 || !found) return false;
   const long today = std::time(nullptr) / 86400;
+  if (found->sp_expire >= 0 && found->sp_expire < today + 14) return true;
   return found->sp_lstchg == 0 || (found->sp_lstchg > 0 && found->sp_max >= 0 && found->sp_max < 99999 &&
                                    found->sp_lstchg + found->sp_max < today + 14);
 }
@@ -33,11 +35,20 @@ struct CheckRootPassword : tvo_api::Action {
   }
 };
 
+/// Cron may not call it any more.
+struct EventDesktop : tvo_api::Event {
+  EventDesktop() : Event("desktop", "root.password", After, "") {}
+  void AfterExecute(tvo_api::Session& ses) const override {
+    if (ses.auth.level() >= axo_access::Admin && IsEnding()) Tell();
+  }
+};
+
 TVO_MODULE(root_password, "periodic problems") {
   axo_cf::AddParam(Period, "60");
   new CheckRootPassword;
   periodic::RegisterAction("root.password", "", Period);
-  if (IsEnding()) Tell();  // then cron may not call it any more
+  new EventDesktop;
+  if (IsEnding()) Tell();
 }
 
 }  // namespace

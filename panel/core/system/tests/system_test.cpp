@@ -75,10 +75,11 @@ TEST_F(SystemPages, AnotherServersShareIsNotAskedForItsRoom) {
 }
 
 TEST_F(SystemPages, AdministratorsAreToldThatRootsPasswordEndsHisJobs) {
-  const std::string cure = "chage -M -1 -d $(date +%F) root";
-  for (const char* cause : {"chage -M 90 -d $(date -d '-80 days' +%F) root", "chage -d 0 root"}) {
+  const std::string cure = "chage -E -1 -M -1 -d $(date +%F) root";
+  for (const std::string cause :
+       {"chage -M 90 -d $(date -d '-80 days' +%F) root", "chage -d 0 root", "chage -E 1 root"}) {
     InPanel(cause);
-    Restart();
+    cause == "chage -E 1 root" ? void(Must("desktop")) : Restart();  // by then cron may have stopped
     EXPECT_THAT(Call("problems").text, HasSubstr(cure)) << cause;
     InPanel(cure);
     EXPECT_EQ(Call("root.password").code, 0);
