@@ -109,6 +109,15 @@ TEST_F(Owners, DatabasesMadeByHandAreGivenAwayOrDeleted) {
   AsRoot(mysql ? "CREATE DATABASE `../x`" : "CREATE DATABASE \"../x\" OWNER stray");
   EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key("../x"), "../x"));
   AsRoot(mysql ? "DROP DATABASE `../x`" : "DROP DATABASE \"../x\"");
+  if (mysql) {  // no backup holds it, and whoever deletes the problem knows that
+    AsRoot("CREATE TABLE stray.t (n INT)");
+    for (const bool told : {true, false}) {
+      Must("db.unassigned");
+      const std::string problems = Must("-o xml problems");
+      EXPECT_EQ(problems.find("stray") != problems.npos, told) << problems;
+      if (told) Must("problems.delete 'elid=db.unassigned db.unassigned'");
+    }
+  }
   Must("passdb sok=ok new_owner=bob elid=" + Key("stray"));
   Must(User("stray", "su=bob elid=stray password=stray-secret"));
   for (const char* name : {"stray", "roots", "chief"})
