@@ -59,6 +59,16 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Edit("hand.example", "aliases=hand3.example");
   Must("webdomain.resume elid=hand.example");
   EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));
+
+  // Guides have him write into nginx.conf what the panel has set for all sites, and nginx takes nothing twice.
+  Sh("sed -i 's/^http {/&\\nclient_max_body_size 256m;/' /etc/nginx/nginx.conf && systemctl restart nginx");
+  EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));
+
+  // As they say when a site can't change its files.
+  Put("hand.example", "in/page.html", "Own");
+  Sh("chown -R www-data:www-data " + Root("hand.example") + " && ln -s /etc/hostname " + Root("hand.example") + "/in");
+  Must("webdomain.owners");
+  EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
 }
 
 TEST_F(Nginx, WhatItsTestRefusesLeavesNothing) {
