@@ -153,6 +153,18 @@ void WarnOfNoRoom(Session& ses, const Box& box) {
       .SetParam("used", str::Str(used));
 }
 
+/// A slip in a forward to a box here: its owner would wait for letters in vain.
+void WarnOfNobody(Session& ses, const Box& box, const UserCursor& owner) {
+  if (ses.conn.isInternal() || !ses.Has("forward")) return;
+  const Domain domain = GetCache()->Get<tvo_db::EmailDomainTable>();
+  for (const std::string& target : email::GetForwards(box)) {
+    const std::string name = str::CGetWord(target, '@');
+    if (domain->Name.Lookup(target.substr(name.size() + 1)) && domain->User.AsString() == owner->Id.AsString() &&
+        domain->DefAction == "error" && !IsTaken(name, domain))
+      ses.NewBanner("forward_to_nobody", Session::Banner::Warning).SetParam("address", target);
+  }
+}
+
 /// Each is a change of the mail server's tables, and all other changes wait meanwhile: with thousands for hours.
 void RefuseMany(const Session& ses, const StringVector& before, const StringVector& names) {
   constexpr size_t most = 1000;
@@ -366,6 +378,7 @@ void ActionBoxes::New(Session& ses) const {
   if (!IsCarried(ses)) email::Pop3()->AddFolders(box);
   ses.NewNode("id", email::GetEmailName(box));
   WarnOfNoRoom(ses, box);
+  WarnOfNobody(ses, box, owner);
 }
 
 void ActionBoxes::Set(Session& ses, const std::string& elid) const {
@@ -380,6 +393,7 @@ void ActionBoxes::Set(Session& ses, const std::string& elid) const {
   ChangeBox(box, change);
   ses.NewNode("elid", elid);
   if (change.size) WarnOfNoRoom(ses, box);
+  WarnOfNobody(ses, box, owner);
 }
 
 void ActionBoxes::Del(Session& ses, const std::string& elid) const {

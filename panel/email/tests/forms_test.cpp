@@ -121,7 +121,8 @@ TEST_F(MailTest, LimitsHold) {
   AddBox("one@dan.example");
   EXPECT_THAT(Must("email.edit elid=one@dan.example"), HasSubstr("maxsize: 10\n"));
   EXPECT_TRUE(Fails("email.edit sok=ok elid=one@dan.example maxsize=11", "11 MiB"));
-  EXPECT_THAT(Must("-o xml email.edit sok=ok elid=one@dan.example maxsize=2"), HasSubstr("box_without_room"));
+  EXPECT_THAT(Must("-o xml email.edit sok=ok elid=one@dan.example maxsize=2 forward=none@dan.example"),
+              testing::AllOf(HasSubstr("box_without_room"), HasSubstr("forward_to_nobody")));
   EXPECT_TRUE(Fails("email.edit sok=ok name=two plid=dan.example passwd=secret", "2 mailboxes"));
   for (const char* list : {"aliases=$(seq -s' ' 1001)", "forward=$(seq -s' ' -f %g@x.example 1001)"})
     EXPECT_TRUE(Fails(std::string("email.edit sok=ok elid=one@dan.example su=dan \"") + list + '"', "have 1000 other"));
