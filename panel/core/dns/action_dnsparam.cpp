@@ -15,10 +15,10 @@ namespace {
 using tvo_api::Session;
 using tvopriv_action_dns::Fail;
 
-/// No name server takes a "_" in the name of a host.
+/// No name server takes a "_" in the name of a host, and all take an address for a name, which then leads nowhere.
 template <bool (*check)(std::string&)>
 bool OfHost(std::string& name) {
-  return name.find('_') == std::string::npos && check(name);
+  return name.find('_') == std::string::npos && !test::Const<&test::Ip>(tvo_dns::DropLastDot(name)) && check(name);
 }
 
 bool IsOwnHost(std::string& name) {
@@ -161,6 +161,9 @@ class DnsParam : public tvo_api::FormAction {
         if (std::string copy = word; !word.empty() && !setting.check(copy)) throw axo_err::Value(setting.field, word);
       // Mail domains have records of the old ones, which go with them.
       if (setting.param == std::string("MailServers")) {
+        for (const std::string& server : str::Words(value))
+          if (server.find('.') != server.npos && !tvo_dns::HasLastDot(server))
+            ses.NewBanner("mx_in_domain", Session::Banner::Warning).SetParam("server", server);
         const auto former = str::Words(axo_cf::GetParam("FormerMailServers") + ' ' + axo_cf::GetParam(setting.param));
         axo_cf::SetParam("FormerMailServers", str::Join(StringSet(former.begin(), former.end()), " "));
       }
