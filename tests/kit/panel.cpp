@@ -20,10 +20,8 @@ constexpr char Network[] = R"(
   number=0
   for ip in ip 'ip -n outside'; do
     number=$((number + 1))
-    $ip addr add 192.0.2.$number/24 dev eth0
-    $ip addr add 2001:db8::$number/64 dev eth0 nodad
-    $ip link set lo up
-    $ip link set eth0 up
+    printf '%s\n' "addr add 192.0.2.$number/24 dev eth0" "addr add 2001:db8::$number/64 dev eth0 nodad" \
+      'link set lo up' 'link set eth0 up' | $ip -batch -
   done
   ip route add default via 192.0.2.2
   # It refuses each question at once. By default it would say so only once a second.

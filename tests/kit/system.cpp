@@ -34,6 +34,14 @@ int ChildOf(int parent) {
   return children ? child : -1;
 }
 
+// Whether systemd takes questions in there. Before it, the script that becomes it still sees this machine's files.
+bool HasBus(int pid) {
+  const std::string process = "/proc/" + std::to_string(pid);
+  std::string name;
+  return std::ifstream(process + "/comm") >> name && name == "systemd" &&
+         access((process + "/root/run/dbus/system_bus_socket").c_str(), F_OK) == 0;
+}
+
 }  // namespace
 
 namespace testkit {
@@ -68,12 +76,14 @@ System::System(const Packages& packages) {
            layer.c_str(), WorkDir().c_str(), nullptr);
     _exit(127);
   }
-  for (int i = 0; i < 1200 && waitpid(top_, nullptr, WNOHANG) == 0; ++i) {
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(2);
+  while (std::chrono::steady_clock::now() < limit && waitpid(top_, nullptr, WNOHANG) == 0) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     if (pid_ <= 0) pid_ = ChildOf(top_);
-    if (pid_ <= 0) continue;
+    // Each question costs a tenth of the start itself, so the one that waits for its end is the only one.
+    if (pid_ <= 0 || !HasBus(pid_)) continue;
     const std::string state =
-        Shell("nsenter -t " + std::to_string(pid_) + " -m -p -r systemctl is-system-running").text;
+        Shell("nsenter -t " + std::to_string(pid_) + " -m -p -r timeout 60 systemctl is-system-running --wait").text;
     if (state.starts_with("running") || state.starts_with("degraded")) return;
   }
   Stop();

@@ -141,7 +141,7 @@ boot() {
   chmod o+x /root # web servers read the panel's files, also when the checkout lies there
   echo 0123456789abcdef0123456789abcdef >/etc/machine-id
   # These want hardware, or serve nobody here. An empty unit is masked, and takes no process to make.
-  for unit in systemd-{udevd,networkd,resolved,logind,modules-load,tmpfiles-setup-dev}.service \
+  for unit in systemd-{udevd,networkd,resolved,logind,modules-load,sysusers,tmpfiles-setup-dev,journal-flush}.service \
     {getty@tty1,kmod-static-nodes,modprobe@}.service \
     {dev-hugepages,dev-mqueue,sys-fs-fuse-connections,sys-kernel-config,sys-kernel-debug,sys-kernel-tracing}.mount; do
     : >"/etc/systemd/system/$unit"
@@ -158,7 +158,7 @@ boot() {
   find /etc/systemd/system/{multi-user,timers,sockets}.target.wants ! -type d -delete 2>/dev/null || true
   mkdir -p /etc/systemd/system/multi-user.target.wants
   ln -s /lib/systemd/system/cron.service /etc/systemd/system/multi-user.target.wants/
-  for link in /etc/rc[2-5].d/S*; do [[ $link == *cron ]] || mv "$link" "${link%/*}/K${link##*/S}"; done
+  perl -e 'for (@ARGV) { rename $_, "$1/K$2" if m|(.*)/S(.*)| && !/cron$/ }' /etc/rc[2-5].d/S*
   rm -f /var/lib/man-db/auto-update # or each package that comes or goes has all manuals indexed
   # There is no network: apt has what was offered, and daemons start as on any server.
   rm -rf /etc/apt/sources.list.d/* /var/lib/apt/lists/* /usr/sbin/policy-rc.d
