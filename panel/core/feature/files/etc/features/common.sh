@@ -33,19 +33,34 @@ is_on() (
 # keep_copy FILE: keeps the file as the panel has first found it, below var/replaced. For files that are edited in place.
 keep_copy() {
   if [ -e "$1" ] && [ ! -e "var/replaced$1" ]; then
-    mkdir -p "var/replaced$(dirname "$1")" && chmod 700 var/replaced && cp -a "$1" "var/replaced$1"
+    mkdir -p "var/replaced${1%/*}" && chmod 700 var/replaced && cp -a "$1" "var/replaced$1"
   fi
 }
 
 # put SOURCE FILE [MODE [OWNER:GROUP]]: puts a file in place, whole or not at all; "-" is the standard input.
 # It makes the folder, and keeps a copy of what it replaces. By default the file is root's, and all may read it.
 put() (
-  new=$(dirname "$2")/.$(basename "$2").new
-  mkdir -p "$(dirname "$2")" && rm -f "$new" && (umask 077 && cat "$1" >"$new") &&
-    chown "${4:-root:root}" "$new" && chmod "${3:-644}" "$new" && { cmp -s "$new" "$2" || keep_copy "$2"; } &&
-    mv -f "$new" "$2" || exit
-  case $2 in /etc/systemd/*) ! has_systemd || systemctl daemon-reload ;; esac
+  from=$1 folder=${2%/*} owner=${4:-root:root}
+  new=$folder/.${2##*/}.new
+  [ "$from" != - ] || from=/dev/stdin
+  [ -d "$folder" ] || mkdir -p "$folder" || exit
+  install -T -m "${3:-644}" -o "${owner%:*}" -g "${owner#*:}" "$from" "$new" &&
+    { [ ! -e "$2" ] || cmp -s "$new" "$2" || keep_copy "$2"; } || exit
+  case $2 in /etc/systemd/*) : >"$units_changed" || exit ;; esac
+  mv -f "$new" "$2"
 )
+
+# systemd reads changed units once for all of them: before the script's next order to it, or when the script ends.
+units_changed=$PWD/var/units.changed
+read_units() {
+  [ -e "$units_changed" ] || return 0
+  ! has_systemd || command systemctl daemon-reload || return
+  rm -f "$units_changed"
+}
+systemctl() {
+  read_units && command systemctl "$@"
+}
+trap read_units EXIT
 
 # put_once SOURCE FILE [MODE [OWNER:GROUP]]: the same unless the file is there. For what the panel or an administrator
 # edits later; an empty table is `put_once /dev/null FILE`.
@@ -114,6 +129,7 @@ bound_guests() (
   back_after_flush noted "$share"
   $share >&2 || true
   bound_programs
+  read_units
 )
 
 # bound_programs: customers' programs don't reach what etc/features/cloud.nft names. What runs them loads that file first.
@@ -144,7 +160,7 @@ back_after_flush() {
 # free_ports SERVICE: it goes, and any other server may have its ports.
 free_ports() {
   rm -f "/etc/systemd/system/nftables.service.d/panvera-$1.conf"
-  ! has_systemd || systemctl daemon-reload
+  : >"$units_changed"
   nft delete table inet "panvera_$1" >&2 || true
 }
 
@@ -204,7 +220,11 @@ service_run() {
     fi
     # A link of its second name is enough to be called enabled, but starts nothing.
     case $(systemctl is-enabled "$1"):$(systemctl show --value -p WantedBy "$1") in
-      disabled:* | enabled:) systemctl -q enable "$1" || return ;;
+      disabled:* | enabled:)
+        # The init script beside a unit counts for nothing, and costs more than all the rest.
+        if [ -e "/lib/systemd/system/$1.service" ]; then skip=1; else skip=0; fi
+        env SYSTEMCTL_SKIP_SYSV=$skip systemctl -q enable "$1" || return
+        ;;
     esac
   else
     if service "$1" status >/dev/null 2>&1; then service "$1" "$3"; else service "$1" start; fi &&
