@@ -45,6 +45,13 @@ TEST_F(Zones, WhatIsLookedUpForCustomersLeavesTheMemoryToOthers) {
   EXPECT_EQ(InPanel("named-checkconf -p | grep -w max-cache-size").text, "\tmax-cache-size 10%;\n");
 }
 
+// BIND takes no option twice, and the panel has set that one.
+TEST_F(Zones, AnAdministratorSaysInBindsOwnSettingsWhoFetchesThem) {
+  const std::string options = "/etc/bind/named.conf.options", restart = " && systemctl restart named";
+  Shell("cp -a " + options + " /root && sed -i 's/^};/allow-transfer { 192.0.2.53; };\\n&/' " + options + restart);
+  Shell("named-checkconf -p | grep -F 192.0.2.53 && cp -a /root/named.conf.options " + options + restart);
+}
+
 TEST_F(Zones, ThousandsOfAddressesOrNameServersAreRefusedAtOnce) {
   for (const std::string list : {"\"ip=$(for a in $(seq 30); do seq -s ' ' -f 1.2.$a.%g 250; done | tr '\\n' ' ')\"",
                                  "ip=192.0.2.1 \"ns=$(seq -s ' ' -f ns.x%g.test 9000)\""})

@@ -25,6 +25,10 @@ elif ! grep -qF "\"$transfers\"" $options; then
   grep -qF "\"$transfers\"" $options || { echo "$options has no line that begins with \"options {\"." >&2; exit 1; }
 fi
 
+printf '[Service]\nExecStartPre=-%s/etc/features/dns/bind-options.sh\n' "$PWD" |
+  put - /etc/systemd/system/named.service.d/panvera-options.conf
+etc/features/dns/bind-options.sh
+
 # It looks names up for any program on this server, and may fill 90% of the memory with what it remembers of them. The kernel
 # would end other daemons, too.
 named-checkconf >&2 # it shows nothing of a file with a fault, and the line would be added again each time
