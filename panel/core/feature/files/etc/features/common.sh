@@ -135,19 +135,22 @@ bound_guests() (
 # bound_programs: customers' programs don't reach what etc/features/cloud.nft names. What runs them loads that file first.
 bound_programs() (
   rules=/etc/panvera-cloud.nft
-  if [ -e $rules ]; then
-    # An earlier version's lacks that line and its comment.
-    grep -q 'udp dport' $rules || {
-      grep -B 2 'udp dport' etc/features/cloud.nft | sed -i '/hook output/r /dev/stdin' $rules
-      nft -f $rules >&2 || true
-    }
-    exit 0
+  if [ ! -e $rules ]; then
+    back_after_flush cloud "/usr/sbin/nft -f $rules"
+    # Customers of earlier versions can have numbers that are left for administrators now.
+    earlier=$(getent group axosecure | awk -F: 'NR == 1 { for (n = split($4, name, ","); n; --n) his[name[n]]; next }
+      $1 in his && $3 > 899 && $3 < 1200 && !seen[$3]++ { printf "%s, ", $3 }' - /etc/passwd)
+    sed "s/500-899, /&$earlier/" etc/features/cloud.nft | put - $rules
+  elif ! grep -q 'udp dport' $rules; then # an earlier version's lacks that line and its comment
+    grep -B 2 'udp dport' etc/features/cloud.nft | sed -i '/hook output/r /dev/stdin' $rules
   fi
-  back_after_flush cloud "/usr/sbin/nft -f $rules"
-  # Customers of earlier versions can have numbers that are left for administrators now.
-  earlier=$(getent group axosecure | awk -F: 'NR == 1 { for (n = split($4, name, ","); n; --n) his[name[n]]; next }
-    $1 in his && $3 > 899 && $3 < 1200 && !seen[$3]++ { printf "%s, ", $3 }' - /etc/passwd)
-  sed "s/500-899, /&$earlier/" etc/features/cloud.nft | put - $rules
+  # With CloudStack it is the network's router that tells. nft takes no address twice.
+  told=/run/cloud-init/instance-data.json
+  router=$(sed -n '/"metadata (http:/ { s|.*http://\([0-9.]*\)/).*|\1|p; q }' $told 2>/dev/null) || true
+  case $router in
+    '' | 169.254.* | 100.100.100.200 | 168.63.129.16) ;;
+    *) grep -qwF "$router" $rules || sed -i "s|{ 169.254.0.0/16|&, $router|" $rules ;;
+  esac
   nft -f $rules >&2 || true
 )
 
