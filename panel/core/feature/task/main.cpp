@@ -2,6 +2,7 @@
 //
 //   feature +SYSNAME... -SYSNAME...      a package that is on already is set up again
 //   feature --resume                     goes on with a change that was cut off
+//   feature --update                     sets up all that is on, as a new version of the panel does
 //   feature --knows SYSNAME              only says by its status whether there is such a package
 //
 // It does as it is told: only the page refuses to remove what sites, mail or databases still use.
@@ -199,6 +200,11 @@ std::string Words(const axo_err::Error& error) {
   return error.xml().GetNode("//param[@name='package']").Str() + " doesn't work without " + error.value() + ".";
 }
 
+/// The panel starts these by itself, or has told an administrator to.
+bool IsUpkeep(const StringVector& args) {
+  return args == StringVector{"--resume"} || args == StringVector{"--update"};
+}
+
 StringVector Work(const StringVector& args) {
   axo_file::Lock lock;
   lock.DoLock(TaskLock, true);
@@ -212,12 +218,15 @@ StringVector Work(const StringVector& args) {
   monitor.DoLock("var/srvmon.lock", true);
   if (axo_file::Exists(UnfinishedFile)) apt::Repair();
   const Catalog catalog;
-  const StringVector unfinished = UnfinishedWishes(catalog);
+  StringVector unfinished = UnfinishedWishes(catalog);
   // A loss of power can leave notes that dpkg can't read. All that is on would seem to be off, and would go.
   if (unfinished.empty() && InstalledDebs().empty())
     return {"Nothing was changed: the server's list of packages can't be read. \"dpkg --audit\" tells why."};
+  if (args == StringVector{"--update"})
+    for (const auto& package : catalog.Packages())
+      if (axo_file::Exists(SwitchFile(package))) unfinished.push_back("=" + package.sysname);
   StringVector wishes = args;
-  if (args == StringVector{"--resume"}) {
+  if (IsUpkeep(args)) {
     wishes = unfinished;
     std::erase_if(wishes, [](const auto& wish) { return wish.front() == '='; });
     if (wishes.empty()) setenv("NEW_VERSION", "yes", 1);  // for common.sh: no package comes or goes
@@ -247,5 +256,6 @@ extern "C" int tvomain(int argc, char** argv) {
     AXO_LOG(logger, ERROR, "%s", failure.c_str());
     std::fprintf(stderr, "%s\n", failure.c_str());
   }
+  if (IsUpkeep(args)) panel::Tell(failures);
   return failures.empty() ? 0 : 1;
 }

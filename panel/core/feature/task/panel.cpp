@@ -91,4 +91,18 @@ StringVector TakeUp(const Catalog& catalog, const StringSet& changed, const Stri
   return failures;
 }
 
+void Tell(const StringVector& failures) try {
+  const std::string type = "feature_upkeep", id = "software";
+  if (failures.empty()) {
+    Core().Query("func=problems.delete&elid=?", type + " " + id);
+    return;
+  }
+  Core().Query("func=problems.register", StringMap{{"name", type},
+                                                   {"id", id},
+                                                   {"level", "error"},
+                                                   {"param_reason", str::Join(failures, "\n")},
+                                                   {"param_home", axo_file::GetCurrentDir()}});
+} catch (const axo_err::Error&) {  // it is in the log
+}
+
 }  // namespace tvo_features::panel

@@ -11,4 +11,7 @@ void ShutSitesDown();
 /// are `on`. Every step is tried; the result tells of those that failed.
 StringVector TakeUp(const Catalog& catalog, const StringSet& changed, const StringSet& on);
 
+/// Has "Problems" say what went wrong where nobody waits for the end; nothing, and it is over.
+void Tell(const StringVector& failures);
+
 }  // namespace tvo_features::panel

@@ -71,6 +71,16 @@ TEST_F(FeatureKillTest, ANewVersionSetsUpOnceWhatStandsAlready) {
   EXPECT_THAT(Call("feature").text, testing::Not(testing::HasSubstr("failed")));
   InPanel("sbin/feature +pkg-ftpb");
   EXPECT_THAT(Daemons(), testing::HasSubstr("ftpb"));
+
+  // Nobody waits for it: he has long been told that the panel is ready.
+  InPanel("sed -i '2i [ ! -e /run/refuse ] || exit 1' etc/features/pkg-ftpb.sh; touch /run/refuse");
+  InPanel("echo '2 etc/features/common.sh' >var/installed");
+  port_after_start();
+  const std::string told = "sbin/axoctl -m panvera problems | grep -q 'Second FTP could not be set up'";
+  EXPECT_TRUE(Soon(told)) << InPanel("tail -n 30 var/feature.log").text;
+  EXPECT_EQ(InPanel("sbin/feature --update").code, 1);
+  EXPECT_EQ(InPanel("rm /run/refuse; sbin/feature --update").code, 0);
+  EXPECT_NE(InPanel(told).code, 0);
 }
 
 TEST_F(FeatureKillTest, APackageThatWasHalfWayGoesOnAsItWas) {
