@@ -12,6 +12,7 @@
 #include <launcher/tvomain.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 
 #include <algorithm>
@@ -51,6 +52,13 @@ StringSet PresentDebs() {
   return names;
 }
 
+/// Whether the server is going down, as after "./run; reboot". Then nothing can be started any more, neither new nor
+/// old, and the next boot goes on as after a kill.
+bool IsGoingDown() {
+  using axo_proc::Execute;
+  return Execute({"systemctl", "is-system-running"}, Execute::OutAndErr).Str().starts_with("stopping");
+}
+
 /// One change of the server. Its sets hold names of packages, unless they are called debs.
 class Change {
  public:
@@ -74,11 +82,11 @@ class Change {
       Forward();
     } catch (const std::exception& error) {
       failures_.push_back(error.what());
-      if (!begun_ && !resumed_) return failures_;
+      if ((!begun_ && !resumed_) || IsGoingDown()) return failures_;
       Back();
     }
     for (const auto& failure : panel::TakeUp(catalog_, changed_, Switched())) failures_.push_back(failure);
-    axo_file::RemoveFile(UnfinishedFile);
+    if (failures_.empty() || !IsGoingDown()) axo_file::RemoveFile(UnfinishedFile);
     return failures_;
   }
 
@@ -256,6 +264,6 @@ extern "C" int tvomain(int argc, char** argv) {
     AXO_LOG(logger, ERROR, "%s", failure.c_str());
     std::fprintf(stderr, "%s\n", failure.c_str());
   }
-  if (IsUpkeep(args)) panel::Tell(failures);
+  if (IsUpkeep(args) && !IsGoingDown()) panel::Tell(failures);
   return failures.empty() ? 0 : 1;
 }
