@@ -92,10 +92,10 @@ std::string GetProblemInfo(const std::string& type, const std::string& id) {
   return info ? info.Str() : "";
 }
 
-void SendNotification(const std::string& text, const std::string& from, const std::string& to) {
+std::string SendNotification(const std::string& text, const std::string& from, const std::string& to) {
   if (to.empty()) AXO_LOG(problem_log, WARNING, "%s", "Recepient address is not configured");
   if (from.empty()) AXO_LOG(problem_log, WARNING, "%s", "Sender address is not configured");
-  if (to.empty() || from.empty()) return;
+  if (to.empty() || from.empty()) return "an address is missing";
   std::string failure;
   try {
     axo_email::Message message;
@@ -109,6 +109,7 @@ void SendNotification(const std::string& text, const std::string& from, const st
   }
   // The problem is stored all the same.
   if (!failure.empty()) AXO_LOG(problem_log, WARNING, "The mail about a problem was not sent: %s", failure.c_str());
+  return failure;
 }
 
 }  // namespace tvo_api

@@ -42,6 +42,18 @@ int GetPeriod(const Session& ses) {
   return static_cast<int>(str::Int(text));
 }
 
+/// Whoever counts on these mails looks here no more, and would go on believing that all is well.
+void SendFirstMail(Session& ses) {
+  const std::string to = axo_cf::GetParam("ProblemsAddressTo");
+  const std::string text = Messages(ses.conn.lang(), "problems.settings", false).Msg("first_mail");
+  const std::string failure = SendNotification(text, axo_cf::GetParam("ProblemsAddressFrom"), to);
+  const bool sent = failure.empty();
+  ses.NewBanner(sent ? "problems_mail_sent" : "problems_mail_failed",
+                sent ? Session::Banner::Info : Session::Banner::Error)
+      .SetParam("address", to)
+      .SetParam("reason", failure);
+}
+
 }  // namespace
 
 void ActionProblemsSettings::Get(Session& ses, const std::string&) const {
@@ -63,10 +75,15 @@ void ActionProblemsSettings::Set(Session& ses, const std::string&) const {
   RequireAllSeen(ses);  // all problems are sent to the address
   KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
   const bool mail = ses.Checked("notification_enabled");
-  for (const auto& setting : Settings)
-    if (mail || !setting.mail) axo_cf::SetParam(setting.param, ses.Param(setting.field));
+  bool changed = axo_cf::GetParam("ProblemsEmailEnabled") != "on";
+  for (const auto& setting : Settings) {
+    if (!mail && setting.mail) continue;
+    changed |= setting.mail && axo_cf::GetParam(setting.param) != ses.Param(setting.field);
+    axo_cf::SetParam(setting.param, ses.Param(setting.field));
+  }
   axo_cf::SetParam("ProblemsLang", ses.Param("plang"));
   if (ses.Has("show_userproblems")) axo_cf::SetParam("ProblemsShowAll", ses.Param("show_userproblems"));
+  if (mail && changed) SendFirstMail(ses);
 }
 
 void ActionRegisterProblem::Execute(Session& ses) const {

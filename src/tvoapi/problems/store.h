@@ -119,8 +119,8 @@ std::string Announcement(const std::string& document, const std::string& lang);
 /// The title of a type, or the type itself.
 std::string ProblemTitle(const std::string& type, const std::string& lang);
 
-/// Mails a text to the administrators. Failures are only logged.
-void SendNotification(const std::string& text, const std::string& from, const std::string& to);
+/// Mails a text to the administrators. Says why it can't; the log does, too.
+std::string SendNotification(const std::string& text, const std::string& from, const std::string& to);
 
 /// Posts what was reported before there was a store.
 void PostWaitingProblems();
