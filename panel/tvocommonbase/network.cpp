@@ -7,6 +7,7 @@
 #include <libpsl.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/cert_accept.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/private.h>
 #include <tvocommonbase/public_dns.h>
@@ -127,7 +128,8 @@ std::string PanelCertificate() {
   // An administrator's own may lack the last line's end.
   const std::string crt = str::Trim(axo_file::ReadE("etc/manager.crt")),
                     key = str::Trim(axo_file::ReadE("etc/manager.key"));
-  return crt.empty() || key.empty() ? "" : crt + "\n" + key + "\n";
+  // It may also have come with another key, or its key may follow a moment later.
+  return sslcert::KeyFits(crt, key) == true && sslcert::ServersAccept(crt) ? crt + "\n" + key + "\n" : "";
 }
 
 StringVector GetServersNames() {

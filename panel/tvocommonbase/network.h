@@ -32,7 +32,8 @@ bool HoldsPanelsName(const std::string& zone);
 /// Where the front server listens, by its file.
 std::set<long> PanelPorts();
 
-/// The panel's certificate with its key, for servers that want both in one file; empty before the front server has run.
+/// The panel's certificate with its key, for servers that want both in one file; empty before the front server has run,
+/// and while they wouldn't start with it.
 std::string PanelCertificate();
 
 /// The names by which everybody finds the server's domains and mail: its own, and those of the name servers and mail

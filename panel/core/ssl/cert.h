@@ -3,10 +3,10 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axothread.h>
 #include <tvoapi/session.h>
+#include <tvocommonbase/cert_accept.h>
 
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 
 /// The store of certificates: files in /var/www/httpd-cert/OWNER, and what the panel keeps of them in memory. Other
@@ -154,21 +154,6 @@ bool Manages(const tvo_api::Session& ses, const std::string& user);
 
 /// The names of the users whom he may act for.
 StringVector ManagedUsers(const tvo_api::Session& ses);
-
-/// Whether web and mail servers would start with a certificate and the chain behind it. They refuse short keys, weak
-/// digests and damaged blocks.
-bool ServersAccept(const std::string& text);
-
-/// Whether a chain has the certificate with which the authority has issued the first one of a text.
-bool HoldsIssuer(const std::string& chain, const std::string& crt);
-
-/// Whether the first certificate of a text is for this private key, an RSA key or one on an elliptic curve. Nothing
-/// when it is neither, or has a pass phrase.
-std::optional<bool> KeyFits(const std::string& crt, const std::string& key);
-
-/// Whether a private key is so long that one visitor of its site holds up all others: a worker of nginx does nothing
-/// else while it signs. With 4096 bits that takes milliseconds, with 16384 seconds, and longer keys are easily made up.
-bool IsSlow(const std::string& key);
 
 /// The certificate that "elid" names: a user's own by its name, for others OWNER%#%NAME. Throws axo_err::Missed when a
 /// reseller names a stranger's.

@@ -107,7 +107,10 @@ TEST_F(Sites, AHtaccessThatTakesHoursTakesItsOwnersPlaces) {
 }
 
 TEST_F(Sites, TheServersNameHasThePanelsNewCertificateAtOnce) {
-  Sh("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=own -keyout etc/manager.key -out etc/manager.crt");
+  const std::string make = "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=own -keyout etc/manager.key -out ";
+  Sh(make + "/dev/null");  // the certificate follows a moment later
+  AddSite("between.example");
+  Sh(make + "etc/manager.crt");
   Restart();
   EXPECT_TRUE(Soon("openssl s_client -connect 192.0.2.1:443 </dev/null 2>&1", "CN = own"));
 }

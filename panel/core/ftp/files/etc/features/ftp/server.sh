@@ -21,7 +21,9 @@ retire() {
 # wouldn't work without it. When the panel starts it copies them anew.
 put_certificate() {
   file=/etc/ssl/private/panvera-ftp.pem
-  if [ -s etc/manager.crt ] && [ -s etc/manager.key ]; then
+  # With a key that doesn't fit, or asks for a pass phrase, nobody could log in.
+  if public=$(openssl x509 -noout -pubkey -in etc/manager.crt 2>/dev/null) &&
+    [ "$public" = "$(openssl pkey -pubout -passin pass: -in etc/manager.key 2>/dev/null)" ]; then
     awk 1 etc/manager.crt etc/manager.key | put - $file 600
   elif [ ! -s $file ]; then # the front server hasn't run yet
     openssl req -x509 -newkey rsa:2048 -nodes -days 3650 -subj "/CN=$(hostname | cut -c-64)" -keyout - -out - 2>/dev/null |

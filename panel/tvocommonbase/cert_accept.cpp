@@ -1,8 +1,10 @@
-#include <core/ssl/cert.h>
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
+#include <tvocommonbase/cert_accept.h>
+
+#include <memory>
 
 namespace sslcert {
 namespace {
