@@ -16,6 +16,13 @@ TEST_F(FtpServer, NobodyIsShutIntoANeighboursFolder) {
             "0\n1\n1\n");
 }
 
+// A new name stands nowhere yet, and after a boot the DNS can be late.
+TEST_F(FtpServer, StartsThoughNobodyKnowsTheServersName) {
+  Add("still_there");
+  InPanel("hostname new.example; service proftpd restart; hostname server.example");
+  EXPECT_TRUE(Soon("curl -sSl -u still_there:secret1 ftp://192.0.2.1/ && echo in", "in"));
+}
+
 // The web server would follow it to his other sites.
 TEST_F(FtpServer, NoAccountMakesALinkOutOfItsFolder) {
   Add("linking", "home=/linking");

@@ -25,6 +25,12 @@ install -d -m 700 /var/lib/panvera-proftpd
 # Everybody could read in there what others send and fetch, and from where.
 install -d -m 750 -g adm /var/log/proftpd
 add_settings etc/features/ftp/proftpd.conf /etc/proftpd/proftpd.conf
+# It looks up the server's own name, and doesn't start without an answer: "hostnamectl set-hostname" leaves the name out of
+# /etc/hosts, and after a boot the DNS can be late. With this address it serves all others, too.
+grep -qisE '^[[:space:]]*(DefaultAddress|<VirtualHost)' /etc/proftpd/proftpd.conf /etc/proftpd/conf.d/*.conf ||
+  printf '\nDefaultAddress 127.0.0.1\n' >>/etc/proftpd/proftpd.conf
+grep -qis '^[[:space:]]*UniqueIDEngine' /etc/proftpd/proftpd.conf /etc/proftpd/conf.d/*.conf ||
+  sed -i 's/^LoadModule mod_unique_id.c$/#&/' /etc/proftpd/modules.conf
 # It enters an account's folder as root, also by a link. And a session is a process of its user, who could halt it while it
 # has the lock of a file that all need.
 guard_homes /etc/default/proftpd haltguard
