@@ -10,6 +10,12 @@ TEST_F(MailTest, MoreForwardsThanAnEntryHoldsAreRefusedInWords) {
   for (int i = 0; i < 500; ++i) forwards += "friend" + std::to_string(i) + "@far.example ";
   EXPECT_TRUE(Fails("email.edit sok=ok name=ann plid=many.example passwd=secret 'forward=" + forwards + "'",
                     "too many addresses"));
+  forwards.clear();
+  for (int i = 0; i < 100; ++i) forwards += " friend" + std::to_string(i) + "@many.example";
+  AddBox("ann@many.example");
+  AddBox("list@many.example", "'forward=" + forwards + "'");
+  ASSERT_TRUE(Settled());
+  EXPECT_TRUE(Sent("list@many.example", "many", "--from ann@many.example"));
 }
 
 TEST_F(MailTest, WhatScriptsSendWhileSendmailIsDownArrivesAlsoAfterAnUpgrade) {

@@ -1,3 +1,5 @@
 #!/bin/sh
-# newaliases.sh TABLE: makes the map of a list of aliases anew.
-exec etc/features/mail/map.sh "$1" '/usr/sbin/newaliases -OAliasFile="$table"'
+# newaliases.sh TABLE: makes the map of a list of aliases anew. There each box that forwards nothing has a further name,
+# for sendmail.mc.
+exec etc/features/mail/map.sh "$1" 'sed -Ei "s/^([^:]+):[^,]*\\\\@[^,]*$/&\n\1+alone: devnull/" "$table"
+/usr/sbin/newaliases -OAliasFile="$table"'
