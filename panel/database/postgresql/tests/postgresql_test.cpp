@@ -118,6 +118,15 @@ while ctypes.CDLL(None).shmget(0, 1, 0o1600) >= 0: pass'
   EXPECT_EQ(done.code, 0) << done.text;
 }
 
+// As one on a private network can be at a boot.
+TEST_F(Postgres, ItAnswersAtAnAddressThatTheServerGetsLater) {
+  Root("ALTER SYSTEM SET listen_addresses = 'localhost, 203.0.113.9'");
+  InPanel("systemctl restart postgresql@15-main");
+  EXPECT_THAT(InPanel("ss -Hltn sport = :5432").text, HasSubstr("203.0.113.9"));
+  Root("ALTER SYSTEM RESET listen_addresses");
+  InPanel("systemctl restart postgresql@15-main");
+}
+
 TEST_F(Postgres, ACustomersFunctionDoesNotAnswerInPlaceOfTheServers) {
   Do("create mine; user eve pw; grant mine eve all -");
   Root("GRANT CREATE ON SCHEMA public TO PUBLIC");  // as servers before version 15 have it

@@ -24,6 +24,11 @@ on)
   # An earlier panel took "192.168.001.010" for a host's name. With such a line PostgreSQL doesn't start.
   number='(0[xX][0-9A-Fa-f]+|[0-9]+)'
   as_server sed -Ei "/^host(\t[^\t]*){2}\t$number(\.$number){0,3}\tmd5\$/d" "$hba"
+  # After a boot one of its addresses can be late, and it would answer there only from its next start on. Debian starts it
+  # with an environment of its own.
+  environment=/etc/postgresql/$version/main/environment
+  as_server grep -qs '^LD_PRELOAD' "$environment" ||
+    echo "LD_PRELOAD = '$PWD/lib/lateaddress.so'" | as_server sh -c 'cat >>"$0"' "$environment"
   ! stays_down postgresql || exit 0
   # The service "postgresql" only asks its clusters to start, and succeeds whether they do or not.
   if has_systemd; then
