@@ -136,11 +136,11 @@ void PanelTest::AddModule(const std::string& name) {
 }
 
 Output PanelTest::Call(const std::string& request) {
-  return InPanel("timeout 300 sbin/axoctl -m panvera " + request);
+  return system().Run("sbin/axoctl -m panvera " + request, PanelDir(), 300);
 }
 
 Output PanelTest::InPanel(const std::string& line) {
-  return system().Run("cd " + Quote(PanelDir()) + " && { " + line + "; }");
+  return system().Run(line, PanelDir());
 }
 
 }  // namespace testkit

@@ -1,22 +1,31 @@
 #include "kit/system.h"
 
 #include <fcntl.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
+#include <cstdio>
 #include <fstream>
+#include <iterator>
 #include <memory>
+#include <sstream>
 #include <stdexcept>
 #include <thread>
+#include <vector>
 
 #include "kit/sweeper.h"
 
 namespace {
 
 std::unique_ptr<testkit::System> shared;
+
+// No shell reads anything else in them than themselves.
+constexpr char PlainLetters[] = " %+,-./0123456789:=@ABCDEFGHIJKLMNOPQRSTUVWXYZ_abcdefghijklmnopqrstuvwxyz";
 
 // What a line of shell answers, without the line end.
 std::string Line(const std::string& line) {
@@ -84,7 +93,9 @@ System::System(const Packages& packages) {
     if (pid_ <= 0 || !HasBus(pid_)) continue;
     const std::string state =
         Shell("nsenter -t " + std::to_string(pid_) + " -m -p -r timeout 60 systemctl is-system-running --wait").text;
-    if (state.starts_with("running") || state.starts_with("degraded")) return;
+    if (!state.starts_with("running") && !state.starts_with("degraded")) continue;
+    spaces_ = static_cast<int>(syscall(SYS_pidfd_open, pid_, 0));
+    return;
   }
   Stop();
   throw std::runtime_error("the test system did not start: " + ReadFile(log));
@@ -95,6 +106,7 @@ System::~System() {
 }
 
 void System::Stop() {
+  if (spaces_ >= 0) close(spaces_);
   if (pid_ > 0) kill(pid_, SIGKILL);
   if (top_ > 0) {
     if (pid_ <= 0) kill(top_, SIGKILL);
@@ -103,9 +115,46 @@ void System::Stop() {
   Shell("find " + Quote(group_) + " -depth -type d -exec rmdir {} +");
 }
 
-Output System::Run(const std::string& line) const {
-  return Shell("nsenter -t " + std::to_string(pid_) + " -m -n -p -u -i -C -r -w bash -c " +
-               Quote("cd " + Quote(WorkDir()) + " && " + line) + " </dev/null");
+// Tests run many thousand lines in here, and what starts a program costs more than most of these do. So the name spaces
+// are entered without one, and no shell starts for a program's name and plain words.
+Output System::Run(const std::string& line, const std::string& folder, unsigned seconds) const {
+  std::vector<std::string> words = {"/bin/bash", "-c", line};
+  if (line.find_first_not_of(PlainLetters) == line.npos && line.find('/') < line.find_first_of(" =")) {
+    std::istringstream in(line);
+    words.assign(std::istream_iterator<std::string>(in), {});
+  }
+  std::vector<char*> args;
+  for (std::string& word : words) args.push_back(word.data());
+  args.push_back(nullptr);
+
+  int pipe[2] = {-1, -1};
+  const int own = open("/proc/self/ns/pid", O_RDONLY | O_CLOEXEC);
+  // Into its name space of processes one is born. The child enters the others by itself.
+  if (own < 0 || pipe2(pipe, O_CLOEXEC) != 0 || setns(spaces_, CLONE_NEWPID) != 0)
+    throw std::runtime_error("the test system can't be entered");
+  const pid_t child = vfork();
+  if (child < 0) throw std::runtime_error("no process for the test system");
+  if (child == 0) {
+    alarm(seconds);
+    if (dup2(open("/dev/null", O_RDONLY | O_CLOEXEC), 0) == 0 && dup2(pipe[1], 1) == 1 && dup2(pipe[1], 2) == 2 &&
+        setns(spaces_, CLONE_NEWNS | CLONE_NEWNET | CLONE_NEWUTS | CLONE_NEWIPC | CLONE_NEWCGROUP) == 0 &&
+        chdir(folder.c_str()) == 0)
+      execv(args[0], args.data());
+    perror(args[0]);
+    _exit(127);
+  }
+  setns(own, CLONE_NEWPID);
+  close(own);
+  close(pipe[1]);
+  Output out;
+  char piece[4096];
+  for (ssize_t n; (n = TEMP_FAILURE_RETRY(read(pipe[0], piece, sizeof piece))) > 0;)
+    out.text.append(piece, static_cast<size_t>(n));
+  close(pipe[0]);
+  int status = 0;
+  TEMP_FAILURE_RETRY(waitpid(child, &status, 0));
+  out.code = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+  return out;
 }
 
 void System::Reboot() const {

@@ -29,8 +29,9 @@ class System {
   /// Why no such system can be started here; empty when it can.
   static std::string Obstacle();
 
-  /// Runs a line of shell as root in the test program's folder, which is the same inside.
-  Output Run(const std::string& line) const;
+  /// Runs a line of shell (bash) as root; the test program's folder is the same inside. After so many seconds the shell,
+  /// or the line's only program, is ended.
+  Output Run(const std::string& line, const std::string& folder = WorkDir(), unsigned seconds = 0) const;
 
   /// Stops every service that isn't systemd's own, and starts those that are enabled.
   void Reboot() const;
@@ -44,6 +45,7 @@ class System {
   std::string group_;  // its control group
   int top_ = -1;
   int pid_ = -1;
+  int spaces_ = -1;  // a descriptor of process 1, by which its name spaces are entered
 };
 
 /// Tests that share one system; they are skipped where none can be started.
