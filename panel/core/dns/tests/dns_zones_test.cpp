@@ -48,7 +48,7 @@ TEST_F(Zones, WhatIsLookedUpForCustomersLeavesTheMemoryToOthers) {
 // BIND takes no option twice, and the panel has set that one.
 TEST_F(Zones, AnAdministratorSaysInBindsOwnSettingsWhoFetchesThem) {
   const std::string options = "/etc/bind/named.conf.options", restart = " && systemctl restart named";
-  Shell("cp -a " + options + " /root && sed -i 's/^};/allow-transfer { 192.0.2.53; };\\n&/' " + options + restart);
+  Shell("cp -a " + options + " /root && sed -i 's/^options {/&allow-transfer { 192.0.2.53; };/' " + options + restart);
   Shell("named-checkconf -p | grep -F 192.0.2.53 && cp -a /root/named.conf.options " + options + restart);
 }
 
