@@ -108,9 +108,9 @@ bound_guests() (
   # An earlier version counted by smaller networks, of which one line has 256, and not what Docker leads on.
   sed -i 's/saddr & ffff:ffff:ffff:ffff::/saddr \& ffff:ffff:ffff:ff00::/
     s/hook input priority filter\(.*\)/hook prerouting priority mangle\1\n\t\tfib daddr type != local accept/' "$rules"
-  # And looked only at who answers a call.
+  # And looked only at who answers a call from this machine.
   sed -i '/ tcp sport .* accept$/ { N
-    s/tcp flags .* skuid \([^\n]*\) accept\n.*\( # nobody but \)/meta skuid != \1 drop\2/ }' "$rules"
+    s/oif "lo" \(.*\) tcp flags .* skuid \([^\n]*\) accept\n.*\( # nobody but \)/\1 meta skuid != \2 drop\3/ }' "$rules"
   # Counting has the kernel note all connections, and for five days those that a stranger only pretends to have begun. Within
   # a minute his fill its table, and nobody gets in. It forgets them after two hours, unless an administrator has set a time,
   # and one network has only a part of the table.
