@@ -86,7 +86,7 @@ class SiteTest : public testkit::PanelTest {
   /// One awaited answer doesn't show that: a reload can fall between two changes, and each server has its own.
   static void Settle() {
     EXPECT_TRUE(
-        Soon("! grep -rsE '^((nginx|apache)[^ ]*restart|php[^ ]*reload) ' var/unfinished | grep . && "
+        Soon("! grep -rsqE '^((nginx|apache)[^ ]*restart|php[^ ]*reload) ' var/unfinished && "
              "[ $(ps -o args= --ppid \"$(cat /run/nginx.pid)\" 2>/dev/null | grep -vc 'shutting down') -le "
              "$(getconf _NPROCESSORS_ONLN) ]"));
   }
