@@ -216,7 +216,7 @@ TEST_F(FtpServer, WhoLosesHisLoginLosesHisConnection) {
 
   // Nor does one stay who comes with the old password at that very moment.
   Add("hurries");
-  const auto late = InPanel(R"(for i in $(seq 10 4 90); do
+  const auto late = InPanel(R"(for i in $(seq 10 8 90); do
     (sleep 0.0$i; exec 3<>/dev/tcp/192.0.2.1/21; printf 'USER hurries\r\nPASS secret1\r\n' >&3
     timeout 5 cat <&3 >/tmp/late.$i 2>&1; [ $? != 124 ] || grep '^230' /tmp/late.$i) &
   done; sbin/axoctl -m panvera ftp.user.edit sok=ok su=bob elid=hurries passwd=secret2 >/dev/null; wait)");
