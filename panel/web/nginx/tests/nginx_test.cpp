@@ -60,6 +60,11 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Must("webdomain.resume elid=hand.example");
   EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));
 
+  // What a site has twice, he mends himself.
+  Sh("f=/etc/nginx/vhosts-resources/hand.example/own.conf; mkdir -p ${f%/*}; echo 'client_max_body_size 1m;' >$f; "
+     "cat $f $f >$f.new; mv $f.new $f; ! sbin/nginxtest.sh && rm $f");
+  EXPECT_THAT(Sh("cat /etc/nginx/conf.d/uploads.conf"), HasSubstr("\nclient_max_body_size"));
+
   // Guides have him write into nginx.conf what the panel has set for all sites, and nginx takes nothing twice.
   Sh("sed -i 's/^http {/&\\nclient_max_body_size 256m;/' /etc/nginx/nginx.conf && systemctl restart nginx");
   EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));

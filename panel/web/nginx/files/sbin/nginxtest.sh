@@ -13,7 +13,8 @@ until said=$(nginx -t -q 2>&1); do
   place=${fault##* in } place=${place%:*}
   # Of the sizes of answers his go together.
   line=$(echo "$fault" | sed -n 's/^"\([a-z_]*\)" directive is duplicate in .*/\1 /; T; s/_buffer.*/_buffer/; p')
-  # One that a site of its own has twice is no matter of ours.
+  # One that a site has twice, also by a file that it includes, is no matter of ours.
+  case $place in /etc/nginx/nginx.conf | /etc/nginx/conf.d/*) ;; *) line= ;; esac
   ! grep -qs '^[[:space:]]*server[[:space:]]*{' "$place" || line=
   if [ -z "$line" ] || [ "$fault" = "$last" ]; then
     echo "$said"
