@@ -20,6 +20,7 @@ struct CheckRemoved : tvo_api::Action {
     // "Software" is at work, or has yet to finish.
     if (!axo_file::Lock().TryLock(TaskLock, true) || axo_file::Exists(UnfinishedFile)) return;
     const Catalog catalog;
+    if (InstalledDebs().empty()) return;  // the list of packages can't be read, and all would seem to be gone
     StringSet cured;
     tvo_api::GetProblems(Problem, cured);
     for (const auto& package : catalog.Packages()) {

@@ -83,7 +83,9 @@ StringVector FormWishes(const Catalog& catalog, const axo_session::BaseSession& 
     const auto chosen = [&](auto rival) { return rival->name == value; };
     if (!package.group.empty() && !wanted && value != TurnOff && std::ranges::none_of(Rivals(catalog, package), chosen))
       throw axo_err::Value(field, value);
-    if (wanted != (package.state == Installed)) wishes.push_back((wanted ? "+" : "-") + package.sysname);
+    // Of one whose debs somebody has removed by hand the switch is left.
+    if (wanted ? package.state != Installed : axo_file::Exists(SwitchFile(package)))
+      wishes.push_back((wanted ? "+" : "-") + package.sysname);
   }
   return wishes;
 }

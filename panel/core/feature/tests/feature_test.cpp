@@ -160,6 +160,10 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
     EXPECT_EQ(Must("-o xml problems").find("tool is gone from this server") != std::string::npos,
               line == "dpkg -r tool");
   }
+  // Or nothing shall: then its form is saved as it is.
+  EXPECT_EQ(InPanel("dpkg -r tool").code, 0);
+  Send("tools", "package_tool=off");
+  EXPECT_NE(InPanel("ls etc/panvera.conf.d/pkg-tool.conf").code, 0);
 }
 
 TEST_F(FeatureTest, LeavesThePanelTheProgramsThatItCalls) {
