@@ -159,7 +159,7 @@ void WarnOfNobody(Session& ses, const Box& box, const UserCursor& owner) {
   const Domain domain = GetCache()->Get<tvo_db::EmailDomainTable>();
   for (const std::string& target : email::GetForwards(box)) {
     const std::string name = str::CGetWord(target, '@');
-    if (domain->Name.Lookup(target.substr(name.size() + 1)) && domain->User.AsString() == owner->Id.AsString() &&
+    if (domain->Name.Lookup(str::CRGetWord(target, '@')) && domain->User.AsString() == owner->Id.AsString() &&
         domain->DefAction == "error" && !IsTaken(name, domain))
       ses.NewBanner("forward_to_nobody", Session::Banner::Warning).SetParam("address", target);
   }
