@@ -38,7 +38,9 @@ void OnName(Session& ses, std::string name) {
   if (name.empty() || name == old) return;
 
   const std::string typed = str::Trim(ses.Param("aliases"));
-  std::string aliases = typed.empty() ? DefaultAliases(name) : WithoutDoubleWww(str::Replace(typed, old, name));
+  // The only one is the name itself when its "www." was typed at first, and taken out again.
+  std::string aliases =
+      typed.empty() || typed == name ? DefaultAliases(name) : WithoutDoubleWww(str::Replace(typed, old, name));
   if (ses.Param("autosubdomain") != "off" && current.empty()) str::inpl::Append(aliases, "*." + name, " ");
 
   std::string email = ses.Param("email");

@@ -162,6 +162,9 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
   EXPECT_THAT(Must("webdomain.edit sv_field=name owner=bob name=panel.host.example"), HasSubstr("hsts: off"));
   EXPECT_THAT(Must("webdomain.edit sv_field=name owner=bob name=www.typed.example"),
               HasSubstr("aliases: typed.example"));
+  EXPECT_THAT(Must("webdomain.edit sv_field=name owner=bob name=typed.example currname=www.typed.example "
+                   "aliases=typed.example"),
+              HasSubstr("aliases: www.typed.example"));
   Edit("given.example", "foreground=on ipaddrs=2001:db8::1");
   EXPECT_EQ(Refusal("su=bob elid=given.example charset=off"), "saved");
   EXPECT_THAT(Form("given.example"), HasSubstr("foreground: on"));
