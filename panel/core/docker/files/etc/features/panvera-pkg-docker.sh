@@ -23,11 +23,13 @@ fi
 printf '[Service]\nEnvironment="DOCKER_OPTS=--userland-proxy-path=%s/sbin/dockerproxy.sh"\n' "$PWD" |
   put - /etc/systemd/system/docker.service.d/panvera-address.conf
 # While the engine restarts any program could take a container's port. The panel gives its databases those from 3310 on.
-bound_guests docker 3310-3399 60 root
+# Earlier versions kept more of them, also that of a remote desktop (3389), which nobody reached any more.
+sed -i 's/3310-3399/3310-3329/' /etc/panvera-docker.nft 2>/dev/null || true
+bound_guests docker 3310-3329 60 root
 # So nobody else says anything from there. On a busy server the kernel would give them to who asks others.
 reserved=/proc/sys/net/ipv4/ip_local_reserved_ports kept=/usr/local/lib/sysctl.d/60-panvera-docker.conf
-grep -q 3310-3399 $reserved || {
-  echo "$(sed 's/.$/&,/' $reserved)3310-3399" >$reserved
+grep -q 3310-3329 $reserved || {
+  echo "$(sed 's/.$/&,/' $reserved)3310-3329" >$reserved
   sed 's/^/net.ipv4.ip_local_reserved_ports=/' $reserved | put - $kept
 } || true # some containers may not
 if stays_down docker; then exec cat "etc/panvera.conf.d/$PACKAGE.conf"; fi
