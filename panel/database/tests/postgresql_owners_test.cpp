@@ -132,7 +132,8 @@ TEST_F(Owners, ComeBackWithAPasswordThatTheyHaveChangedThemselves) {
 
 TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
   AddDatabase("bait", "ann");
-  InPanel("systemctl stop postgresql@15-main");
+  // An administrator's "nft -f /etc/nftables.conf" begins so.
+  InPanel("systemctl stop postgresql@15-main; nft flush ruleset; sbin/keeprules.sh");
   // It refuses TLS, and asks for the password in clear.
   const std::string program =
       "use IO::Socket::INET; my $l = IO::Socket::INET->new(LocalAddr => '127.0.0.1', LocalPort => 5432, Listen => 0)"
