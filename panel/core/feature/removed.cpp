@@ -13,6 +13,16 @@ namespace {
 
 constexpr char Problem[] = "feature.removed", Period[] = "SoftwareCheckPeriod";
 
+// Guides that go back to iptables have people purge it. The daemons start all the same, for some containers allow no
+// rules, but nothing keeps customers' programs from others' passwords any more.
+void LookForNft() {
+  constexpr char type[] = "feature_nft", name[] = "nftables";
+  if (axo_file::Exists("/etc/panvera-cloud.nft") && axo_file::GetFullPath("nft").empty())
+    tvo_api::RegisterProblem(type, name, tvo_api::ProblemError, 0).Post();
+  else
+    tvo_api::DeleteProblem(type, name);
+}
+
 struct CheckRemoved : tvo_api::Action {
   CheckRemoved() : Action(Problem, axo_access::AccessSuper) {}
 
@@ -31,6 +41,7 @@ struct CheckRemoved : tvo_api::Action {
           .Post();
     }
     for (const auto& name : cured) tvo_api::DeleteProblem(Problem, name);
+    LookForNft();
   }
 };
 

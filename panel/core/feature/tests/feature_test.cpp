@@ -164,6 +164,9 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   EXPECT_EQ(InPanel("dpkg -r tool").code, 0);
   Send("tools", "package_tool=off");
   EXPECT_NE(InPanel("ls etc/panvera.conf.d/pkg-tool.conf").code, 0);
+  InPanel("touch /etc/panvera-cloud.nft; mv /usr/sbin/nft /root");
+  Must("feature.removed");
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("apt install nftables"));
 }
 
 TEST_F(FeatureTest, LeavesThePanelTheProgramsThatItCalls) {
