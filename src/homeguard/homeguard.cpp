@@ -537,7 +537,10 @@ int connect(int socket, const sockaddr* address, socklen_t size) {
   socklen_t room = sizeof peer - 1;
   if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &room)) return result;
   const std::string_view path = peer.sun_path;
-  if (!path.starts_with("/var/www/php-fpm/") && !path.starts_with("/run/php/")) return result;
+  // With ITK it asks as the site's owner, whom the system itself keeps out. Sites that an administrator has written by
+  // hand can have their pools there.
+  const bool is_shared = path.starts_with("/run/php/") && !dlsym(RTLD_DEFAULT, "mpm_itk_module");
+  if (!is_shared && !path.starts_with("/var/www/php-fpm/")) return result;
   shutdown(socket, SHUT_RDWR);
   errno = EACCES;
   return -1;

@@ -194,6 +194,12 @@ TEST_F(Settings, UnderItkTheModuleAndCgiRunEachSiteAsItsOwnerAndKeepNeighboursOu
   ExpectSitesApart("mod", "apache2handler");
   EXPECT_TRUE(MailsAsItself("eve.mod"));
   ExpectSitesApart("cgi", "cgi-fcgi");
+  // An administrator has written a site of his own by hand, as guides of large applications have it.
+  Sh("cd /etc/apache2 && a2enmod -q proxy_fcgi && echo '<?php echo PHP_SAPI;' >/var/www/html/own.php &&"
+     " printf '<VirtualHost 127.0.0.1:8080>\nServerName own.example\nDocumentRoot /var/www/html\n<FilesMatch php$>\n"
+     "SetHandler \"proxy:unix:/run/php/php8.2-fpm.sock|fcgi://own\"\n</FilesMatch>\n</VirtualHost>\n'"
+     " >sites-enabled/own.conf && systemctl restart apache2 php8.2-fpm");
+  EXPECT_TRUE(Soon("curl -s -H 'Host: own.example' http://127.0.0.1:8080/own.php", "fpm-fcgi"));
 }
 
 TEST_F(Settings, AFileWithThousandsOfLinesKeepsNobodyFromSavingASite) {
