@@ -23,6 +23,30 @@ void LookForNft() {
     tvo_api::DeleteProblem(type, name);
 }
 
+// Who wants a server's first settings back is told everywhere to purge its package and to install it anew, or answers
+// so when an upgrade asks. It then knows nothing of the users' sites and mail, and Apache follows links from home to
+// home.
+void LookForSettings(const Catalog& catalog) {
+  constexpr char type[] = "feature_bare";
+  constexpr struct {
+    const char *name, *file, *word;
+  } ours[] = {{"nginx", "/etc/nginx/conf.d/vhosts.conf", "vhosts"},
+              {"httpd", "/etc/apache2/envvars", "homeguard"},
+              {"httpd-itk", "/etc/apache2/envvars", "homeguard"},
+              {"postfix", "/etc/postfix/main.cf", "panvera_users"}};
+  for (const auto& [name, file, word] : ours) {
+    const auto package = catalog.Find(name);
+    if (package && package->state == Installed && axo_file::Exists(SwitchFile(*package)) &&
+        axo_file::ReadE(file).find(word) == std::string::npos)
+      tvo_api::RegisterProblem(type, name, tvo_api::ProblemError, 0)
+          .add_param("name", package->dispname)
+          .add_param("home", axo_file::GetCurrentDir())
+          .Post();
+    else
+      tvo_api::DeleteProblem(type, name);
+  }
+}
+
 struct CheckRemoved : tvo_api::Action {
   CheckRemoved() : Action(Problem, axo_access::AccessSuper) {}
 
@@ -42,6 +66,7 @@ struct CheckRemoved : tvo_api::Action {
     }
     for (const auto& name : cured) tvo_api::DeleteProblem(Problem, name);
     LookForNft();
+    LookForSettings(catalog);
   }
 };
 

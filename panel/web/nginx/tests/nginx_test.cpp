@@ -74,6 +74,13 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Sh("chown -R www-data:www-data " + Root("hand.example") + " && ln -s /etc/hostname " + Root("hand.example") + "/in");
   Must("webdomain.owners");
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
+
+  // And to purge nginx and install it anew when it is to have its first settings back.
+  for (const auto& [line, told] : {std::pair{"mv vhosts.conf /root", true}, {"mv /root/vhosts.conf .", false}}) {
+    Sh(std::string("cd /etc/nginx/conf.d && ") + line);
+    Must("feature.removed");
+    EXPECT_EQ(Must("-o xml problems").find("sbin/feature --update") != std::string::npos, told) << line;
+  }
 }
 
 TEST_F(Nginx, WhatItsTestRefusesLeavesNothing) {
