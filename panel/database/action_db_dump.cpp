@@ -115,8 +115,13 @@ class ActionDatabase::Restore : public Child<tvo_api::Action> {
     if (path.empty() || !test::Path(path)) throw axo_err::Value("path", path);
     if (!tvo_api::GetAction("db.edit").Authorize(ses.auth)) RefuseCall("db.edit");
     // One that was made by hand may have a name that the panel wouldn't give.
-    if (!tvo_db::GetCache()->Get<DbAssign>()->FindByName(name, server->Id.AsString()))
-      name = NameInRightCase(ses, name);
+    const auto present = tvo_db::GetCache()->Get<DbAssign>();
+    if (!present->FindByName(name, server->Id.AsString())) name = NameInRightCase(ses, name);
+    // The form is one database's, and says that another name makes a new one.
+    const std::string opened = ses.Param("elid");
+    if (ses.Checked("chosen_by_hand") && !opened.empty() && opened != DatabaseKey(name, server->Name) &&
+        present->FindByName(name, server->Id.AsString()))
+      throw axo_err::Exists("name", name);
     RestoreDatabase(server, owner, name, path, !ses.Checked("drop_existing_users"), ses.Param("charset"));
     // The file may come from another, empty database, and would leave nothing of this one. A backup may be so.
     if (ses.Checked("chosen_by_hand") && Connect(server)->IsEmpty(name))
@@ -193,14 +198,14 @@ class ActionDatabase::LocalUpload : public Child<tvo_api::FormAction> {
     BuildTree(ses, owner, key.empty() ? owner->Home.AsString() : axo_file::GoodPath(str::hex::Decode(key)));
   }
 
-  void Set(Session& ses, const std::string&) const override {
+  void Set(Session& ses, const std::string& key) const override {
     const std::string path = axo_file::GoodPath(str::Trim(str::hex::Decode(ses.Param("path"))));
     if (path.empty()) throw axo_err::Missed("dump_path", "");
     if (!axo_file::IsChild(OwnerIn(ses)->Home, path)) throw axo_err::Error("dbms", "dump_not_file", path);
     const axo_file::Info info(path, axo_file::NoFollow | axo_file::IgnoreMissed);
     if (info.IsMissed()) throw axo_err::Access("path", path);
     if (!info.IsFile()) throw axo_err::Error("dbms", "dump_not_file", path);
-    StringMap params = {{"type", "db"}, {"path", path}, {"chosen_by_hand", "on"}};
+    StringMap params = {{"type", "db"}, {"path", path}, {"chosen_by_hand", "on"}, {"elid", key}};
     for (const char* param : {"server", "name", "owner"}) params[param] = ses.Param(param);
     tvo_api::Submit(ses, "db.restore", params);
   }

@@ -90,6 +90,9 @@ TEST_F(Dumps, AreDownloadedAndUploadedInTheBrowser) {
 
   // Who uploads a dump reaches no other database by it, whatever else he sends along.
   AddDatabase("open", "ann");
+  EXPECT_TRUE(Refused("db.localupload sok=ok su=ann name=open elid=" + Key("shop") + " server=" + Server::name +
+                          " path=$(printf " + home + "/old/june/shop.sql | od -An -tx1 | tr -d ' \\n')",
+                      "already"));
   Must("admin.edit sok=ok name=cid passwd=cid-secret");
   Must("userrights.filter plid=cid sok=ok name=open elid=db");
   const std::string session = Must("auth username=cid password=cid-secret").substr(strlen("auth: "), 24);
