@@ -1,8 +1,10 @@
 #include <backup_common/kit/side_files.h>
 #include <core/backup/state.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axorpc_s3.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <storage/names.h>
 #include <storage/storage.h>
 #include <tvoapi/convert.h>
 #include <tvoapi/tvoapi.h>
@@ -30,15 +32,19 @@ void AddWarning(Session& ses, const std::string& name, const std::string& text) 
   ses.NewNode(name, text);
 }
 
-/// Backups that are there already would have to go.
-void CompareSize(Session& ses, const std::string& limit) {
-  const bool own = ses.auth.level() == axo_access::User, local = ses.Param("storage_type") == "stype_local";
-  const auto bytes = tvo_api::GetConverter("bytes", ses.conn.lang());
+StringVector PresentBackups(const Session& ses) {
   StringVector files;
   if (const std::string folder = GetLocalDir(ses.auth); !folder.empty())
-    GetInfoFiles(files, folder, false, own ? ses.auth.name() : "", "");
+    GetInfoFiles(files, folder, false, ses.auth.level() == axo_access::User ? ses.auth.name() : "", "");
+  return files;
+}
+
+/// Backups that are there already would have to go.
+void CompareSize(Session& ses, const std::string& limit) {
+  const bool local = ses.Param("storage_type") == "stype_local";
+  const auto bytes = tvo_api::GetConverter("bytes", ses.conn.lang());
   std::map<std::string, long long> used;  // on each server of its own
-  for (const auto& file : files) {
+  for (const auto& file : PresentBackups(ses)) {
     StringMap info = GetInfo(file);
     used[local ? info["node"] : "local"] += str::Int64(info["size"]);
   }
@@ -46,6 +52,32 @@ void CompareSize(Session& ses, const std::string& limit) {
   for (const auto& [place, size] : used) most = std::max(most, size);
   const bool enough = str::Int64(bytes->Encode(limit)) >= most;
   AddWarning(ses, "wsize_limit", enough ? "" : GetWarning(ses, "wsize_limit", bytes->Decode(str::Str(most))));
+}
+
+/// What is beyond the numbers goes as soon as the form is sent. Some full ones stay for the daily ones that need them.
+void CompareCounts(Session& ses) {
+  std::map<std::string, std::pair<long, long>> present;  // of each user, full and daily ones
+  for (const auto& file : PresentBackups(ses)) {
+    StringMap info = GetInfo(file);
+    const std::string name = axo_file::Name(file);
+    if (name.starts_with("custom.") || !info.contains("finished")) continue;
+    auto& [full_ones, daily_ones] = present[GetUserName(name)];
+    ++(info["type"] == "full" ? full_ones : daily_ones);
+  }
+  const auto beyond = [&present](const std::string& most_full, const std::string& most_daily) {
+    const long full = str::Int(most_full), daily = str::Int(most_daily);
+    long going = 0;
+    for (const auto& [user, count] : present) {
+      if (full) going += std::max(0L, count.first - full);
+      if (full || daily) going += std::max(0L, count.second - std::max(daily, 1L));  // the newest one always stays
+    }
+    return going;
+  };
+  std::string daily = Choice(ses).count_limit;
+  const std::string full = str::GetWord(daily, ':');
+  const long going = beyond(ses.Param("full_count"), ses.Param("daily_count"));
+  const bool more = going > beyond(full, daily);  // some go every night
+  AddWarning(ses, "wcount_limit", more ? GetWarning(ses, "wcount_limit", str::Str(going)) : "");
 }
 
 /// The next name of ours that no bucket has.
@@ -103,6 +135,7 @@ void ListBuckets(Session& ses) {
 }  // namespace
 
 void ActionBackupSettings::SetValues(Session& ses, const std::string& field, const std::string& value) const {
+  if (field == "full_count" || field == "daily_count") return CompareCounts(ses);  // an empty one counts, too
   if (value.empty()) return;
   if (field == "take_over") {
     if (ses.Checked(field))

@@ -251,6 +251,10 @@ TEST_F(BackupSettingsTest, WarnsBeforeItIsSaved) {
   EXPECT_THAT(Form(limit + "'2.9 GiB'").Text("wsize_limit"), HasSubstr("3 GiB"));
   EXPECT_THAT(Form("storage_type=stype_ftp sv_field=size_limit size_limit=4000000000").Text("wsize_limit"),
               HasSubstr("5 GiB"));
+  Sh("cd var/backup/panvera/ann && for day in 05 06 07; do mkdir 2026-01-$day && "
+     "printf 'type=inc\nfinished=x' >2026-01-$day/2026-01-$day.ann.info; done");
+  EXPECT_EQ(Form("sv_field=full_count full_count=8 daily_count=3").Text("show_wcount_limit"), "");
+  EXPECT_THAT(Form("sv_field=daily_count full_count=8 daily_count=").Text("wcount_limit"), HasSubstr("2 of the"));
   const auto silent =
       Form("storage_type=stype_s3 sv_field=secret_amazon id_amazon=a secret_amazon=b url_s3=http://127.0.0.1:9");
   EXPECT_EQ(silent.Text("show_wbucket"), "yes");
