@@ -1,5 +1,7 @@
 // What the form "passdomain" shows: the objects, and how they fit the new owner's limits.
 #include <libaxo/axotest.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/output.h>
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/datapass/action_passdomain.h>
 #include <tvocommonbase/datapass/private.h>
@@ -155,7 +157,11 @@ void ActionPassDomain::Get(Session& ses, const std::string&) const {
     ses.SetParam(list.field, names);
     ses.NewNode(list.flag, Flag(!names.empty()));
   }
-  if (ses.conn.param("internal_get_metadata") != "on") FillLimits(ses);
+  if (ses.Param("new_owner").empty()) {
+    ses.NewNode("limits_ok", "on");
+  } else if (ses.conn.param("internal_get_metadata") != "on") {
+    FillLimits(ses);
+  }
 }
 
 void ActionPassDomain::TuneForm(Session& ses, const std::string& name, const UserPtr& owner) const {
@@ -164,7 +170,10 @@ void ActionPassDomain::TuneForm(Session& ses, const std::string& name, const Use
     ses.AddChildNode("val", value);
     ses.NewNode(field, value);
   }
+  // On a page nobody stands there at first: the first customer would get all of it from who forgets to choose.
+  const bool asks = ses.conn.format().IsHtml() && ses.Param("new_owner").empty();
   ses.NewSelect("new_owner");
+  if (asks) ses.AddChildNode("val", "");
   std::string chosen;
   tvo_api::HiddenUsers hidden(ses);
   for (auto row = tvo_db::GetCache()->Query("SELECT id, name FROM users WHERE level = 16 AND id <> ? ORDER by name",
@@ -176,6 +185,7 @@ void ActionPassDomain::TuneForm(Session& ses, const std::string& name, const Use
     if (chosen.empty() || id == ses.Param("new_owner")) chosen = id;
   }
   if (chosen.empty()) throw axo_err::Error("datapass", "few_users");
+  if (asks) chosen.clear();
   ses.SetParam("new_owner", chosen);
   ses.NewNode("new_owner", chosen);
   ses.NewNode("maxtrys", "3");

@@ -148,7 +148,7 @@ TEST_F(Actions, AnAdministratorFindsSuspendsAndDeletesSitesAndBecomesTheirOwner)
   EXPECT_FALSE(browser.Has("[name=apache_data]"));
   browser.Press("form.sheet button.main");
   press("one.example", "passredirect");
-  EXPECT_TRUE(browser.Has("[name=new_owner]"));
+  EXPECT_EQ(browser.Eval("document.querySelector('[name=new_owner]').value"), "") << "a user who wasn't chosen";
   browser.Open(PanelUrl + "?func=webdomain");
   press("two.example", "delete");
   browser.Press("form.sheet button.main");
