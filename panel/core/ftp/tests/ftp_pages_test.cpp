@@ -150,6 +150,8 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
 TEST_F(FtpPages, AnAdministratorMakesAnAccountInTheWizardAndGoesOnAsItsOwner) {
   testkit::Browser browser(system());
   LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=ftp.user.edit");
+  EXPECT_EQ(browser.Eval("document.querySelector('[name=owner]').value"), "") << "a user who wasn't chosen";
   browser.Open(PanelUrl + "?func=user.add");
   browser.Type("[name=name]", "dan");
   for (const char* field : {"[name=passwd]", "[name=confirm]"})
