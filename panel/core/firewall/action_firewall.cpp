@@ -120,6 +120,9 @@ class ActionFirewall : public tvo_api::StdListAction {
       return ses.Has(field.info().name) ? ses.Param(field.info().name) : field.AsString();
     };
     const auto rule = firewall::Checked({value(row->Action), value(row->Proto), value(row->Port), value(row->Source)});
+    // A script that means one address would shut out everybody, by SSH too, when its variable is empty.
+    if (rule.port.empty() && !ses.Has("port") && ses.Has("src_ip") && str::Trim(ses.Param("src_ip")).empty())
+      throw axo_err::Value("src_ip", "");
     row->Action = rule.action;
     row->Proto = rule.proto;
     row->Port = rule.port;

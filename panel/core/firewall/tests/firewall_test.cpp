@@ -128,7 +128,8 @@ TEST_F(FirewallTest, RefusesWhatIsNoRule) {
        {"action=log proto=tcp", "action=deny proto=sctp", "action=deny proto=icmp port=1",
         "action=deny proto=tcp port=0", "action=deny proto=tcp port=9-8", "action=deny proto=tcp port=65536",
         "action=deny proto=tcp 'port=1 accept'", "action=deny proto=tcp src_ip=10.0.0.0/x",
-        "action=deny proto=tcp 'src_ip=10.0.0.1; flush'", "action=deny proto=tcp deny_ips=10.0.0.1"})
+        "action=deny proto=tcp 'src_ip=10.0.0.1; flush'", "action=deny proto=tcp deny_ips=10.0.0.1",
+        "action=deny proto=any src_ip="})
     EXPECT_EQ(Call(std::string("firewall.edit sok=ok ") + fields).code, 1) << fields;
   EXPECT_EQ(Must("firewall"), "");
 }
