@@ -130,6 +130,11 @@ extern "C" int tvomain(int argc, char** argv) {
     std::fputs(Usage, stderr);
     return 2;
   }
+  // A script whose variable is empty means a customer, and would change what is root's: his jobs, or all PHP settings.
+  if (const auto as = call.params.find("su"); as != call.params.end() && as->second.empty()) {
+    std::fputs("\"su\" names nobody. To act as root, leave it out.\n", stderr);
+    return 2;
+  }
   axo_log::Init("axoctl", axo_log::WARNING);
   try {
     if (call.output != "text") {

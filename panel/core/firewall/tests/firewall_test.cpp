@@ -131,6 +131,7 @@ TEST_F(FirewallTest, RefusesWhatIsNoRule) {
         "action=deny proto=tcp 'src_ip=10.0.0.1; flush'", "action=deny proto=tcp deny_ips=10.0.0.1",
         "action=deny proto=any src_ip="})
     EXPECT_EQ(Call(std::string("firewall.edit sok=ok ") + fields).code, 1) << fields;
+  EXPECT_EQ(Call("firewall su=").code, 2) << "meant a customer, and would act as root";
   EXPECT_EQ(Must("firewall"), "");
 }
 
