@@ -132,6 +132,17 @@ for (const list of all('form.list')) {
       if (open) open.click();
     });
   }
+  // What a question calls rows. Each domain can have a mailbox "info", and a rule has only a number: then the other columns
+  // say which is meant.
+  const called = chosen => {
+    const name = tick => tick.closest('tr').querySelector('.tick + td').textContent.trim(), seen = new Set(), twice = new Set();
+    for (const tick of ticks) (seen.has(name(tick)) ? twice : seen).add(name(tick));
+    return chosen.map(tick => {
+      if (isNaN(name(tick)) && !twice.has(name(tick))) return name(tick);
+      const cells = all('.tick ~ td', tick.closest('tr')).map(cell => cell.textContent.trim());
+      return cells.filter(Boolean).join(' · ').slice(0, 150) || tick.value;
+    });
+  };
   // Several elements travel as one text with ", " between them, which is doubled where it belongs to an element.
   // Those for which there is no such button are left out.
   let several = null;
@@ -155,7 +166,7 @@ for (const list of all('form.list')) {
     }
     const group = button.dataset.type === 'group';
     list.method = group || several?.length > 99 ? 'post' : 'get';  // an address can't hold thousands
-    if (group) question(event, several.map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value));
+    if (group) question(event, called(several));
   });
   // While work goes on the list looks again by itself, but takes nobody's choice or question away.
   if (list.dataset.autoupdate) {

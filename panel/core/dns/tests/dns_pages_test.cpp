@@ -41,6 +41,12 @@ TEST_F(DnsPages, AUserMakesADomainChangesItsRecordsAndDeletesIt) {
   browser.Press("tbody a[href*='elid=note']");
   browser.Type("[name=ttl]", "60");
   browser.Press("form.sheet button.main");
+  const std::string server = "[name=elid][value*=' NS ']";
+  browser.Tick(server);
+  browser.Tick(".toolbar button.do-delete");
+  EXPECT_THAT(browser.Text("dialog.ask li"), HasSubstr("NS")) << "all of the domain's own records have one name";
+  browser.Tick("dialog.ask .cancel");
+  browser.Tick(server);
   browser.Tick("[name=elid][value^=note]");
   browser.Press(".toolbar button.do-delete");
   EXPECT_TRUE(Answers("note.xn--e1afmkfd.test TXT", ""));
