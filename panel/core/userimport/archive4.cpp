@@ -11,6 +11,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/auth.h>
+#include <tvoapi/output.h>
 #include <tvodb/tvodb.h>
 #include <unistd.h>
 #include <userimport/transport/letters.h>
@@ -140,6 +141,7 @@ void ImportAxo4Arc::PrepareForm(Session& ses) {
   OfferAddresses(ses);
   if (ses.auth.level() <= axo_access::User) return;
   ses.NewSelect("user");
+  if (ses.conn.format().IsHtml()) ses.AddChildNode("val", "");  // or the first one would get it from who forgets to choose
   for (const auto& row : tvo_api::InternalCall(ses, "user", "filter=off").GetNodes("/doc/elem/name"))
     ses.AddChildNode("val", row.Str());
 }
