@@ -103,6 +103,13 @@ void WarnOfNoProgram(Session& ses, const std::string& command) {
   }
 }
 
+/// Among root's jobs are the panel's own, and nothing else tells that there are no backups any more.
+void WarnOfPanelsJob(Session& ses, const Scheduler& job) {
+  const std::string command = job.GetCommand(), name = job.GetDescription();
+  if (ses.auth.level() >= axo_access::Super && command.starts_with(axo_file::GetCurrentDir() + "/"))
+    ses.NewBanner("job_of_panel", Session::Banner::Warning).SetParam("name", name.empty() ? command : name);
+}
+
 /// A time taken apart: what repeats it, if one of the simple ways does.
 struct Plan {
   explicit Plan(const Scheduler& job)
@@ -245,12 +252,14 @@ class ActionScheduler : public tvo_api::ExtListAction {
   void Del(Session& ses, const std::string& elid) const override {
     Scheduler jobs = Table(ses);
     Find(jobs, elid);
+    WarnOfPanelsJob(ses, jobs);
     jobs.Delete();
   }
 
   void Suspend(Session& ses, const std::string& elid) const override {
     Scheduler jobs = Table(ses);
     Find(jobs, elid);
+    WarnOfPanelsJob(ses, jobs);
     jobs.Suspend().Post();
   }
 

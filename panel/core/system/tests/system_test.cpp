@@ -252,6 +252,10 @@ TEST_F(SystemPages, AWholeLineOfACronTableBringsItsTime) {
             "*/5 * * * *\twget -q x\n0 0 * * 0\tphp a.php\n@reboot\tb\n0 3 * * *\t5 c\n");
   EXPECT_THAT(Must("-o xml " + form + "command=https://shop.example/cron.php"), HasSubstr("job_is_address"));
   InPanel("crontab -r -u alice");
+
+  const std::string metric = testkit::Quote(Text(Ask("scheduler"), "/doc/elem[contains(command, 'sbin/metric')]/key"));
+  EXPECT_THAT(Must("-o xml scheduler.suspend elid=" + metric), HasSubstr("job_of_panel"));
+  Must("scheduler.resume elid=" + metric);
 }
 
 TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
