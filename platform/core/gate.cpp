@@ -107,6 +107,10 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
   if (known) CheckAddress(connection, who);
   if (known) CheckName(connection, who);
   const std::string func = connection.param("func");
+  // A program whose variable is empty means a customer, and would change what is the administrator's own. Local ones of
+  // the panel name nobody for what is the server's.
+  if (known && !connection.isAdmin() && connection.has_param("su") && connection.param("su").empty())
+    throw axo_err::Value("su", "");
   // A restore or an import acts for the customer, who may have written what it brings. Only with all rights it is the
   // panel's own backup, in which he has what an administrator gave him.
   const bool for_other = !connection.param("su").empty() && connection.param("all_rights") != "on";

@@ -405,6 +405,7 @@ TEST_F(CoreProcess, NobodyLosesHisLimitsAsAnotherUser) {
 
   const size_t before = Sessions("bob");
   EXPECT_EQ(Text(root.Ask("func=whoami&su=bob"), "/doc/user/@name"), "bob");
+  EXPECT_EQ(Error(root.Ask("func=whoami&su=")), "value su");
   EXPECT_EQ(Sessions("bob"), before);
 }
 
