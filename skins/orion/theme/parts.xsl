@@ -27,7 +27,12 @@
     <xsl:variable name="whole" select="string(*[name() = $field][1] | tparams/elid[$field = 'elid'])"/>
     <!-- It can be thousands of names. -->
     <xsl:variable name="subject"><xsl:choose>
-      <xsl:when test="string-length($whole) &gt; 200"><xsl:value-of select="concat(substring($whole, 1, 160), '…')"/></xsl:when>
+      <xsl:when test="string-length($whole) &gt; 200">
+        <xsl:variable name="rest" select="substring($whole, 161)"/>
+        <xsl:variable name="more" select="string-length($rest) - string-length(translate($rest, ',', ''))"/>
+        <xsl:value-of select="concat(substring($whole, 1, 160), '…')"/>
+        <xsl:if test="$more &gt; 0"><xsl:value-of select="concat(' + ', $more)"/></xsl:if>
+      </xsl:when>
       <xsl:otherwise><xsl:value-of select="$whole"/></xsl:otherwise>
     </xsl:choose></xsl:variable>
     <xsl:choose>
