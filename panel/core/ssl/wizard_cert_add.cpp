@@ -3,6 +3,8 @@
 #include <core/ssl/subject.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/output.h>
 #include <tvoapi/wizard.h>
 
 namespace tvopriv_action_cert {
@@ -100,7 +102,12 @@ struct WizardSSLSetCustomCRT : Wizard {
     return ses.Param("crttype") == "existing" ? Normal : Skip;
   }
 
-  void WizGet(Session& ses) const override { sslcert::OfferOwners(ses); }
+  void WizGet(Session& ses) const override {
+    sslcert::OfferOwners(ses);
+    // On a page none of several stands there at first: the first customer would get the key from who forgets to choose.
+    const auto owners = ses.xml.GetNode("/doc/slist[@name='username' and *[2]]");
+    if (owners && ses.conn.format().IsHtml()) owners.FirstChild().AddPrevSibling(owners.AppendChild("val").Unlink());
+  }
 
   void WizDone(Session& ses) const override {
     const auto list = OwnerList(ses);
