@@ -158,9 +158,10 @@ void WarnOfNobody(Session& ses, const Box& box, const UserCursor& owner) {
   if (ses.conn.isInternal() || !ses.Has("forward")) return;
   const Domain domain = GetCache()->Get<tvo_db::EmailDomainTable>();
   for (const std::string& target : email::GetForwards(box)) {
-    const std::string name = str::CGetWord(target, '@');
-    if (domain->Name.Lookup(str::CRGetWord(target, '@')) && domain->User.AsString() == owner->Id.AsString() &&
-        domain->DefAction == "error" && !IsTaken(name, domain))
+    const std::string name = str::CGetWord(target, '@'), host = str::CRGetWord(target, '@');
+    // Others' are looked at by nobody, as somebody may write to a customer who is hidden from him.
+    if (GetCache()->Query("SELECT 1 FROM emaildomain WHERE name=? AND users=?", host, owner->Id)->Eof()) continue;
+    if (domain->Name.Lookup(host) && domain->DefAction == "error" && !IsTaken(name, domain))
       ses.NewBanner("forward_to_nobody", Session::Banner::Warning).SetParam("address", target);
   }
 }
