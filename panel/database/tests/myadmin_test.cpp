@@ -57,6 +57,7 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
                      "ldi_terminated: ';', ldi_new_line: 'auto', "
                      "import_file: new File(['uploaded;', 'x'.repeat(3e6), '\\n'], 'a.csv')})");
     EXPECT_EQ(InPanel("mariadb shop -Ne 'SELECT * FROM got'").text, "uploaded\n") << said.substr(0, 2000);
+    EXPECT_NE(InPanel("runuser -u bob -- ls /var/lib/phpmyadmin/tmp").code, 0) << "Bob could load what she uploads";
   }
 
   /// Whoever has a database of that name can let all accounts read it.

@@ -38,7 +38,8 @@ put_once /dev/null $servers
 [ "$(id -gn $user 2>/dev/null)" = www-data ] ||
   useradd --system -K SYS_UID_MAX=499 --gid www-data --groups axosecure --home-dir /nonexistent \
     --shell /usr/sbin/nologin $user >&2
-chmod 775 /var/lib/phpmyadmin/tmp
+# What somebody uploads lies there while it is read. Others could load that too, if they saw what it is called.
+chmod 770 /var/lib/phpmyadmin/tmp
 
 # For both web servers: the other one may be installed later.
 put_once $from/apache.conf $apache
