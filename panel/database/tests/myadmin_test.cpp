@@ -31,6 +31,7 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     browser.Press(".toolbar .do-admin");
     browser.Await("#pma_navigation_tree li.database");
     EXPECT_THAT(browser.Text("#pma_navigation_tree"), testing::HasSubstr("shop"));
+    EXPECT_THAT(InPanel("ls /var/lib/phpmyadmin/sessions").text, testing::HasSubstr("sess_"));
     LoadFiles(browser);
     OpenATable(browser);
     // Its own secret, which she can load as well, opens nobody's cookies.

@@ -40,6 +40,7 @@ put_once /dev/null $servers
     --shell /usr/sbin/nologin $user >&2
 # What somebody uploads lies there while it is read. Others could load that too, if they saw what it is called.
 chmod 770 /var/lib/phpmyadmin/tmp
+install -d -m 770 -g www-data /var/lib/phpmyadmin/sessions # see secret.php
 
 # For both web servers: the other one may be installed later.
 put_once $from/apache.conf $apache
