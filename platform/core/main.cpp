@@ -136,6 +136,8 @@ int main(int argc, char** argv) {
     // An administrator may have made it with an editor, and it gets the storages' passwords.
     std::error_code missing;
     fs::permissions("etc/" + name + ".conf", fs::perms::owner_read | fs::perms::owner_write, missing);
+    // Everybody finds the panel's socket there. But a storage's token waits under the code with which anybody gets it.
+    fs::permissions("tmp", fs::perms{0751}, missing);
     CatchSignals();
     AllowManyFiles();
     LimitKeptMemory();

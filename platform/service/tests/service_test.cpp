@@ -38,6 +38,7 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   system().Reboot();
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
   EXPECT_EQ(Home("stat -c %a:%G /run/systemd/notify"), "606:axosecure\n") << "a customer could keep systemd busy";
+  EXPECT_EQ(Home("stat -c %a tmp"), "751\n") << "names there are secrets";
   Home("kill -9 $(cat var/panvera.pid var/webgated.pid)");
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
   // After a power cut an old number can be another one's of the panel.
