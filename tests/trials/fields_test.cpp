@@ -705,7 +705,7 @@ class Fields : public trials::HostingTest {
         Become(user_);
       } else if (made.empty()) {
         changed = !form.LeadsOn();
-      } else if (!of_row) {
+      } else if (!of_row || form.func == "db.localupload") {  // under another name a new database is made
         StringMap row = list.At(made);
         row["sok"] = "ok";  // some ask before
         ExpectTakenBack(what, Ask(list.func + ".delete", row));
