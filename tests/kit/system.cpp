@@ -85,7 +85,7 @@ System::System(const Packages& packages) {
            layer.c_str(), WorkDir().c_str(), nullptr);
     _exit(127);
   }
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(2);
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(5);
   while (std::chrono::steady_clock::now() < limit && waitpid(top_, nullptr, WNOHANG) == 0) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     if (pid_ <= 0) pid_ = ChildOf(top_);
