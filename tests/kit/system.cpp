@@ -136,8 +136,9 @@ Output System::Run(const std::string& line, const std::string& folder, unsigned 
   if (child < 0) throw std::runtime_error("no process for the test system");
   if (child == 0) {
     alarm(seconds);
-    if (dup2(open("/dev/null", O_RDONLY | O_CLOEXEC), 0) == 0 && dup2(pipe[1], 1) == 1 && dup2(pipe[1], 2) == 2 &&
-        setns(spaces_, CLONE_NEWNS | CLONE_NEWNET | CLONE_NEWUTS | CLONE_NEWIPC | CLONE_NEWCGROUP) == 0 &&
+    // A test may have closed its input, and its number is one of ours then. So that comes last.
+    if (setns(spaces_, CLONE_NEWNS | CLONE_NEWNET | CLONE_NEWUTS | CLONE_NEWIPC | CLONE_NEWCGROUP) == 0 &&
+        dup2(pipe[1], 1) == 1 && dup2(pipe[1], 2) == 2 && (close(0), open("/dev/null", O_RDONLY)) == 0 &&
         chdir(folder.c_str()) == 0)
       execv(args[0], args.data());
     perror(args[0]);
