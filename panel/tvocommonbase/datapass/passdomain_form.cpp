@@ -170,10 +170,8 @@ void ActionPassDomain::TuneForm(Session& ses, const std::string& name, const Use
     ses.AddChildNode("val", value);
     ses.NewNode(field, value);
   }
-  // On a page nobody stands there at first: the first customer would get all of it from who forgets to choose.
-  const bool asks = ses.conn.format().IsHtml() && ses.Param("new_owner").empty();
-  ses.NewSelect("new_owner");
-  if (asks) ses.AddChildNode("val", "");
+  const auto choices = ses.NewSelect("new_owner");
+  int count = 0;
   std::string chosen;
   tvo_api::HiddenUsers hidden(ses);
   for (auto row = tvo_db::GetCache()->Query("SELECT id, name FROM users WHERE level = 16 AND id <> ? ORDER by name",
@@ -183,9 +181,14 @@ void ActionPassDomain::TuneForm(Session& ses, const std::string& name, const Use
     const std::string id = row->AsString("id");
     ses.AddChildNode("val", row->AsString("name")).SetProp("key", id);
     if (chosen.empty() || id == ses.Param("new_owner")) chosen = id;
+    ++count;
   }
   if (chosen.empty()) throw axo_err::Error("datapass", "few_users");
-  if (asks) chosen.clear();
+  // On a page none of several stands there at first: the first customer would get all of it from who forgets to choose.
+  if (count > 1 && ses.conn.format().IsHtml() && ses.Param("new_owner").empty()) {
+    choices.FirstChild().AddPrevSibling(choices.AppendChild("val").Unlink());
+    chosen.clear();
+  }
   ses.SetParam("new_owner", chosen);
   ses.NewNode("new_owner", chosen);
   ses.NewNode("maxtrys", "3");

@@ -127,7 +127,9 @@ TEST_F(CertsOnSites, TheOwnerOfOneThatEndsIsToldOnce) {
   EXPECT_EQ(Sh("grep -c 'MESSAGE FOLLOWS' /tmp/mails"), "1\n") << Sh("cat /tmp/mails");
 
   // Another program has renewed that of the panel.
-  Sh("sbin/webgated 127.0.0.1 1500; cd etc; openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=renewed "
+  Sh("sbin/webgated 127.0.0.1 1500");
+  ASSERT_TRUE(Soon("test -s var/webgated.pid && echo | openssl s_client -connect 127.0.0.1:1500"));
+  Sh("cd etc; openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=renewed "
      "-keyout manager.key -out manager.crt 2>&1; touch -d '1 hour' manager.crt");
   Must("sslcert.endings");
   EXPECT_TRUE(Soon("echo | openssl s_client -connect 127.0.0.1:1500 2>/dev/null | grep -q renewed"));
