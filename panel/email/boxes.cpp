@@ -41,8 +41,8 @@ std::string LocalPart(const std::string& field, const std::string& given, const 
 }
 
 // The servers would keep the first line for an address, and say nothing.
-bool IsTaken(const std::string& name, const Domain& domain) {
-  const std::string where = " WHERE e.domain=" + domain->Id;
+bool IsTaken(const std::string& name, const std::string& domain_id) {
+  const std::string where = " WHERE e.domain=" + domain_id;
   const std::string sql = Sql("SELECT e.id FROM email e" + where +
                                   " AND e.name=? UNION SELECT e.id FROM email_alias a JOIN email e ON e.id=a.email" +
                                   where + " AND a.name=?",
@@ -51,7 +51,8 @@ bool IsTaken(const std::string& name, const Domain& domain) {
 }
 
 void AssertFree(const std::string& name, const Domain& domain) {
-  if (IsTaken(name, domain)) throw axo_err::Exists("email", name + "@" + str::puny::Decode(domain->Name));
+  if (IsTaken(name, domain->Id.AsString()))
+    throw axo_err::Exists("email", name + "@" + str::puny::Decode(domain->Name));
 }
 
 Domain ChosenDomain(const Session& ses) {
@@ -156,14 +157,12 @@ void WarnOfNoRoom(Session& ses, const Box& box) {
 /// A slip in a forward to a box here: its owner would wait for letters in vain.
 void WarnOfNobody(Session& ses, const Box& box, const UserCursor& owner) {
   if (ses.conn.isInternal() || !ses.Has("forward")) return;
-  const Domain domain = GetCache()->Get<tvo_db::EmailDomainTable>();
-  for (const std::string& target : email::GetForwards(box)) {
-    const std::string name = str::CGetWord(target, '@'), host = str::CRGetWord(target, '@');
-    // Others' are looked at by nobody, as somebody may write to a customer who is hidden from him.
-    if (GetCache()->Query("SELECT 1 FROM emaildomain WHERE name=? AND users=?", host, owner->Id)->Eof()) continue;
-    if (domain->Name.Lookup(host) && domain->DefAction == "error" && !IsTaken(name, domain))
-      ses.NewBanner("forward_to_nobody", Session::Banner::Warning).SetParam("address", target);
-  }
+  // By a query: the record of a domain that an administrator may not see would refuse him the forward.
+  for (const std::string& target : email::GetForwards(box))
+    for (const std::string& id : Column("SELECT id FROM emaildomain WHERE name=? AND users=? AND defaction='error'",
+                                        str::CRGetWord(target, '@'), owner->Id))
+      if (!IsTaken(str::CGetWord(target, '@'), id))
+        ses.NewBanner("forward_to_nobody", Session::Banner::Warning).SetParam("address", target);
 }
 
 /// Each is a change of the mail server's tables, and all other changes wait meanwhile: with thousands for hours.
@@ -195,7 +194,7 @@ StringVector SetNames(const Session& ses, const Box& box, const Domain& domain) 
       if (!Has(dropped, alias)) alias = LocalPart("aliases", alias, domain->Name);
       if (Has(dropped, alias)) continue;
       // A restored box comes without a name that another one has by now.
-      if (ses.Checked("backup2") && IsTaken(alias, domain)) {
+      if (ses.Checked("backup2") && IsTaken(alias, domain->Id.AsString())) {
         AXO_LOG(logger, WARNING, "'%s' comes without the name '%s'", email::GetEmailName(box).c_str(), alias.c_str());
         alias.clear();
       } else {
