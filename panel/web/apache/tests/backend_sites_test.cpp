@@ -100,8 +100,9 @@ TEST_F(Sites, AHtaccessThatTakesHoursTakesItsOwnersPlaces) {
   As("bob", "yes '" + rule + "' | head -n 19998 >" + Root("busy.example") + "/.htaccess");
   ASSERT_TRUE(Answers("http://busy.example/", "<h1>busy.example"));
   const std::string url = "http://busy.example/?" + std::string(60, 'a') + "b";
-  Sh("for i in 1 2; do " + Curl(url) + " >/dev/null 2>&1 & done; sleep 2");
-  EXPECT_THAT(Get("http://busy.example/"), testing::HasSubstr(" 502 "));
+  // The process that has just answered may still have a place: who is refused asks again.
+  Sh("for i in 1 2; do while " + Curl(url, "-f") + "; [ $? = 22 ]; do sleep 0.1; done >/dev/null 2>&1 & done");
+  EXPECT_TRUE(Soon(Curl("http://busy.example/"), " 502 "));
   EXPECT_THAT(Sh("cat /var/log/apache2/error.log"), testing::HasSubstr("no more places"));
   Sh(places + "100/' envvars && systemctl restart apache2");
 }
