@@ -104,6 +104,7 @@ class Scanner {
       ++failed_;
       return Download(path_, user);
     }
+    days.sort();  // somebody may restore what he sees meanwhile, and that can need an earlier one
     for (const auto& day : days) try {
         ScanBackup(user, day, others_ || days.size() > 1);
       } catch (const std::exception& error) {
