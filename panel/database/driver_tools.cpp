@@ -247,7 +247,7 @@ void WriteDump(Execute program, const ResHandle& file, const std::function<doubl
                const std::function<bool(const std::string&)>& forgives) {
   using Clock = std::chrono::steady_clock;
   // Into a file: nobody reads a pipe while we watch the dump grow.
-  const axo_file::Tmp said("/tmp/dump_errors");
+  const axo_file::Tmp said("tmp/dump_errors");
   program.RedirectOutTo(file).RedirectErrTo(open(said.path.c_str(), O_WRONLY | O_CLOEXEC)).Run();
   long size = 0;
   double room = MostGrowth;  // in MiB

@@ -102,7 +102,7 @@ class ImportedKey : public axo_job::SafeJob {
 // These give the name server a key, and return what its tools call it.
 
 std::string ImportKey(const ZoneId& id, const DnssecKeyTable& key, const std::string& secret) {
-  const axo_file::Tmp file("/tmp/zonekey");
+  const axo_file::Tmp file("tmp/zonekey");
   axo_file::Write(file.path, secret);
   axo_file::Attrs(0600, axo_user::Uid("pdns"), axo_user::Gid("pdns")).SafeSet(file.path);
   std::string number = str::CRGetWord(

@@ -321,8 +321,8 @@ void MySQL::Restore(RestoreParams& params) const {
   if (IsTemporaryUser(params.dbuser))
     ShowOthers(server_, tvo_db::UserByName(params.owner)->Id.AsString(), params.dbuser);
 
-  // The owner can't enter the panel's own folders.
-  const axo_file::Tmp options("/tmp/mysql_restore_params");
+  // The owner reads it, and can't enter the folder that the panel has for him.
+  const axo_file::Tmp options("tmp/mysql_restore_params");
   axo_file::Write(options.path, LoginSection("mysql", params.dbuser, params.dbpass));
   axo_file::Attrs(0600, axo_user::Uid(params.owner), axo_user::Gid(params.owner)).SafeSet(options.path);
 

@@ -364,3 +364,14 @@ TEST_F(Dumps, BringBackNamesThatWereMadeByHand) {
   Must(User("Shop", "userimport_import=on username=Reader password=Reader-secret select=on"));
   EXPECT_TRUE(GetsIn("Reader", "Shop"));
 }
+
+TEST_F(Dumps, AreMadeAndLoadedThoughACustomerHasFilledTheSharedTemporaryFolder) {
+  AddFilled("tight");
+  InPanel("mount -t tmpfs -o nr_inodes=1 tmpfs /tmp");
+  const auto dump = Call("db.dump name=tight backuptmpdir=" + home + " server=" + Server::name);
+  As("tight", "tight", "DELETE FROM t");
+  const auto restore = Call("db.restore type=db su=ann name=tight path=" + home + "/tight.sql server=" + Server::name);
+  InPanel("umount /tmp");
+  EXPECT_EQ(dump.code + restore.code, 0) << dump.text << restore.text;
+  EXPECT_EQ(Number("tight"), "7\n");
+}

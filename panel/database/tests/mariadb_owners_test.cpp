@@ -351,7 +351,7 @@ TEST_F(Owners, ReadNothingOfOthersAsTheAccountThatLoadsADump) {
                                 ".t OPEN AS h;'; until [ -e /tmp/read ]; do sleep 0.1; echo 'DO 1;'; done;"
                                 " echo 'HANDLER h READ FIRST; SELECT * FROM " +
                                 db + ".t;') | mariadb --defaults-file=/tmp/login -Nnf; echo left";
-    InPanel("rm -f /tmp/read; cp /tmp/mysql_restore_params* /tmp/login; (setsid sh -c " + testkit::Quote(session) +
+    InPanel("rm -f /tmp/read; cp tmp/mysql_restore_params* /tmp/login; (setsid sh -c " + testkit::Quote(session) +
             " >/tmp/seen 2>&1 &)");
     EXPECT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST' | grep -c tmp_", "2"));
   };

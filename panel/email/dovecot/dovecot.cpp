@@ -127,7 +127,7 @@ bool DovecotInterface::CacheQuota(std::map<std::string, int>& used) const {
   for (box->First(); !box->Eof(); box->Next()) owners[box->uid.Str()].push_back(box->name.Str());
 
   bool whole = true;
-  const axo_file::Tmp list("/tmp/boxes");
+  const axo_file::Tmp list("tmp/boxes");
   for (const auto& [uid, boxes] : owners) {
     axo_file::Write(list.path, str::Join(boxes, "\n") + "\n");
     axo_proc::Execute report({"prlimit", "--data=1073741824", "--fsize=1073741824", doveadm_, "-o",

@@ -153,7 +153,7 @@ std::string GetCDNUrl() {
 // The package is fetched before anything changes: until then the old scanner goes on working.
 void InstallLocal(const KeyPair& keys, bool update) {
   if (keys.first.empty() || keys.second.empty()) Refuse("no_key_pair");
-  const axo_file::Tmp package("/tmp/virusdie_pack");
+  const axo_file::Tmp package("tmp/virusdie_pack");
   const std::string url = GetCDNUrl() + PackageName() + "?apikey=" + str::url::Encode(keys.first) +
                           "&injectkey=" + str::url::Encode(keys.second);
   if (!Fetch(url, package.path)) Refuse("fetch_install");

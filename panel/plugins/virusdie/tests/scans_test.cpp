@@ -32,7 +32,7 @@ TEST_F(Scans, AFirstInstallationNeedsTheKeysAndBringsAllOrNothing) {
   EXPECT_THAT(Call("virusdie.settings sok=ok").text, HasSubstr("VirusdieApiKey"));
   packed = "";
   EXPECT_NE(Call("virusdie.settings sok=ok").code, 0);
-  EXPECT_EQ(Sh("ls /usr/local/vdserver /usr/local/bin/vdscan 2>/dev/null; ls /tmp | grep virusdie_pack"), "");
+  EXPECT_EQ(Sh("ls /usr/local/vdserver /usr/local/bin/vdscan 2>/dev/null; ls tmp | grep virusdie_pack"), "");
   packed = "3.1.9";
   EnterKeys();
   config_link = "/etc/shadow";
