@@ -26,15 +26,16 @@ std::string PoolFolder(const std::string& version) {
   return version == Native ? axo_cf::GetPath("fpm-pool.d") : GetConfdPathByIni(main.server_ini, "php-fpm.d");
 }
 
-/// A service that runs is better left alone than told to read files that would end it.
-void QueueAfterTest(const std::string& version, const std::string& command) {
-  const std::string program = GetFpmProgram(version);
-  const std::string test = program.empty() ? "" : axo_proc::Escape(program) + " -t && ";
-  if (!command.empty()) new PhpReloadJob(test + "{ " + command + "; }");
-}
-
 bool HasSystemd() {
   return axo_file::Exists("/run/systemd/system");
+}
+
+/// A service that runs is better left alone than told to read files that would end it. With systemd phpmasters.sh tests
+/// them: customers' pools are no matter of the service there, such as that of an account which somebody has removed.
+void QueueAfterTest(const std::string& version, const std::string& command) {
+  const std::string program = HasSystemd() ? "" : GetFpmProgram(version);
+  const std::string test = program.empty() ? "" : axo_proc::Escape(program) + " -t && ";
+  if (!command.empty()) new PhpReloadJob(test + "{ " + command + "; }");
 }
 
 }  // namespace

@@ -209,4 +209,20 @@ TEST_F(Pools, PhpStaysWhileASiteRunsItAndAPoolGoesWithItsUser) {
   EXPECT_TRUE(Has("bob.example", "memory_limit", "66M"));
 }
 
+TEST_F(Pools, NobodyElseGoesWithoutPhpWhenAnAccountWasRemovedByHand) {
+  const std::string mode = "php_mode_fcgi_nginxfpm";
+  for (const std::string user : {"gil", "hal"}) {
+    AddUser(user, "limit_webdomains= limit_" + mode + "=on");
+    AddSites("late", mode, {user});
+    EXPECT_TRUE(Answers("http://" + user + ".late/who.php", "Run by " + user));
+    if (user == "gil") Sh("systemctl stop panvera-php@gil; userdel -f gil");
+  }
+  Software("+phpfpm");
+  // Nor does an administrator's own pool that is broken.
+  Sh("printf '[own]\nnonsense\n' >/etc/php/8.2/fpm/pool.d/own.conf");
+  Must("directive user=hal name=memory_limit value=65M");
+  EXPECT_TRUE(Has("hal.late", "memory_limit", "65M"));
+  EXPECT_EQ(Sh("systemctl is-active php8.2-fpm"), "active\n");
+}
+
 }  // namespace

@@ -112,6 +112,8 @@ versions | while read -r service program pools; do
   comm -12 $run/new $run/own >>$run/changed
   # The service itself only when that is for its own pools: it serves nobody while it waits for running scripts.
   if ! cmp -s $run/server.new "$run/$service" || [ -n "$(comm -23 $run/new $run/own)" ]; then
+    # A service that runs is better left alone than told to read files that would end it.
+    [ "$service" = "${2-}" ] || "$program" -t -y $run/server.new </dev/null || continue
     mv $run/server.new "$run/$service"
     [ "$service" = "${2-}" ] || systemctl kill --kill-who=main --signal=USR2 "$service" 2>/dev/null || true
   fi

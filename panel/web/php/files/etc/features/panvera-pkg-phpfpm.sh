@@ -43,7 +43,7 @@ grep -qs '^ulimit ' "$defaults" || {
   echo "ulimit -n 65536 2>/dev/null || ulimit -n \$(ulimit -Hn)" >>"$defaults" # each pool has a socket
 }
 
-"php-fpm$version" -t >&2
+has_systemd || "php-fpm$version" -t >&2
 # Debian gives the web servers' account the folder in which root writes the number of PHP's process.
 echo 'd /run/php 0755 root root' | put - "/etc/tmpfiles.d/$service.conf"
 [ ! -d /run/php ] || chown root:root /run/php
