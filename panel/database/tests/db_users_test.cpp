@@ -39,6 +39,7 @@ TEST_F(DbUsers, ComeFromTheAllowedAddressesOnly) {
                    "'SELECT 1'")
                .code == 0;
   };
+  EXPECT_EQ(InPanel(dbkit::MariaDb::Client("far", "far-secret", "far", "127.0.0.1") + "'SELECT 7'").text, "7\n");
   EXPECT_FALSE(from_outside("192.0.2.1"));
   Must(User("far", "su=ann elid=far remote_access=on addr_list=192.0.2.2"));
   Must(User("far", "su=ann elid=far password=far-secret"));  // what isn't sent stays

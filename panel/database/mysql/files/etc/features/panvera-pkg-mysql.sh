@@ -21,6 +21,7 @@ on)
   ! has_systemd ||
     { cat etc/features/mysql/temporary.cnf && echo "$tables"; } | put - /etc/mysql/conf.d/00-panvera.cnf
   put_once etc/features/mysql/panvera.cnf $conf
+  put etc/features/mysql/names.cnf ${conf%.cnf}-names.cnf # with the next start
   # Debian has switched it on with an update: from the next boot on the server listens to all hosts, whatever its settings
   # say, and starts again when it was stopped.
   if has_systemd && systemctl -q is-enabled mariadb.socket 2>/dev/null; then
