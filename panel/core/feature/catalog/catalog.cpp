@@ -55,6 +55,8 @@ StringMap Debs(const std::string& question) {
     const std::string name = str::GetWord(line, '\t');
     debs[name] = line;
   }
+  // Docker's own package takes the place of Debian's: they exclude each other.
+  if (const auto own = debs.find("docker-ce"); own != debs.end()) debs.try_emplace("docker.io", own->second);
   return debs;
 }
 

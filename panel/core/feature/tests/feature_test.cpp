@@ -169,6 +169,14 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("apt install nftables"));
 }
 
+TEST_F(FeatureTest, DockersOwnPackageIsDockerToo) {
+  const auto done = InPanel("sbin/feature +pkg-docker && apt-get -y install docker-ce && sbin/feature +pkg-docker");
+  EXPECT_EQ(done.code, 0) << done.text;
+  EXPECT_THAT(Debs(), AllOf(HasSubstr("docker-ce"), Not(HasSubstr("docker.io"))));
+  Must("feature.removed");
+  EXPECT_THAT(Must("-o xml problems"), Not(HasSubstr("docker")));
+}
+
 TEST_F(FeatureTest, LeavesThePanelTheProgramsThatItCalls) {
   const auto done = InPanel("sbin/feature +pkg-lookup && sbin/feature -pkg-lookup && command -v dig");
   EXPECT_EQ(done.code, 0) << done.text;

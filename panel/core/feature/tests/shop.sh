@@ -89,6 +89,7 @@ EOF
 deb lang 'Depends: lang-lib'
 deb ftpa-extra 'Depends: ftpa'
 deb tool-user 'Depends: tool'
+for name in docker.io docker-ce; do deb $name 'Provides: dockerd\nConflicts: dockerd'; done
 for root in "$shop"/src/*; do dpkg-deb -Znone -b "$root" $shop >/dev/null; done
 (cd $shop && dpkg-scanpackages . >Packages 2>/dev/null)
 rm -rf /etc/apt/sources.list.d/* /etc/apt/apt.conf.d/* /var/lib/apt/lists/* /usr/sbin/policy-rc.d
@@ -115,6 +116,7 @@ cat >etc/features/a.xml <<'EOF'
     <package name="tool" sysname="pkg-tool" debs="tool-rpm" os="redhat"/>
     <package name="absent" sysname="pkg-absent" debs="too."/>
   </feature>
+  <feature name="engine"><package name="docker" sysname="pkg-docker" debs="docker.io"/></feature>
   <feature name="lookup"><package name="lookup" sysname="pkg-lookup" debs="bind9-dnsutils"/></feature>
   <feature name="db">
     <package name="store" sysname="pkg-store" debs="store" needs="tool"><dbserver name="Store" type="trial" username="boss"/></package>
