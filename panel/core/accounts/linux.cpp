@@ -1023,6 +1023,17 @@ void KeepTemporaryFiles() try {
   AXO_LOG(logger, ERROR, "Customers may replace others' temporary files: %s", error.what());
 }
 
+// PostgreSQL's clients and ssh look for Kerberos' tickets, by themselves in a file of /tmp whose name everybody knows.
+// By a pipe there a customer would halt all of root's, or a neighbour's scripts. An administrator's own settings stay.
+void KeepTickets() try {
+  const std::string settings = "/etc/krb5.conf";
+  const axo_file::Attrs attrs(0644, 0, 0);
+  if (!axo_file::Exists(settings))
+    axo_file::Replace(settings, "[libdefaults]\n\tdefault_ccache_name = KEYRING:persistent:%{uid}\n", &attrs);
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Customers may halt programs that look for tickets of Kerberos: %s", error.what());
+}
+
 /// Gives a package's program these rights. Without dpkg's own list of them each upgrade would open it for a moment, for
 /// which a customer's program can wait. The list comes first: what is closed already isn't looked at again. It names
 /// the group, and dpkg installs nothing while that is gone.
@@ -1077,6 +1088,7 @@ struct EventRound : tvo_api::Event {
     CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
     CloseHomes();
     KeepTemporaryFiles();
+    KeepTickets();
     CloseRootsPrograms();
     LetPasswordsLast();
   }
@@ -1088,6 +1100,7 @@ TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   HomesGroup = FindHomesGroup();
   TakeFurtherNumbers();
   GuardHomes();
+  KeepTickets();
   CloseRootsPrograms();
   if (const tvo_api::Fix fix("TVO-1331_convert_uid_cache", true); fix) {
     try {

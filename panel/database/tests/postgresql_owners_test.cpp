@@ -130,6 +130,16 @@ TEST_F(Owners, ComeBackWithAPasswordThatTheyHaveChangedThemselves) {
   EXPECT_EQ(InPanel(Server::Client("own", "changed", "own", "localhost") + "'SELECT 7'").text, "7\n");
 }
 
+// Its clients look there for Kerberos' tickets.
+TEST_F(Owners, APipeInTmpHaltsNobodyElse) {
+  AddDatabase("calm", "bob");
+  ASSERT_EQ(InPanel("runuser -u ann -- mkfifo /tmp/krb5cc_0 /tmp/krb5cc_$(id -u bob)").code, 0);
+  EXPECT_EQ(InPanel("timeout 40 sbin/axoctl -m panvera db su=bob").code, 0);
+  const std::string client = Server::Client("calm", "calm-secret", "calm", "localhost");
+  EXPECT_EQ(InPanel("timeout 40 runuser -u bob -- " + client + "'SELECT 7'").text, "7\n");
+  InPanel("rm /tmp/krb5cc_*");
+}
+
 TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
   AddDatabase("bait", "ann");
   // An administrator's "nft -f /etc/nftables.conf" begins so.
