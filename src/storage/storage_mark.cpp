@@ -9,8 +9,6 @@
 namespace backup2 {
 namespace {
 
-const std::string MarkFile = std::string(ServersOwn) + ".txt";
-
 /// While many backups are deleted, the storage isn't asked before each.
 constexpr std::chrono::minutes Trusted{5};
 

@@ -8,7 +8,7 @@
 namespace backup2 {
 
 /// Also begins the names of folders in which other servers go on. No user's name has capital letters.
-constexpr char ServersOwn[] = "SERVER";
+constexpr char ServersOwn[] = "SERVER", MarkFile[] = "SERVER.txt";
 
 struct ServerMark {
   std::string id;    // random; empty without a mark

@@ -1,6 +1,7 @@
 #include "folder.h"
 
 #include <backup_common/kit/side_files.h>
+#include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
@@ -14,6 +15,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/act_as.h>
 
 #include <algorithm>
 #include <mutex>
@@ -27,7 +29,7 @@ const std::string Lists = "var/backup/panvera", Param = "server";
 /// The id of a folder that isn't used until its note is back, or the settings are saved again.
 const std::string Lost = "none";
 constexpr char IdFile[] = "etc/panvera_backup2.server";
-constexpr char Gone[] = "backup2_folder_lost", Taken[] = "backup2_folder_taken";
+constexpr char Gone[] = "backup2_folder_lost", Taken[] = "backup2_folder_taken", Open[] = "backup2_folder_open";
 
 /// Another server may begin its night in the same second.
 constexpr unsigned long Together = 5000;
@@ -76,6 +78,15 @@ bool HoldsStrangers(Storage& storage) {
   });
 }
 
+/// Whether any customer's program can read all backups there. Disks on the network, and those that Windows has formatted,
+/// may keep no rights.
+bool IsOpen(const BackupToken& token) {
+  if (!token.IsLocal() || token.IsEncrypted()) return false;
+  const std::string mark = axo_file::ConcatPath(token.GetParam("path"), MarkFile);
+  const tvo_user::ActAs stranger(tvo_user::Account("nobody"));
+  return ResHandle(open(mark.c_str(), O_RDONLY | O_CLOEXEC));
+}
+
 /// Goes on in a folder of this server's own below another one's.
 BackupToken MoveBelow(const BackupToken& token, const ServerMark& us) {
   BackupToken below = token;
@@ -118,6 +129,12 @@ bool CheckFolder(const BackupToken& token) {
         .Post();
   }
   if (next.Str() != token.Str()) axo_cf::SetParam("BackupToken", next.Str());
+  if (IsOpen(next))
+    tvo_api::RegisterProblem(Open, "storage", tvo_api::ProblemError, 0)
+        .add_param("folder", next.GetParam("path"))
+        .Post();
+  else
+    tvo_api::DeleteProblem(Open, "storage");
   return !mark.id.empty();
 }
 
@@ -142,8 +159,9 @@ void ClaimFolder(const tvo_api::Session& ses, BackupToken& token) {
     if (HoldsStrangers(*storage)) throw axo_err::Error("backup2", "take_over");
   }
   WriteMark(*storage, us);
+  if (IsOpen(token)) throw axo_err::Error("backup2", "open_folder", token.GetParam("path"));
   token.SetParam(Param, us.id);
-  for (const char* problem : {Gone, Taken}) tvo_api::DeleteProblem(problem, "storage");
+  for (const char* problem : {Gone, Taken, Open}) tvo_api::DeleteProblem(problem, "storage");
 }
 
 void KeepClaim(const BackupToken& old, BackupToken& token) {

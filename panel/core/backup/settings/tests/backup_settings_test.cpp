@@ -90,6 +90,26 @@ TEST_F(BackupSettingsTest, KeepsBackupsInAFolderOfThisServer) {
   EXPECT_THAT(Sh("cat var/*.log"), Not(HasSubstr("Y2xvc2Vk")));  // the password, as a token holds it
 }
 
+// As on a disk that keeps no rights.
+TEST_F(BackupSettingsTest, NamesAFolderInWhichCustomersCouldReadAllBackups) {
+  Must(Local + "path_local=/srv/shut arch_password=");
+  Sh(R"sh(mkdir /srv/open && python3 -c "
+import os, struct
+rules = [(1, 7), (2, 7), (4, 5), (16, 7), (32, 0)]  # the second is nobody's
+os.setxattr('/srv/open', 'system.posix_acl_default',
+            struct.pack('<I', 2) + b''.join(struct.pack('<HHI', *rule, 65534) for rule in rules))")sh");
+  EXPECT_THAT(Call(Local + "path_local=/srv/open").text, HasSubstr("could read the backups"));
+  Must(Local + "path_local=/srv/open arch_password=closed");
+  // From before this was looked at.
+  Must(Local + "path_local=/srv/open arch_password=");
+  Must("backup2.storage");
+  EXPECT_THAT(Must("problems"), HasSubstr("can read the backups"));
+  Sh("chmod 700 /srv/open");
+  Must("backup2.storage");
+  EXPECT_THAT(Must("problems"), Not(HasSubstr("can read the backups")));
+  Must(Local + "path_local=/srv/all");
+}
+
 TEST_F(BackupSettingsTest, AnotherStorageForgetsTheListsOfTheOldOne) {
   Must(Local + "path_local=/srv/all");
   Sh("mkdir -p /srv/disk/ann/2026-01-04 /srv/disk/undo && touch /srv/disk/.cleanup && rm -rf var/backup/panvera && "
