@@ -35,8 +35,9 @@ void AccessDb::AfterSave(const ConfRef& file, SaveReason) {
   Makemap(file, "/^[^#:]*[[:space:]]550 Account disabled/s/^/Held:/");
 }
 
+// A domain leads its unknown addresses on to another one by "%1@". For "ann+shop" that is only "ann"; the rest is "%3".
 void VirtualUserTable::AfterSave(const ConfRef& file, SaveReason) {
-  Makemap(file);
+  Makemap(file, "s/%1@/%1%3@/");
 }
 
 void OwnerTable::AfterSave(const ConfRef& file, SaveReason) {

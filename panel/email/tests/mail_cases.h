@@ -33,21 +33,22 @@ TEST_F(MailTest, MailGoesWhereTheFormsSay) {
   AddBox("ann@ways.example", "'aliases=info Sales'");
   AddBox("ann+x@ways.example");
   AddBox("both@ways.example", "forward=bob@other.example");
-  AddBox("away@ways.example", "forward=bob@other.example dontsave=on aliases=gone");
+  AddBox("away@ways.example", "forward=bob+away@other.example dontsave=on aliases=gone");
   ASSERT_TRUE(Settled());
-  for (const std::string to : {"anyone@void", "away@ways", "gone@ways", "info@ways", "SALES@Ways", "ann+x@ways",
-                               "both@ways", "anyone@all", "own@all", "ann@twin"})
+  for (const std::string to :
+       {"anyone@void", "away@ways", "gone@ways", "info@ways", "SALES@Ways", "ann+x@ways", "both@ways", "anyone@all",
+        "own@all", "ann@twin", "ann+shop@ways", "Info+shop@ways", "ann+shop@twin", "ann+x@twin", "own+shop@all"})
     EXPECT_TRUE(Sent(to + ".example", to));
   const struct {
     const char *box, *subjects;
   } boxes[] = {{"bob@other.example", "[anyone@all away@ways both@ways gone@ways]"},
-               {"ann@ways.example", "[ann@twin info@ways SALES@Ways]"},
-               {"ann+x@ways.example", "[ann+x@ways]"},
+               {"ann@ways.example", "[ann+shop@twin ann+shop@ways ann@twin Info+shop@ways info@ways SALES@Ways]"},
+               {"ann+x@ways.example", "[ann+x@twin ann+x@ways]"},
                {"both@ways.example", "[both@ways]"},
-               {"own@all.example", "[own@all]"},
+               {"own@all.example", "[own+shop@all own@all]"},
                {"away@ways.example", "[]"}};
   for (const auto& [box, subjects] : boxes) EXPECT_TRUE(Delivered(Subjects(box), subjects)) << box;
-  for (const char* missing : {"nobody@ways.example", "nobody@twin.example"})
+  for (const char* missing : {"nobody@ways.example", "nobody+x@ways.example", "nobody@twin.example"})
     EXPECT_TRUE(Soon(Refusal(missing))) << missing;
 
   // What isn't sent stays.
@@ -184,7 +185,7 @@ TEST_F(MailTest, WhatIsSuspendedIsRefusedAndLockedUntilItIsResumed) {
     EXPECT_TRUE(Arrives("alias@rest.example", "box@rest.example", "after-" + list));
   }
   EXPECT_TRUE(Soon(Fetch("box@rest.example"), "Subject: before"));
-  EXPECT_TRUE(Soon(Refusal("shut@rest.example")));
+  for (const char* shut : {"shut@rest.example", "shut+shop@rest.example"}) EXPECT_TRUE(Soon(Refusal(shut))) << shut;
   EXPECT_TRUE(Soon(LockedOut("shut@rest.example")));
   EXPECT_THAT(Must("emaildomain.edit elid=shut.example"), HasSubstr("active: off"));
 

@@ -76,7 +76,7 @@ class Steps : public MailTest {
   static std::string NameIn(const Domain& domain, const std::string& name) {
     for (const auto& [box, content] : domain.boxes)
       if (box == name || content.aliases.contains(name)) return box;
-    return "";
+    return name.find('+') == std::string::npos ? "" : NameIn(domain, str::CGetWord(name, '+'));
   }
 
   Ways WaysOf(const std::string& address) const {

@@ -35,9 +35,11 @@ put etc/features/sendmail/full.pl /etc/mail/full.pl 755
 sendmail_configure sendmail
 sendmail_configure submit
 for table in virtusertable access owners; do
-  # sendmail.mc asks for a suspension by its tag. 65: a key has two lines, and the first one counts.
+  # As the panel does it: sendmail.mc asks for a suspension by its tag, and "%3" is what follows a name's "+". 65: a key has
+  # two lines, and the first one counts.
   etc/features/mail/map.sh "/etc/mail/$table" \
-    'sed "/^[^#:]*[[:space:]]550 Account disabled/s/^/Held:/" "$table" | makemap hash "$table" || [ $? = 65 ]' >&2
+    'sed "/^[^#:]*[[:space:]]550 Account disabled/s/^/Held:/; s/%1@/%1%3@/" "$table" |
+      makemap hash "$table" || [ $? = 65 ]' >&2
 done
 for table in /etc/mail/aliases /etc/aliases; do etc/features/sendmail/newaliases.sh $table >&2; done
 # Debian's part makes all maps anew at each start, and lets everybody read the forwards of all boxes. Whoever can read a

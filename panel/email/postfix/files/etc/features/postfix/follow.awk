@@ -38,6 +38,13 @@ FILENAME == ARGV[2] {
 }
 { list[entry] = list[entry] $0 }
 
+# "ann+shop" is "ann", unless somebody has just that name.
+function stem(address) {
+  if (address ~ /^[^+@]+[+][^@]*@/) sub(/[+][^@]*/, "", address)
+  return address
+}
+function named(address) { return !(address in to) && stem(address) in to ? stem(address) : address }
+
 # Parts an entry's forwards to this server from the rest. A long list stays whole.
 function part_entry(entry,  part, n, i, address) {
   n = split(list[entry], part, ",")
@@ -49,7 +56,7 @@ function part_entry(entry,  part, n, i, address) {
     address = part[i]
     gsub(/^[[:blank:]]+|[[:blank:]]+$/, "", address)
     if (address ~ /^[^"|\/:@[:blank:]]+@/ && substr(address, index(address, "@")) in to)
-      near[entry] = near[entry] address " "
+      near[entry] = near[entry] named(address) " "
     else
       far[entry] = far[entry] "," part[i]
   }
@@ -69,7 +76,7 @@ function led(address,  at, domain) {
   at = index(address, "@")
   domain = substr(address, at)
   if (!at || !(domain in to)) return ""
-  return (to[domain] ~ /^@/ ? substr(address, 1, at - 1) : "") to[domain]
+  return named((to[domain] ~ /^@/ ? substr(address, 1, at - 1) : "") to[domain])
 }
 
 # Whether that ends soon, taken as Postfix does: it follows an address again, unless that leads to itself.
@@ -123,8 +130,9 @@ function print_domain(own,  domain, seen, i, address) {
         return
       }
       address = name[domain, i] own
-      if (address in to || address in printed) continue
-      printed[address]
+      if (named(address) in to || address in printed) continue
+      if (stem(address) in printed && printed[stem(address)] != domain) continue
+      printed[address] = domain
       print address "\t" name[domain, i] domain
     }
   }
@@ -133,6 +141,8 @@ function print_domain(own,  domain, seen, i, address) {
 
 END {
   printf "" >rest
+  for (i = 1; i <= lines; ++i)
+    if (keys[i] ~ /^@/) to[keys[i]] = named(to[keys[i]])
   for (entry in list) {
     part_entry(entry)
     if (entry != "") print entry "+: " (entry in far ? substr(far[entry], 2) : "\"/dev/null\"") >rest
