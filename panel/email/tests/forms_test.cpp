@@ -243,6 +243,11 @@ TEST_F(MailTest, ACertificateThatIsGoneDoesNotKeepDovecotDown) {
   EXPECT_EQ(Sh("doveconf -n >/dev/null && ls /etc/dovecot/certs"), "gone.conf\ngood.conf\n");
 }
 
+TEST_F(MailTest, DovecotStartsThoughACustomerHasTakenAllNamesInTmp) {
+  EXPECT_EQ(InPanel("mount -t tmpfs -o nr_inodes=1 tmpfs /tmp; systemctl restart dovecot").code, 0);
+  Sh("umount /tmp; systemctl restart dovecot");
+}
+
 TEST_F(MailTest, ACustomerMakesHisMailInTheBrowser) {
   AddUser("eve", "limit_emaildomains= limit_emails=");
   testkit::Browser browser(system());

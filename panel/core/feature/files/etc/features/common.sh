@@ -115,11 +115,13 @@ bound_guests() (
   # a minute his fill its table, and nobody gets in. It forgets them after two hours, unless an administrator has set a time,
   # and one network has only a part of the table.
   noted=/proc/sys/net/netfilter/nf_conntrack_tcp_timeout_established
-  # And where memory runs out, only the session that takes it ends.
+  # And where memory runs out, only the session that takes it ends. A /dev of its own systemd makes in /tmp: some servers
+  # wouldn't start while a customer has taken all names there.
   {
     echo '[Service]'
     printf 'ExecStartPre=-+/usr/sbin/nft -f %s\n' "$rules" /etc/panvera-noted.nft /etc/panvera-cloud.nft
-    printf 'ExecStartPre=-+/bin/sh -c "%s"\nOOMPolicy=continue\n' "grep -qx 432000 $noted && echo 7440 >$noted"
+    printf 'ExecStartPre=-+/bin/sh -c "%s"\n' "grep -qx 432000 $noted && echo 7440 >$noted"
+    printf 'OOMPolicy=continue\nPrivateDevices=no\n'
   } | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
   back_after_flush "$1" "$load"
   nft -f "$rules" >&2 || true # some containers may not have rules of their own
