@@ -39,6 +39,13 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
   EXPECT_EQ(Home("stat -c %a:%G /run/systemd/notify"), "606:axosecure\n") << "a customer could keep systemd busy";
   EXPECT_EQ(Home("stat -c %a tmp"), "751\n") << "names there are secrets";
+  // Cron begins no job without a place for its output.
+  EXPECT_EQ(Home("echo '@reboot root env >/root/ran' >/etc/cron.d/trial; rm /run/crond.reboot;"
+                 " mount -t tmpfs -o nr_inodes=1 tmpfs /tmp; systemctl restart cron;"
+                 " timeout 20 sh -c 'until grep -s ^HOME= /root/ran; do sleep 0.1; done';"
+                 " umount /tmp; rm /etc/cron.d/trial; grep LD_PRELOAD /root/ran; ls -A /var/spool/cron"),
+            "HOME=/root\ncrontabs\n")
+      << "a customer has taken all names in /tmp";
   Home("kill -9 $(cat var/panvera.pid var/webgated.pid)");
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
   // After a power cut an old number can be another one's of the panel.
