@@ -16,7 +16,14 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
   std::string far;  // more than Sendmail has room for
   for (int i = 0; i < 300; ++i) far += "somebody-" + std::to_string(i) + "@elsewhere.example,";
   AddBox("many@moved.example", "dontsave=on forward=" + far + "last@elsewhere.example");
+  Sh("systemd-run -q ip netns exec outside /usr/bin/python3 " + testkit::SourceDir() +
+     "/panel/email/tests/far_host.py smtp");
   for (const std::string next : {"sendmail", "postfix"}) {
+    // A host that wants it to come again later, as with greylisting.
+    Sh("rm -f /tmp/far.again; printf 'Subject: again\n\nText\n' | "
+       "runuser -u ann -- sendmail -f ann@moved.example tried-" + next +
+       "@[198.51.100.2]");
+    ASSERT_TRUE(Soon("test -e /tmp/far.again"));
     const std::string waiting = next + "@elsewhere.example";
     Sh("printf 'Subject: waits\n\nText\n' | sendmail -f ann@moved.example " + waiting);
     ASSERT_TRUE(Soon("mailq", waiting));
@@ -54,7 +61,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     }
     EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", next));
     EXPECT_TRUE(Soon(Unknown("nobody@moved.example"))) << next;
-    for (const std::string& to : {waiting, "friend-of-" + waiting})
+    for (const std::string& to : {waiting, "friend-of-" + waiting, "tried-" + next})
       EXPECT_TRUE(Soon("mailq", to)) << "what waited in the other's queue";
     EXPECT_EQ(Sh("mailq | grep spams-by | grep -v '^[0-9A-Z]*!'; true"), "") << "what Postfix held it holds again";
     // It proves to a certificate authority whose the server's name is.
