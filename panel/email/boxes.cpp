@@ -307,8 +307,11 @@ void ActionBoxes::List(Session& ses) const {
 
 /// The name that a mail program is given: the certificate there has to fit it. Many know no letters such as "ü".
 void TellServer(Session& ses, const Domain& domain) {
-  const std::string own = domain && domain->Secure ? domain->SecureAlias.AsString() : "";
-  ses.NewNode("server", own.empty() ? axo_net::GetHostName() : own);
+  std::string server = domain && domain->Secure ? domain->SecureAlias.AsString() : "";
+  if (server.empty()) server = axo_net::GetHostName();
+  // Hosters' images call it only "web1", and nobody finds that. The domain's own zone has the other name.
+  if (domain && server.find('.') == std::string::npos) server = "mail." + domain->Name;
+  ses.NewNode("server", server);
 }
 
 void ActionBoxes::GetDefaults(Session& ses) {
