@@ -246,7 +246,7 @@ void ActionDomains::TuneForm(Session& ses) {
   for (const char* option : {"dkim", "spamassassin", "greylist", "avcheck"})
     if (!options.contains(option)) RemoveField(ses, option);
   if (!options.contains("dkim"))
-    for (const auto& [field, value] : KeyDefaults) RemoveField(ses, field);
+    for (const char* field : {"dkim_selector", "dkim_keylen", "dkim_record"}) RemoveField(ses, field);
 }
 
 void ActionDomains::Get(Session& ses, const std::string& elid) const {

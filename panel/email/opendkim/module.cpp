@@ -2,6 +2,7 @@
 #include <email/filters.h>
 #include <email/opendkim/keys.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <libaxo/axouser.h>
 #include <tvoapi/stdconfig.h>
@@ -30,7 +31,11 @@ void Store(const Domain& domain, const std::string& selector, const std::string&
 void Show(Session& ses, const Domain& domain) {
   if (domain && IsOn(domain, Option)) {
     ses.NewNode(Option, "on");
+    const auto [labels, text] = interface()->Record(domain);
+    ses.NewNode("dkim_record", labels + "." + domain->Name + "\n" + str::Trim(text));
     if (ses.Checked("backup2")) ses.NewNode("dkim_key", interface()->Secret(domain->Name));
+  } else {
+    ses.xml.RemoveNodes("/doc/metadata/form//field[@name='dkim_record']");
   }
   const std::string bits = domain ? interface()->GetDkimProp(domain->Name, "dkim_keylen", "2048") : "2048";
   ses.NewSelect("dkim_keylen");

@@ -11,6 +11,7 @@ TEST_F(FilterTest, MailIsSignedForItsOwnDomainAndNoOther) {
   AddBox("bob@neighbour.example");
   Sign("signed.example", "");
   const std::string record = Sign("signed.example", "dkim_selector=2026.Sel_2");
+  EXPECT_THAT(Must("emaildomain.edit elid=signed.example"), HasSubstr("2026.Sel_2._domainkey.signed.example"));
   Must("emaildomain.edit sok=ok elid=signed.example defaction=ignore");  // keeps the key
 
   const std::string names = R"( --h-From '=?UTF-8?Q?D=C3=B6e=2C_Ann?= <ann@signed.example>')"
