@@ -97,7 +97,10 @@ void ActionSSLCertReplace::GetSSLList(const StringVector& entries, StringMap& ce
     std::erase_if(certs, [&entry](const auto& cert) {
       AXO_DEBUG(form_log, "ssl '%s' names '%s'", cert.first.c_str(), cert.second.c_str());
       const auto covered = str::Split<StringSet>(cert.second, " ");
-      return std::ranges::none_of(str::Words(entry), [&](const auto& name) { return covered.contains(name); });
+      return std::ranges::none_of(str::Words(entry), [&](const std::string& name) {
+        const auto dot = name.find('.');
+        return covered.contains(name) || (dot != name.npos && covered.contains("*" + name.substr(dot)));
+      });
     });
   }
 }

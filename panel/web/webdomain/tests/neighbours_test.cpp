@@ -104,6 +104,12 @@ TEST_F(Neighbours, ACertificateStaysWhileASiteUsesItAndIsReplacedThere) {
   Must("sslcert.replace sok=ok su=bob elid=a.example 'wwwdomains=a.example b.example' ssl_cert=other");
   EXPECT_TRUE(Shows("a.example", "other"));
   Must("sslcert.delete su=bob elid=a.example");
+
+  AddSite("shop.wide.example", "secure=on");
+  Must(
+      "sslcert.add sok=ok su=bob crttype=selfsigned name=next domain=*.wide.example email=a@b.example code=XX state=XX "
+      "city=XX org=XX department=XX");
+  EXPECT_THAT(Must("-o xml sslcert.replace su=bob elid=shop.wide.example"), HasSubstr("<val>next</val>"));
 }
 
 TEST_F(Neighbours, ASiteIsSavedAndSuspendedThoughItsOwnerMayNotSeeCertificates) {
