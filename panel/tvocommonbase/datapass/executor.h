@@ -118,6 +118,10 @@ std::string GetQueuePathPart(const EventProcessDatapass::DatapassParams& params)
 /// Afterwards both stand at the parent of the path's last name, and `relpath` is that name.
 void JobCreateOddDir(axo_file::safe::Folder& source, axo_file::safe::Folder& target, std::string& relpath);
 
+/// What goes along with the site at an absolute path. Of programs such as Laravel and Symfony only the pages lie in the
+/// site's own folder, and all else around it. By its name alone: each step of a transfer has to find the same.
+std::string FolderOfProgram(const std::shared_ptr<tvo_db::User>& owner, const std::string& docroot);
+
 /// A site of that owner's, none of `others`, that would lose its files with the folder at an absolute path. Empty when
 /// there is none.
 std::string FindSiteWithin(const std::shared_ptr<tvo_db::User>& owner, const std::string& path,

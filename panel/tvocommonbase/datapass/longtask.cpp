@@ -383,6 +383,14 @@ void OpenShutFolders(const std::string& queue, const std::string& old_owner) {
   }
 }
 
+std::string FolderOfProgram(const UserPtr& owner, const std::string& docroot) {
+  static const StringSet pages = {"pub", "public", "web", "webroot"};
+  const std::string home = axo_file::GoodPath(owner->Home), root = axo_file::GoodPath(docroot);
+  const auto [above, name] = axo_file::SplitPath(root);
+  // Directly in the home, or where new sites are made, other things lie around it.
+  return pages.contains(name) && above.starts_with(home + "/") && above != home + "/www" ? above : root;
+}
+
 std::string FindSiteWithin(const UserPtr& owner, const std::string& path, const StringSet& others) {
   const std::string folder = axo_file::GoodPath(path);
   for (auto row = tvo_db::GetCache()->Query("SELECT name, docroot FROM webdomain WHERE users=?", owner->Id);

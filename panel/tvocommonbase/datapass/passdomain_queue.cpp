@@ -70,7 +70,8 @@ void RefuseSharedRoots(const UserPtr& owner, const StringSet& moved) {
   for (const std::string& site : moved) {
     const auto row =
         tvo_db::GetCache()->Query("SELECT docroot FROM webdomain WHERE name=? AND users=?", site, owner->Id);
-    const std::string staying = row->Eof() ? "" : datapass::FindSiteWithin(owner, row->AsString(0), moved);
+    const std::string staying =
+        row->Eof() ? "" : datapass::FindSiteWithin(owner, datapass::FolderOfProgram(owner, row->AsString(0)), moved);
     if (staying.empty()) continue;
     throw axo_err::Error("datapass", "shared_docroot", TryPunyDecode(staying)).add_param("site", TryPunyDecode(site));
   }

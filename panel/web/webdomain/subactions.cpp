@@ -85,7 +85,8 @@ void ActionWebDomain::GetSize::Execute(Session& ses) const {
   for (size_t place = 0; place < names.size();) {
     const SiteCursor site = GetDomain(ses, axo_session::GetElid(names, place));
     if (!seen.insert(site->Name).second) continue;
-    const auto size = datapass::GetSize(GetOwner(site)->Name, site->DocRoot);
+    const UserCursor owner = GetOwner(site);
+    const auto size = datapass::GetSize(owner->Name, datapass::FolderOfProgram(owner, site->DocRoot));
     total.whole_size += size.whole_size;
     total.owner_size += size.owner_size;
   }

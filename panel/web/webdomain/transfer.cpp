@@ -170,7 +170,9 @@ std::string PassWebDomainEvent::GetWebDomRelPath(const SiteCursor& site) {
 }
 
 std::string PassWebDomainEvent::GetRelPath(Session& ses, const DatapassParams& params) const {
-  return GetWebDomRelPath(GetDomain(ses, params.obj_elid));
+  const SiteCursor site = GetDomain(ses, params.obj_elid);
+  const std::string root = GetWebDomRelPath(site), home = axo_file::GoodPath(GetOwner(site)->Home) + "/";
+  return datapass::FolderOfProgram(GetOwner(site), home + root).substr(home.size());
 }
 
 PassResult PassWebDomainEvent::OnLeave(Session& ses, const DatapassParams& params) const {
@@ -210,7 +212,7 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
   const UserCursor new_owner = tvo_db::UserByName(params.new_owner), old_owner = tvo_db::UserByName(params.old_owner);
   const std::string path = GetWebDomRelPath(site), old_docroot = site->DocRoot;
   const std::string new_docroot = axo_file::ConcatPath(new_owner->Home, path);
-  DefaultLongtaskCommitMove(params, path);
+  DefaultLongtaskCommitMove(params, GetRelPath(ses, params));
   site->User = new_owner->Id;
   site->DocRoot = new_docroot;
   site->SslCert = datapass::NewName(params.queue, site->SslCert);

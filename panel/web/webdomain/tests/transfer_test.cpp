@@ -176,6 +176,25 @@ TEST_F(Transfer, ASiteRestsWithItsNewOwnerAndHerCertificateKeepsItsName) {
   EXPECT_TRUE(Answers("https://same.example/", "<h1>same.example"));
 }
 
+TEST_F(Transfer, AProgramAroundItsPagesGoesAlong) {
+  AddSite("shop.example", "cgi=on home=www/shop/public");
+  AddSite("plain.example", "home=www/public");
+  AddScript("shop/public");
+  As("bob", "mv " + Root("shop/public") + "/cgi-bin/who.cgi " + Root("shop") + "/app");
+  Put("shop/public", "cgi-bin/page.cgi", "#!/bin/sh\n. ../../app\n");
+  As("bob", "chmod 755 " + Root("shop/public") + "/cgi-bin/page.cgi");
+  ASSERT_TRUE(Answers("http://shop.example/cgi-bin/page.cgi", "I am bob"));
+  ASSERT_EQ(Pass("shop.example"), "done") << Newest("error");
+  EXPECT_TRUE(Answers("http://shop.example/cgi-bin/page.cgi", "I am eve"));
+  Sh("test ! -e " + Root("shop"));
+  ASSERT_EQ(Pass("plain.example"), "done") << Newest("error");
+  EXPECT_TRUE(Answers("http://plain.example/", "<h1>plain.example"));
+
+  AddSite("inner.shop.example", "home=www/two/public");
+  AddSite("beside.example", "home=www/two/beside");
+  EXPECT_EQ(Refusal(Filled("inner.shop.example")), "datapass shared_docroot");
+}
+
 TEST_F(Transfer, ANewSiteInTheOldFolderKeepsItsFiles) {
   AddSite("gone.example");
   // The old folder stays for as long as somebody writes there.
