@@ -1,6 +1,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/stdconfig.h>
@@ -12,6 +13,8 @@
 #include <web/site_values.h>
 #include <web/web_last.h>
 #include <web/web_misc.h>
+
+#include <algorithm>
 
 namespace tvopriv_template_nginx {
 namespace {
@@ -107,6 +110,12 @@ void VHost::Set(const std::string& name, const std::string& value) {
   parser_.SetValue(name, NullValue(), value);
 }
 
+std::string VHost::OwnPlace(const std::string& aliases, const std::string& port) const {
+  return std::ranges::count(str::Words(name_ + " " + aliases), str::Lower(axo_net::GetHostName()))
+             ? " 127.0.1.1:" + port
+             : "";
+}
+
 // ---- The plain server block
 
 bool VHost::BaseConfig(bool) {
@@ -125,8 +134,11 @@ bool VHost::BaseConfig(bool) {
   Set("REDIRECT_HTTP", str::OnOff(ses_.Checked("redirect_http")));
   parser_.SetValue("ALIASES", AliasList(ses_.OldValue("aliases")), AliasList(Trusted(ses_, "aliases")));
   parser_.SetValue("NGINX_LISTEN_ON",
-                   web::ListenList(Addresses(ses_.Checked("nginx_proxy_local_old"), ses_.OldValue("ipaddrs")), "80"),
-                   proxied ? "127.0.0.1:80" : web::RegularizeIPAddr(ses_.IParam("listen_on")));
+                   web::ListenList(Addresses(ses_.Checked("nginx_proxy_local_old"), ses_.OldValue("ipaddrs")), "80") +
+                       OwnPlace(ses_.OldValue("aliases"), "80"),
+                   proxied
+                       ? "127.0.0.1:80"
+                       : web::RegularizeIPAddr(ses_.IParam("listen_on")) + OwnPlace(Trusted(ses_, "aliases"), "80"));
   Set("EXPIRES_VALUE", "");
   if (ses_.Checked("srv_cache")) {
     const std::string unit = ses_.OldValue("expire_times");
@@ -204,12 +216,13 @@ bool VHost::ProcessSSL(bool ssl) {
   SetCertificate();
   if (const std::string size = web::ObtainDhParam(); !size.empty()) Set("SSL_DHPARAM", size);
 
-  const std::string port = Trusted(ses_, "ssl_port");
+  const std::string port = Trusted(ses_, "ssl_port"), old_port = oldPort.empty() ? port : oldPort;
   const std::string addresses = Addresses(ses_.Checked("nginx_proxy_local"), Trusted(ses_, "ipaddrs"));
   const std::string old = Addresses(ses_.Checked("nginx_proxy_local_old"), ses_.OldValue("ipaddrs"));
-  parser_.SetValue("NGINX_SSL_LISTEN_ON",
-                   web::ListenList(old.empty() ? addresses : old, oldPort.empty() ? port : oldPort),
-                   web::ListenList(addresses, port));
+  parser_.SetValue(
+      "NGINX_SSL_LISTEN_ON",
+      web::ListenList(old.empty() ? addresses : old, old_port) + OwnPlace(ses_.OldValue("aliases"), old_port),
+      web::ListenList(addresses, port) + OwnPlace(Trusted(ses_, "aliases"), port));
   return true;
 }
 

@@ -34,6 +34,9 @@ class VHost {
 
   /// A value of the template that has no old one.
   void Set(const std::string& name, const std::string& value);
+  /// A further address for the site that is called like the server. Debian's /etc/hosts leads that name there, and
+  /// applications call their own site, as WordPress does for its jobs.
+  std::string OwnPlace(const std::string& aliases, const std::string& port) const;
 
   tvo_api::Session& ses_;
   std::string name_;

@@ -23,6 +23,7 @@ TEST_F(Nginx, EverySettingGoesAsItCame) {
     const char *on, *shows, *off;
   } settings[] = {
       {"aliases=b.example", "server_name merge.example b.example;", "aliases="},
+      {"secure=on aliases=server.example", "listen 127.0.1.1:443 ssl;", "secure=off aliases="},
       {"'ipaddrs=192.0.2.1 2001:db8::1'", "listen [2001:db8::1]:80;", "ipaddrs=192.0.2.1"},
       {"foreground=on", "listen 192.0.2.1:80 default_server;", "foreground=off"},
       {"secure=on redirect_http=on", "return 301 https://$host$request_uri;", "secure=off"},
@@ -49,6 +50,18 @@ TEST_F(Nginx, AnUpdateEndsIncludesInOtherPagesThanShtml) {
   Sh(R"(sed -i -e 's/^\tssi off;/\tssi on;/' -e '/^\t\tif ($own_file ~ /,/}/d' )" + File("old.example"));
   Sh("sh etc/features/panvera-pkg-nginx.sh on");
   EXPECT_EQ(Text("old.example"), fresh);
+}
+
+// Debian's /etc/hosts leads the server's name to 127.0.1.1, and WordPress calls its own site for its jobs.
+TEST_F(Nginx, ASiteThatIsCalledLikeTheServerReachesItself) {
+  AddSite("server.example", "secure=on 'ipaddrs=192.0.2.1 2001:db8::1'");
+  Put("server.example", "cron.txt", "Done");
+  EXPECT_TRUE(Soon("curl -sSk https://server.example/cron.txt http://server.example/cron.txt", "DoneDone"));
+  // An earlier version's hadn't these lines.
+  const auto lines = [] { return Sh("sort " + File("server.example")); };
+  const std::string fresh = lines();
+  Sh("sed -i /127.0.1.1/d " + File("server.example") + " && sh etc/features/panvera-pkg-nginx.sh on");
+  EXPECT_EQ(lines(), fresh);
 }
 
 TEST_F(Nginx, AnAdministratorsLinesSurvive) {

@@ -106,6 +106,12 @@ grep -rlsZF '(?:html?|xml|txt|json)$)' /etc/nginx/vhosts var/usrtmp/panvera/*/ng
 # And a stranger's address with a line end in it could keep a worker busy; see nginx-vhosts.template.
 grep -rlsZF '"^(?<script>' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
   xargs -0r sed -i 's/"^(?<script>/"(?s)^(?<script>/'
+# And the site that is called like the server didn't reach itself; see OwnPlace in vhost.h.
+grep -lsE "^	server_name (.* )?$(hostname -f || hostname)[ ;]" /etc/nginx/vhosts/*/*.conf | while read -r site; do
+  grep -qF ' 127.0.1.1:' "$site" ||
+    awk '{ print } /^server / { seen = 0 } /^\tlisten / && !seen++ { sub(/ [^ ;]*:/, " 127.0.1.1:"); print }' "$site" |
+    put - "$site" "$(stat -c %a "$site")"
+done
 prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs too
 # An administrator's own buffers for a site may contradict those for all. nginx names these first where both do.
 for kind in proxy fastcgi; do
