@@ -1,6 +1,7 @@
 #include "impostor.h"
 
 #include <arpa/inet.h>
+#include <database/driver_tools.h>
 #include <database/interface.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
@@ -91,6 +92,20 @@ bool IsOutOfLocks(const axo_db::ConnectionParams& server, const axo_db::Fail& er
          error.xml().GetNode("//param[@name='dbms_report']").Str().find("out of shared memory") != std::string::npos;
 }
 
+/// Guides have people set root's password by "ALTER USER", which ends his log-in by the socket: no database would be
+/// saved any more. The server's own account still has one, and gives it back beside that password.
+bool GivesSocketBack(const axo_db::ConnectionParams& server, const axo_db::Fail& error) {
+  if (server.type != "mysql" || server.host != "localhost" || server.user != "root" ||
+      error.xml().GetNode("//param[@name='dbms_report']").Str().find("Access denied") == std::string::npos)
+    return false;
+  AXO_LOG(logger, WARNING, "%s", "MariaDB refuses root by its socket: he gets that way in again");
+  const std::string sql =
+      "SET @back = (SELECT CONCAT('ALTER USER root@localhost IDENTIFIED VIA mysql_native_password USING ',"
+      " QUOTE(authentication_string), ' OR unix_socket') FROM mysql.user WHERE User = 'root' AND Host = 'localhost'"
+      " AND plugin = 'mysql_native_password'); EXECUTE IMMEDIATE @back";
+  return axo_proc::Execute({"runuser", "-u", "mysql", "--", "mariadb", "-e", sql}, 0).Result() == 0;
+}
+
 }  // namespace
 
 std::shared_ptr<axo_db::Connection> Reach(const axo_db::ConnectionParams& server) {
@@ -102,6 +117,7 @@ std::shared_ptr<axo_db::Connection> Reach(const axo_db::ConnectionParams& server
       RefuseImpostors(server, Step::Connected);
       return connection;
     } catch (const axo_db::Fail& error) {
+      if (tries == 1 && GivesSocketBack(server, error)) continue;
       if (tries == 50 || !IsOutOfLocks(server, error)) throw;
     }
     // A large dump takes them only for a moment. The server's processes for clients name their address, and who means

@@ -29,6 +29,15 @@ TEST_F(DbUsers, MayDoWhatIsTickedInTheBrowser) {
   EXPECT_EQ(browser.Errors(), "");
 }
 
+// As guides have administrators do it. The panel comes by the socket.
+TEST_F(DbUsers, AreChangedAlsoWhenRootHasGotAPasswordByHand) {
+  AddDatabase("kept", "ann");
+  AsRoot("ALTER USER root@localhost IDENTIFIED BY 'by-hand'");
+  EXPECT_THAT(Must("db.users su=ann elid=" + Key("kept")), HasSubstr("kept"));
+  Must(User("kept", "su=ann elid=kept password=other-secret"));
+  EXPECT_EQ(InPanel(dbkit::MariaDb::Client("root", "by-hand", "kept", "localhost") + "'SELECT 1'").text, "1\n");
+}
+
 TEST_F(DbUsers, ComeFromTheAllowedAddressesOnly) {
   InPanel(
       "printf '[mysqld]\\nbind-address=*\\nskip-name-resolve\\n' >/etc/mysql/mariadb.conf.d/99-test.cnf;"
