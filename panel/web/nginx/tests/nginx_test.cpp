@@ -82,6 +82,9 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Sh("sed -i 's/^http {/&\\nclient_max_body_size 256m;/' /etc/nginx/nginx.conf && systemctl restart nginx");
   EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));
 
+  // When the disk is full he deletes all logs.
+  Sh("rm -rf /var/log/* && sbin/keeprules.sh && systemctl restart nginx");
+
   // As they say when a site can't change its files.
   Put("hand.example", "in/page.html", "Own");
   Sh("chown -R www-data:www-data " + Root("hand.example") + " && ln -s /etc/hostname " + Root("hand.example") + "/in");

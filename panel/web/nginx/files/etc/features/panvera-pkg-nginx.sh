@@ -9,6 +9,7 @@ set -eu
 from=etc/features/nginx
 limits=/etc/systemd/system/nginx.service.d/panvera.conf
 
+keep_logs nginx 755 root adm
 mkdir -p /etc/nginx/vhosts /etc/nginx/vhosts-includes /etc/nginx/vhosts-resources
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 for lines in catalog challenges old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
