@@ -5,7 +5,7 @@ namespace {
 class FirewallTest : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Host({.installed = "nftables nginx-light"})) return;
+    if (!Host({.installed = "nftables nginx-light ufw"})) return;
     // Here the panel can lie in /root, which nftables' unit doesn't see.
     InPanel(
         "cd /etc/systemd/system && mkdir -p nftables.service.d && printf '[Service]\\nProtectHome=no\\n' "
@@ -133,6 +133,25 @@ TEST_F(FirewallTest, RefusesWhatIsNoRule) {
     EXPECT_EQ(Call(std::string("firewall.edit sok=ok ") + fields).code, 1) << fields;
   EXPECT_EQ(Call("firewall su=").code, 2) << "meant a customer, and would act as root";
   EXPECT_EQ(Must("firewall"), "");
+}
+
+// As guides on new servers have it, which know nothing of names and mail.
+TEST_F(FirewallTest, WhatUfwClosesIsToldOnce) {
+  const auto told = [] {
+    Must("firewall.ufw");
+    return Must("-o xml problems").find("80 (nginx)") != std::string::npos;
+  };
+  EXPECT_FALSE(told());
+  EXPECT_EQ(InPanel("ufw allow 22 && ufw --force enable").code, 0);
+  EXPECT_TRUE(told());
+  Must("problems.delete elid='firewall.ufw firewall.ufw'");
+  EXPECT_FALSE(told()) << "whoever deletes it wants it so";
+  EXPECT_EQ(InPanel("ufw allow 81 && ufw allow 80/tcp").code, 0);
+  EXPECT_FALSE(told());
+  InPanel("ufw delete allow 80/tcp");
+  EXPECT_TRUE(told());
+  InPanel("ufw disable");
+  EXPECT_FALSE(told());
 }
 
 }  // namespace
