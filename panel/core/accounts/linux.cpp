@@ -194,6 +194,8 @@ void EndProcesses(const User& user) {
   if (uid <= 0 || axo_user::NameByUid(static_cast<uid_t>(uid)) != user->Name) return;
   if (!tvo_user::EndProcesses(static_cast<uid_t>(uid)))
     AXO_LOG(logger, ERROR, "Failed to end the processes of '%s'", user->Name.AsString().c_str());
+  // What they leave there keeps up to half of the server's memory.
+  account::Run({"find", "/dev/shm", "-xdev", "-user", str::Str(uid), "-delete"});
 }
 
 /// Ends what a user runs once it is certain that he is suspended.

@@ -223,9 +223,11 @@ print('Halted', flush=True)
 time.sleep(60))";
   InPanel("(setsid runuser -u hob -- timeout 300 python3 -c " + testkit::Quote(halt) + " >/tmp/halted 2>&1 &)");
   ASSERT_TRUE(Soon("cat /tmp/halted", "Halted"));
+  InPanel("runuser -u hob -- touch /dev/shm/left");
   const auto began = std::chrono::steady_clock::now();
   Must("user.suspend elid=hob");
   EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(10));
+  EXPECT_TRUE(Soon("! test -e /dev/shm/left"));
 }
 
 TEST_F(UserTest, IsNotDeletedByHalves) {
