@@ -1025,6 +1025,24 @@ void KeepTemporaryFiles() try {
   AXO_LOG(logger, ERROR, "Customers may replace others' temporary files: %s", error.what());
 }
 
+/// Node (from version 22 on) and yarn keep compiled scripts there, and run whatever they find: who made the folder first
+/// would have root's npm run his. In root's folder customers' own programs keep none.
+void KeepCompiledScripts() try {
+  constexpr int of_others = 022;
+  for (const std::string cache : {"/tmp/node-compile-cache", "/tmp/v8-compile-cache-0"}) {
+    const axo_file::Info info(cache, axo_file::NoFollow | axo_file::IgnoreMissed);
+    const bool missed = info.IsMissed();
+    if (!missed && info.IsDir() && info.Owner() == 0 && !(info.GetAttrs().mode() & of_others)) continue;
+    axo_file::TmpDir own(cache);
+    axo_file::Attrs(0755, 0, 0).SafeSet(own.path);
+    own.keep = true;  // what stood there may take hours to delete
+    if (renameat2(AT_FDCWD, own.path.c_str(), AT_FDCWD, cache.c_str(), missed ? 0 : RENAME_EXCHANGE) != 0)
+      throw axo_file::Fail("rename", cache);
+  }
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Root's programs may run customers' scripts: %s", error.what());
+}
+
 // PostgreSQL's clients and ssh look for Kerberos' tickets, by themselves in a file of /tmp whose name everybody knows.
 // By a pipe there a customer would halt all of root's, or a neighbour's scripts. An administrator's own settings stay.
 void KeepTickets() try {
@@ -1090,6 +1108,7 @@ struct EventRound : tvo_api::Event {
     CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
     CloseHomes();
     KeepTemporaryFiles();
+    KeepCompiledScripts();
     KeepTickets();
     CloseRootsPrograms();
     LetPasswordsLast();
@@ -1102,6 +1121,7 @@ TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   HomesGroup = FindHomesGroup();
   TakeFurtherNumbers();
   GuardHomes();
+  KeepCompiledScripts();
   KeepTickets();
   CloseRootsPrograms();
   if (const tvo_api::Fix fix("TVO-1331_convert_uid_cache", true); fix) {
