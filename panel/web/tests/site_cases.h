@@ -125,8 +125,8 @@ TEST_F(Sites, NobodyReadsANeighboursFilesOrAScriptsSource) {
   Sh("echo secret >/root.txt && chgrp www-data /root.txt && chmod 640 /root.txt");
   const std::string there = "cd " + Root("thief.example", "eve") + " && ";
   As("eve", there + "ln ~/logs/thief.example.access.log a.jpg && ln -s /root.txt b.jpg");
-  Sh(there + "runuser -u eve -- " + swap + " & timeout 4 " +
-     Curl("http://thief.example/a.jpg?[1-2000]") + " >/tmp/got; wait");
+  Sh(there + "runuser -u eve -- " + swap + " & timeout 4 " + Curl("http://thief.example/a.jpg?[1-2000]") +
+     " >/tmp/got; wait");
   EXPECT_EQ(InPanel("grep -a secret /tmp/got").code, 1);
 
   const std::string log = "/var/www/httpd-logs/victim.example.access.log";
@@ -161,6 +161,19 @@ TEST_F(Sites, ASiteFollowsItsFilesAndWhatIsClosedStaysClosed) {
   Must("webdomain.edit sok=ok su=bob skip_wwwskel=on follows_files=on home=new elid=moved.example");
   EXPECT_THAT(Get("http://moved.example/"), testing::HasSubstr("new"));
   EXPECT_THAT(Get("http://moved.example/closed/a.txt"), testing::HasSubstr(" 401 "));
+}
+
+// Who doesn't think of the panel removes a customer so.
+TEST_F(Sites, OthersStayUpAndChangeWhenAnOwnersAccountWasRemovedByHand) {
+  AddUser("gil", "limit_webdomains=");
+  AddSite("left.example", "", "gil");
+  AddSite("stays.example");
+  EXPECT_TRUE(Answers("http://left.example/", "<h1>left.example"));
+  Sh("userdel -rf gil; for server in nginx apache2; do ! systemctl -q is-active $server || systemctl restart $server; "
+     "done");
+  Edit("stays.example", "aliases=new.example");
+  EXPECT_TRUE(Answers("http://new.example/", "<h1>stays.example"));
+  Must("user.delete elid=gil");
 }
 
 TEST_F(Sites, ADeletedSiteLeavesTheConfigurationAsItWas) {

@@ -68,14 +68,16 @@ put_once() {
   [ -e "$2" ] || put "$@"
 }
 
-# guard_homes FILE [LIBRARY]: FILE is read by the shell or the systemd that starts a daemon. Loads lib/homeguard.so into it,
-# which keeps users from leading it into each other's homes by links, and lib/LIBRARY.so.
-guard_homes() {
+# guard_homes FILE [LIBRARY...]: FILE is read by the shell or the systemd that starts a daemon. Loads lib/homeguard.so into
+# it, which keeps users from leading it into each other's homes by links, and each lib/LIBRARY.so.
+guard_homes() (
   keep_copy "$1"
   sed -i '/homeguard\.so/d; /^export LD_PRELOAD$/d' "$1"
-  printf "LD_PRELOAD='%s'\nexport LD_PRELOAD\n" \
-    "$PWD/lib/homeguard.so $PWD/lib/lateaddress.so${2:+ $PWD/lib/$2.so}" >>"$1"
-}
+  file=$1 libraries=$PWD/lib/homeguard.so
+  shift
+  for library in lateaddress "$@"; do libraries="$libraries $PWD/lib/$library.so"; done
+  printf "LD_PRELOAD='%s'\nexport LD_PRELOAD\n" "$libraries" >>"$file"
+)
 
 # start_anyhow SERVICE [LIBRARY]: it starts though an address of its own is late after a boot, or gone from the server for
 # good. It also loads lib/LIBRARY.so.
