@@ -1,5 +1,6 @@
 // What guides say first when a WordPress can't change its files: "chown -R www-data" on the site's folder. Here its
-// scripts run as the site's owner, who could then change nothing at all.
+// scripts run as the site's owner, who could then change nothing at all. And "rsync -a", by which root fetches a site
+// from an old server, leaves it to a number that nobody has here.
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
@@ -35,10 +36,12 @@ struct ReturnFolders : tvo_api::Action {
       try {
         // Its owner can put a link in any place on the way, so it is changed as it was opened.
         const auto folder = tvo_db::UserByName(owner)->GetHomeSubdirAbs(path);
-        if (!folder || folder.Info().Owner() != uid) continue;
+        if (!folder) continue;
+        const uid_t now = folder.Info().Owner();
+        if (now != uid && !axo_user::NameByUid(now).empty()) continue;
         AXO_LOG(logger, WARNING, "'%s' goes back to its owner", path.c_str());
         const std::string opened = "/proc/" + str::Str(getpid()) + "/fd/" + str::Str(int(folder.fd())) + "/.";
-        const StringVector command = {"chown", "-R", "--from=" + server, "--", owner + ":", opened};
+        const StringVector command = {"chown", "-R", "--from=" + str::Str(int(now)), "--", owner + ":", opened};
         axo_proc::Execute(command, 0).Result();
       } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
       }

@@ -87,6 +87,9 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
 
   // As they say when a site can't change its files.
   Put("hand.example", "in/page.html", "Own");
+  Sh("chown -R 1234:1234 " + Root("hand.example"));  // as "rsync -a" brings it from elsewhere
+  Must("webdomain.owners");
+  EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
   Sh("chown -R www-data:www-data " + Root("hand.example") + " && ln -s /etc/hostname " + Root("hand.example") + "/in");
   Must("webdomain.owners");
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
