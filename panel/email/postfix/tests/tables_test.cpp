@@ -110,6 +110,8 @@ TEST_F(MailTest, ForwardsAndAnAdministratorsSettingsOutliveAnUpdate) {
       postalias -ir /etc/mail/aliases
     postconf -e myhostname=mx.update.example message_size_limit=99999999
     printf '%s\n' '# own' smtp_mx_session_limit= '  7' >/etc/postfix/local.cf
+    touch /etc/postfix/login && postmap /etc/postfix/login
+    postconf -e smtp_sasl_password_maps=hash:/etc/postfix/login
     postfix reload)");
   for (const char* subject : {"earlier", "present"}) {
     ASSERT_TRUE(Sent("ann@update.example", subject));
@@ -118,6 +120,7 @@ TEST_F(MailTest, ForwardsAndAnAdministratorsSettingsOutliveAnUpdate) {
     Software("+postfix");
   }
   EXPECT_EQ(Sh("postconf -n | grep -e ^panvera_colleagues || true"), "");
+  EXPECT_EQ(Sh("postconf -X smtp_sasl_password_maps; stat -c %a /etc/postfix/login*"), "600\n600\n") << "passwords";
   EXPECT_EQ(Sh("postconf -h myhostname message_size_limit smtp_mx_session_limit; rm /etc/postfix/local.cf; "
                "postconf -e 'myhostname = $panvera_host' smtp_mx_session_limit=1"),
             "mx.update.example\n99999999\n7\n");

@@ -40,6 +40,11 @@ system_aliases
 install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
 # Exim takes no option twice, so those that the administrator has set are left out here.
 put_once /dev/null /etc/exim4/local.conf
+# Where all mail leaves by the provider's server, the log-in there stands in it. As an editor makes the file, every customer
+# could read that.
+put_once /dev/null /etc/exim4/authenticators.conf
+chgrp Debian-exim /etc/exim4/authenticators.conf
+chmod o= /etc/exim4/authenticators.conf
 new=/etc/exim4/panvera/exim4.conf
 awk 'FILENAME == ARGV[1] { sub(/^no_/, ""); if (match($0, /^[a-z0-9_]+/)) own[substr($0, 1, RLENGTH)]; next }
   /^begin / { split("", own) }

@@ -93,6 +93,11 @@ old=$(sed -En 's/^(panvera_(unknown|led|led_on|lost|back|colleagues)) *=.*/\1/p'
 case $old in *colleagues*) old="$old virtual_alias_expansion_limit duplicate_filter_limit" ;; esac
 # shellcheck disable=SC2086
 [ -z "$old" ] || postconf -X $old
+# Where all mail leaves by the provider's server, these have the log-in there. As an editor and postmap make them, every
+# customer could read that.
+postconf -h smtp_sasl_password_maps | tr -s ', ' '\n' | sed -n 's|^[a-z]*:/|/|p' | while read -r table; do
+  chmod -f go= "$table" "$table.db" || true
+done
 postfix check >&2
 
 install -d -m 750 -g postfix /var/spool/postfix/panvera-dovecot
