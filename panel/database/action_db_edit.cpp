@@ -113,7 +113,7 @@ void ActionDatabase::TableDefaults(Session& ses) const {
     charset.DropProp("readonly");
   if (!IsHostingUser(ses)) {
     const std::string proposed = FillOwners(ses);
-    if (!ses.Has("owner")) ses.SetParam("owner", proposed);
+    if (!tvo_api::AskForOwner(ses, "owner") && !ses.Has("owner")) ses.SetParam("owner", proposed);
   }
   FormSetValues(ses, "", "");
 }

@@ -253,6 +253,7 @@ void ActionDomains::Get(Session& ses, const std::string& elid) const {
   TuneForm(ses);
   if (elid.empty()) {
     OfferCertificates(ses, ses.auth.level() > axo_access::User ? OfferOwners(ses) : ses.auth.name());
+    tvo_api::AskForOwner(ses, "owner");
     ses.NewNode("defaction", "error");
     ses.NewNode("ipsrc", DefaultAddress());
     return;

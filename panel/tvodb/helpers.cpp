@@ -3,8 +3,10 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
 #include <tvoapi/action.h>
+#include <tvoapi/connection.h>
 #include <tvoapi/dbdata.h>
 #include <tvoapi/error.h>
+#include <tvoapi/output.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
@@ -119,6 +121,14 @@ void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id)
   ses.NewSelect(field);
   ses.AddChildNode("msg", "*");
   for (; !users->Eof(); users->Next()) ses.AddChildNode("val", users->AsString(1));
+}
+
+bool AskForOwner(Session& ses, const std::string& field) {
+  const auto owners = ses.xml.GetNode("/doc/slist[@name='" + field + "' and *[2]]");
+  if (!owners || !ses.conn.format().IsHtml() || !ses.conn.param(field).empty()) return false;
+  owners.FirstChild().AddPrevSibling(owners.AppendChild("val").Unlink());
+  ses.xml.RemoveNodes("/doc/" + field);
+  return true;
 }
 
 std::string UserCheckNotConfigured(Session& ses, const std::string& params) {

@@ -98,6 +98,9 @@ std::shared_ptr<tvo_db::User> ChosenUser(const Session& ses, const std::string& 
 void RequireReachable(const Session& ses, const tvo_db::User& user);
 /// The users that the caller may choose in a list's filter, by id or by name.
 void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id);
+/// Has a page begin without an owner where it offers several, and returns whether it does: whoever forgets to choose would
+/// give what he makes to the first customer, who could read it from then on. Programs are offered all as before.
+bool AskForOwner(Session& ses, const std::string& field);
 /// Makes a first user for an administrator who creates something that needs an owner, and returns its name. When that
 /// fails he is sent to the form of a new user, with these parameters.
 std::string UserCheckNotConfigured(Session& ses, const std::string& params);

@@ -214,6 +214,7 @@ void DomainManagement::TableFormTune(Session& ses, const Domain& domain) const {
     const bool nobody = users->Eof();
     for (; !users->Eof(); users->Next()) ses.AddChildNode("val", users->AsString(0));
     if (nobody && domain->Eof()) ses.NewNode("owner_admins", "on");
+    if (domain->Eof()) tvo_api::AskForOwner(ses, "owner");
   } else {
     RemoveFields(ses, {"owner", "owner_admins"});
   }

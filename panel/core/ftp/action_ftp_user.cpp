@@ -3,10 +3,8 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
-#include <tvoapi/connection.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/ipdb/ipbind.h>
-#include <tvoapi/output.h>
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvocommonbase/happyfilter.h>
@@ -183,11 +181,8 @@ void ActionFTPUser::TableDefaults(Session& ses) const {
   if (ses.auth.level() < axo_access::Admin)
     sql += tvo_db::Sql(" AND users = ?", tvo_db::UserByName(ses.auth.name())->Id);
   if (const auto owners = cache().Query(sql); !owners->Eof()) {
-    const auto choices = ses.NewSelect("owner");
-    // On a page none of several stands there at first: whoever forgets to choose would let somebody into all files of
-    // the first customer.
-    if (tvo_api::DbSelect(ses, owners) > 1 && ses.conn.format().IsHtml())
-      choices.FirstChild().AddPrevSibling(choices.AppendChild("val").Unlink());
+    tvo_api::DbSelect(ses, "owner", owners, "");
+    tvo_api::AskForOwner(ses, "owner");
     return;
   }
   const std::string first = tvo_api::UserCheckNotConfigured(ses, "limit_ftp_users=1");

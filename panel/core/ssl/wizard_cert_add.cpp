@@ -3,9 +3,8 @@
 #include <core/ssl/subject.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
-#include <tvoapi/connection.h>
-#include <tvoapi/output.h>
 #include <tvoapi/wizard.h>
+#include <tvodb/tvodb.h>
 
 namespace tvopriv_action_cert {
 namespace {
@@ -104,9 +103,7 @@ struct WizardSSLSetCustomCRT : Wizard {
 
   void WizGet(Session& ses) const override {
     sslcert::OfferOwners(ses);
-    // On a page none of several stands there at first: the first customer would get the key from who forgets to choose.
-    const auto owners = ses.xml.GetNode("/doc/slist[@name='username' and *[2]]");
-    if (owners && ses.conn.format().IsHtml()) owners.FirstChild().AddPrevSibling(owners.AppendChild("val").Unlink());
+    tvo_api::AskForOwner(ses, "username");
   }
 
   void WizDone(Session& ses) const override {

@@ -140,6 +140,7 @@ void ActionWebDomain::TableFormTune(Session& ses, const Record& site) const {
   ses.NewNode("owner", owner);
   ses.SetParam("owner", owner);
   FormSetValues(ses, "owner", owner);
+  if (tvo_api::AskForOwner(ses, "owner")) ses.SetParam("owner", "");
 
   StringVector addresses;
   tvo_api::GetIpAddrList(addresses);

@@ -72,7 +72,11 @@ TEST_F(DnsPages, AUserMakesADomainChangesItsRecordsAndDeletesIt) {
 TEST_F(DnsPages, TheWayLeadsBackToAZoneWithASlashInItsName) {
   testkit::Browser browser(system());
   Enter(browser, "root");
-  AddZone(browser, "0/25.2.0.192.in-addr.arpa");
+  browser.Press(".toolbar button.new");
+  EXPECT_EQ(browser.Eval("document.querySelector('[name=owner]').value"), "") << "a user who wasn't chosen";
+  browser.Type("[name=owner]", "ann");
+  browser.Type("[name=name]", "0/25.2.0.192.in-addr.arpa");
+  browser.Press("form.sheet button.main");
   browser.Tick("tbody [name=elid]");
   browser.Press(".toolbar button.do-edit");
   EXPECT_EQ(browser.Text("[name=owner]"), "ann");  // it can't be changed

@@ -110,6 +110,15 @@ TEST_F(Actions, AnAdministratorFindsSuspendsAndDeletesSitesAndBecomesTheirOwner)
   AddSite("two.example", "ipaddrs=2001:db8::1", "ann");
   testkit::Browser browser(system());
   LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=webdomain.edit");
+  EXPECT_EQ(browser.Eval("document.querySelector('[name=owner]').value"), "") << "a user who wasn't chosen";
+  browser.Type("[name=name]", "three.example");
+  browser.Type("[name=owner]", "ann");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(Must("webdomain.edit elid=three.example"),
+              AllOf(HasSubstr("owner: ann\n"), HasSubstr("aliases: www.three.example\n")));
+  Must("webdomain.delete elid=three.example");
+
   const auto press = [&browser](const std::string& site, const std::string& button) {
     browser.Tick("tbody input[value='" + site + "']");
     browser.Press(".toolbar button.do-" + button);
