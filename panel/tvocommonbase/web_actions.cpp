@@ -34,24 +34,30 @@ bool IsNotUsedByAnotherDomain(const std::string& names) {
 
 namespace {
 
-/// Whether the folder of a site that stays is a link into that of one of these.
-bool IsLinkedByAnotherDomain(const std::string& names) {
+/// The sites that stay, and whose files lie in the folder of one of these, or are led there by a link.
+std::string SitesInside(const std::string& names) {
   const std::string set = EscapeDbSet(names);
-  StringVector going, staying;
-  for (auto site = tvo_db::GetCache()->Query("SELECT docroot, name IN (" + set + ") FROM webdomain WHERE users IN " +
-                                             "(SELECT users FROM webdomain WHERE name IN (" + set + "))");
-       !site->Eof(); site->Next())
-    (site->AsInt(1) ? going : staying).push_back(axo_file::RealPath(site->AsString(0)) + "/");
-  return std::ranges::any_of(staying, [&going](const std::string& folder) {
-    return std::ranges::any_of(going, [&folder](const std::string& above) { return folder.starts_with(above); });
-  });
+  StringVector going;
+  StringMap staying;
+  for (auto site = tvo_db::GetCache()->Query("SELECT docroot, name IN (" + set + "), name FROM webdomain WHERE " +
+                                             "users IN (SELECT users FROM webdomain WHERE name IN (" + set + "))");
+       !site->Eof(); site->Next()) {
+    const std::string folder = axo_file::RealPath(site->AsString(0)) + "/";
+    site->AsInt(1) ? going.push_back(folder) : void(staying[site->AsString(2)] = folder);
+  }
+  std::string inside;
+  for (const auto& [name, folder] : staying)
+    if (std::ranges::any_of(going, [&](const std::string& above) { return folder.starts_with(above); }))
+      str::inpl::Append(inside, str::puny::TryDecode(name).value_or(name), ", ");
+  return inside;
 }
 
 }  // namespace
 
 void DomainDelConfirm::Get(tvo_api::Session& ses, const std::string& elid) const {
-  const bool harmless =
-      !elid.empty() && IsHomeDefault(elid) && IsNotUsedByAnotherDomain(elid) && !IsLinkedByAnotherDomain(elid);
+  const std::string inside = elid.empty() ? "" : SitesInside(elid);
+  const bool harmless = !elid.empty() && IsHomeDefault(elid) && IsNotUsedByAnotherDomain(elid) && inside.empty();
+  if (!inside.empty()) ses.NewBanner("sites_inside", tvo_api::Session::Banner::Warning).SetParam("names", inside);
   ses.NewNode("remove_directory", str::OnOff(harmless));
   std::string title;
   for (std::string names = elid; !names.empty();) {

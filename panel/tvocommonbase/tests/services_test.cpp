@@ -235,6 +235,9 @@ TEST_F(ServicesTest, ProposesToRemoveOnlyFoldersThatNothingElseNeeds) {
     EXPECT_THAT(Must("webdomain.delete.confirm su=bob elid=" + testkit::Quote(sites)),
                 HasSubstr("remove_directory: " + proposal))
         << sites;
+  const auto told = testing::ContainsRegex("sites_inside.*inner");
+  EXPECT_THAT(Must("-o xml webdomain.delete.confirm su=bob elid=outer"), told);
+  EXPECT_THAT(Must("-o xml webdomain.delete.confirm su=bob elid='outer, inner'"), Not(told));
 }
 
 TEST_F(ServicesTest, DeletesSitesAsTheCallerAndTellsOfEachFailure) {
