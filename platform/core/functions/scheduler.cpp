@@ -103,6 +103,14 @@ void WarnOfNoProgram(Session& ses, const std::string& command) {
   }
 }
 
+/// What a time says, and hardly anybody means: a newsletter that is to go out at three would do so sixty times.
+void WarnOfTime(Session& ses, std::string time) {
+  const std::string minute = str::GetWord(time), hour = str::GetWord(time), day = str::GetWord(time);
+  if (minute == "*" && hour != "*") ses.NewBanner("job_each_minute", Session::Banner::Warning);
+  if (str::Int(day) > 28 && str::GetWord(time) == "*")
+    ses.NewBanner("job_skips_months", Session::Banner::Warning).SetParam("day", day);
+}
+
 /// Among root's jobs are the panel's own, and nothing else tells that there are no backups any more.
 void WarnOfPanelsJob(Session& ses, const Scheduler& job) {
   const std::string command = job.GetCommand(), name = job.GetDescription();
@@ -246,6 +254,7 @@ class ActionScheduler : public tvo_api::ExtListAction {
     const std::string time = pasted.empty() ? ReadTime(ses) : pasted;
     jobs.Set(time, silent ? axo_scheduler::Silenced(command) : command, ses.Param("description")).Post();
     WarnOfNoProgram(ses, command);
+    WarnOfTime(ses, time);
     ses.Ok();
   }
 
