@@ -67,6 +67,16 @@ std::string NewValue(const Session& ses) {
   throw axo_err::Missed("param_type", "");
 }
 
+/// Sizes are bytes. Of whoever enters "64" and means MB, the server would take no requests of a site any more, or keep no
+/// tables in memory.
+void RefuseTinySize(const Session& ses, const std::string& name, const std::string& before) {
+  const std::string value = str::Trim(NewValue(ses));
+  const long long number = str::Int64(value);
+  if ((name.ends_with("size") || name.ends_with("packet")) && str::Int64(before) >= 1 << 16 && number > 0 &&
+      number < 1 << 12 && std::to_string(number) == value)
+    throw axo_err::Value(ses.Checked("use_custom") ? "str_value" : "int_value", value, "dbunit", "");
+}
+
 StringSet Unassigned(const Driver& driver, const ServerCursor& server) {
   StringSet names;
   GetUnassignedDbList(driver, server, names);
@@ -126,7 +136,10 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
 
   void Set(Session& ses, const std::string& name) const override {
     const Setting setting(ses, name);
-    if (!ses.Checked("use_default")) return setting.driver->SetServerParam(name, NewValue(ses), setting.container);
+    if (!ses.Checked("use_default")) {
+      RefuseTinySize(ses, name, setting.now.value);
+      return setting.driver->SetServerParam(name, NewValue(ses), setting.container);
+    }
     ses.SetParam("default_value", setting.now.default_value);  // for the hooks
     if (setting.now.value != setting.now.default_value) setting.driver->DropServerParam(name, setting.container);
   }

@@ -211,6 +211,8 @@ TEST_F(DbUsers, GetDatabasesFromEveryAdministratorButServersOnlyFromSuperOnes) {
       "passdb elid=" + Key("roots"),
       "passdb sok=ok new_owner=ann elid=" + Key("roots")};
   for (const auto& request : requests) EXPECT_TRUE(Refused(request + " su=rad", "may not use this page"));
+  EXPECT_TRUE(Refused("db.server.settings.edit plid=MySQL elid=max-allowed-packet sok=ok type_int=on int_value=64",
+                      "a few bytes"));
 }
 
 }  // namespace
