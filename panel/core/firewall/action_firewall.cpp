@@ -111,7 +111,7 @@ class ActionFirewall : public tvo_api::StdListAction {
 
   void Set(Session& ses, const std::string& elid) const override {
     // To pass over these would make another rule than the caller meant.
-    for (const char* param : {"src_net", "deny_ips", "allow_ips"})
+    for (const char* param : {"src_net", "deny_ips", "allow_ips", "ip", "src", "source", "address"})
       if (!ses.Param(param).empty()) throw axo_err::Value(param, ses.Param(param));
     const Rules before = RulesForUpdate();
     const auto row = GetDb()->Get<RuleTable>();

@@ -129,7 +129,7 @@ TEST_F(FirewallTest, RefusesWhatIsNoRule) {
         "action=deny proto=tcp port=0", "action=deny proto=tcp port=9-8", "action=deny proto=tcp port=65536",
         "action=deny proto=tcp 'port=1 accept'", "action=deny proto=tcp src_ip=10.0.0.0/x",
         "action=deny proto=tcp 'src_ip=10.0.0.1; flush'", "action=deny proto=tcp deny_ips=10.0.0.1",
-        "action=deny proto=any src_ip="})
+        "action=deny proto=any src_ip=", "action=deny proto=any ip=10.0.0.1"})
     EXPECT_EQ(Call(std::string("firewall.edit sok=ok ") + fields).code, 1) << fields;
   EXPECT_EQ(Call("firewall su=").code, 2) << "meant a customer, and would act as root";
   EXPECT_EQ(Must("firewall"), "");
