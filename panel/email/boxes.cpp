@@ -154,17 +154,6 @@ void WarnOfNoRoom(Session& ses, const Box& box) {
       .SetParam("used", str::Str(used));
 }
 
-/// A slip in a forward to a box here: its owner would wait for letters in vain.
-void WarnOfNobody(Session& ses, const Box& box, const UserCursor& owner) {
-  if (ses.conn.isInternal() || !ses.Has("forward")) return;
-  // By a query: the record of a domain that an administrator may not see would refuse him the forward.
-  for (const std::string& target : email::GetForwards(box))
-    for (const std::string& id : Column("SELECT id FROM emaildomain WHERE name=? AND users=? AND defaction='error'",
-                                        str::CRGetWord(target, '@'), owner->Id))
-      if (!IsTaken(str::CGetWord(target, '@'), id))
-        ses.NewBanner("forward_to_nobody", Session::Banner::Warning).SetParam("address", target);
-}
-
 /// Each is a change of the mail server's tables, and all other changes wait meanwhile: with thousands for hours.
 void RefuseMany(const Session& ses, const StringVector& before, const StringVector& names) {
   constexpr size_t most = 1000;
@@ -381,7 +370,7 @@ void ActionBoxes::New(Session& ses) const {
   if (!IsCarried(ses)) email::Pop3()->AddFolders(box);
   ses.NewNode("id", email::GetEmailName(box));
   WarnOfNoRoom(ses, box);
-  WarnOfNobody(ses, box, owner);
+  if (ses.Has("forward")) WarnOfNobody(ses, email::GetForwards(box), owner);
 }
 
 void ActionBoxes::Set(Session& ses, const std::string& elid) const {
@@ -396,7 +385,7 @@ void ActionBoxes::Set(Session& ses, const std::string& elid) const {
   ChangeBox(box, change);
   ses.NewNode("elid", elid);
   if (change.size) WarnOfNoRoom(ses, box);
-  WarnOfNobody(ses, box, owner);
+  if (ses.Has("forward")) WarnOfNobody(ses, email::GetForwards(box), owner);
 }
 
 void ActionBoxes::Del(Session& ses, const std::string& elid) const {
@@ -413,6 +402,16 @@ void ActionBoxes::Switch(const Box& box, bool active) {
 }
 
 }  // namespace
+
+void WarnOfNobody(Session& ses, const StringVector& targets, const UserCursor& owner) {
+  if (ses.conn.isInternal()) return;
+  // By a query: the record of a domain that an administrator may not see would refuse him the forward.
+  for (const std::string& target : targets)
+    for (const std::string& id : Column("SELECT id FROM emaildomain WHERE name=? AND users=? AND defaction='error'",
+                                        str::CRGetWord(target, '@'), owner->Id))
+      if (!IsTaken(str::CGetWord(target, '@'), id))
+        ses.NewBanner("forward_to_nobody", Session::Banner::Warning).SetParam("address", target);
+}
 
 void MakeBoxes() {
   MakeResponder(new ActionBoxes);

@@ -292,6 +292,7 @@ void ActionDomains::New(Session& ses) const {
   if (domain->Secure) tvo_limit::CheckLimit(owner, "ssl");
   AddDomain(domain);
   TellHooks(ses, domain);
+  if (domain->DefAction == "redir_email") WarnOfNobody(ses, {domain->RedirVal}, owner);
   ses.NewNode("id", name);
 }
 
@@ -306,6 +307,7 @@ void ActionDomains::Set(Session& ses, const std::string& elid) const {
   if (domain->Secure && changing.alias.empty()) tvo_limit::CheckLimit(GetOwner(domain), "ssl");
   ChangeDomain(domain, changing);
   TellHooks(ses, domain);
+  if (domain->DefAction == "redir_email") WarnOfNobody(ses, {domain->RedirVal}, GetOwner(domain));
   ses.NewNode("elid", domain->Name);
 }
 

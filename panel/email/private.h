@@ -50,6 +50,8 @@ bool OnlyRows(const Session& ses);
 
 /// Whether the request is one that changes something.
 bool Changes(const Session& ses);
+/// Tells of a slip in an address here to which letters are sent on: its owner would wait for them in vain.
+void WarnOfNobody(Session& ses, const StringVector& targets, const UserCursor& owner);
 
 /// A list's filter with the choice of an owner.
 struct OwnerFilter : tvo_api::DbFilterAction {

@@ -220,7 +220,9 @@ class ActionClauses : public tvo_api::StdListAction {
     Opened opened(ses);
     Append(opened.rule, kind_, Input(ses, {}));
     opened.Save();
-    ses.NewNode("id", str::Str((opened.rule.*kind_.clauses).back().id));
+    const Clause& clause = (opened.rule.*kind_.clauses).back();
+    ses.NewNode("id", str::Str(clause.id));
+    WarnOfTarget(ses, opened, clause);
   }
 
   void Set(Session& ses, const std::string& elid) const override {
@@ -228,6 +230,7 @@ class ActionClauses : public tvo_api::StdListAction {
     const auto clause = Find(opened.rule, elid);
     clause->fields = kind_.read(Input(ses, *clause));
     opened.Save();
+    WarnOfTarget(ses, opened, *clause);
   }
 
   void Del(Session& ses, const std::string& elid) const override {
@@ -252,6 +255,10 @@ class ActionClauses : public tvo_api::StdListAction {
     const RuleRow row;
     Rule rule;
   };
+
+  static void WarnOfTarget(Session& ses, const Opened& opened, const Clause& clause) {
+    if (clause["deed"] == "redirect") WarnOfNobody(ses, {clause["address"]}, email::GetEmailOwner(opened.box));
+  }
 
   Clauses::iterator Find(Rule& rule, const std::string& id) const {
     Clauses& clauses = rule.*kind_.clauses;
