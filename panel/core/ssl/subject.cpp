@@ -3,6 +3,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/error.h>
+#include <tvodb/tvodb.h>
 
 namespace sslcert {
 namespace {
@@ -24,6 +25,7 @@ void OfferOwners(Session& ses) {
   ses.NewSelect("username");
   // As messages, the users "name" and "city" would read like those fields.
   for (const auto& user : users) ses.AddChildNode("val", user).SetProp("key", user);
+  tvo_api::AskForOwner(ses, "username");
 }
 
 void OfferKeyLengths(Session& ses) {

@@ -4,7 +4,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/wizard.h>
-#include <tvodb/tvodb.h>
 
 namespace tvopriv_action_cert {
 namespace {
@@ -101,10 +100,7 @@ struct WizardSSLSetCustomCRT : Wizard {
     return ses.Param("crttype") == "existing" ? Normal : Skip;
   }
 
-  void WizGet(Session& ses) const override {
-    sslcert::OfferOwners(ses);
-    tvo_api::AskForOwner(ses, "username");
-  }
+  void WizGet(Session& ses) const override { sslcert::OfferOwners(ses); }
 
   void WizDone(Session& ses) const override {
     const auto list = OwnerList(ses);
