@@ -227,6 +227,7 @@ void ActionUser::TableSet(Session& ses, const Record& user) const {
   if (is_new || account::SendsLimits(ses)) tvo_limit::SetLimits(user, ses);
   sys_user::interface()->DoSet(user);
   if (!is_new) account::DropSessions(ses, user);
+  account::WarnOfLittleSpace(ses);
   ses.NewNode("home", user->Home);
 }
 

@@ -4,6 +4,7 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
+#include <tvoapi/connection.h>
 #include <tvoapi/session.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
@@ -60,6 +61,14 @@ bool SendsLimits(const tvo_api::Session& ses) {
 
 void SetEnabled(tvo_api::Session& ses, const std::string& field, const std::string& value) {
   if (str::StartsWith(field, "limit_")) ses.NewNode(field + "_enabled", value == "0" ? "" : "on");
+}
+
+void WarnOfLittleSpace(tvo_api::Session& ses) {
+  constexpr long least = 100;  // MiB, for one WordPress
+  const std::string typed = str::Trim(ses.Param("limit_quota"));
+  const long space = str::Int(typed);
+  if (ses.conn.isInternal() || space <= 0 || space >= least || typed == ses.OldValue("limit_quota")) return;
+  ses.NewBanner("little_space", tvo_api::Session::Banner::Warning).SetParam("space", typed);
 }
 
 }  // namespace account

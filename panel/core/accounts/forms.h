@@ -26,6 +26,9 @@ bool SendsLimits(const tvo_api::Session& ses);
 /// Whether a changed limit is granted.
 void SetEnabled(tvo_api::Session& ses, const std::string& field, const std::string& value);
 
+/// Tells of a disk space that was meant in GiB: nothing could be uploaded, and letters would go back.
+void WarnOfLittleSpace(tvo_api::Session& ses);
+
 // To be called by the modules' constructors.
 void MakeUserBackup();
 void MakeAdminBackup();

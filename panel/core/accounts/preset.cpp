@@ -85,6 +85,7 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
     if (!before.empty() && !account::SendsLimits(ses))
       tvo_api::KeepUnsent(ses, [&](Session& form) { tvo_limit::GetLimits(preset, form, false); });
     tvo_limit::SetLimits(preset, ses);
+    account::WarnOfLittleSpace(ses);
     if (ses.Checked("apply")) {
       Apply(ses, preset, before);
     } else if (!before.empty() && preset->Name != before) {

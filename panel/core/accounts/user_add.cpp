@@ -1,3 +1,4 @@
+#include <core/accounts/forms.h>
 #include <core/accounts/user_add.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axostr.h>
@@ -97,6 +98,9 @@ struct EventName : tvo_api::Event {
   EventName() : Event("user.add", "name", Before, "") {}
   void BeforeExecute(Session& ses) const override {
     if (std::string name = ses.Param("name"); test::UnixUserName(name)) ses.SetParam("name", name);
+  }
+  void AfterExecute(Session& ses) const override {
+    if (ses.xml.GetNode("/doc/ok")) account::WarnOfLittleSpace(ses);
   }
 };
 

@@ -41,8 +41,12 @@ class QuotaTest : public PanelTest {
 };
 
 TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
-  const auto made = Call("user.edit sok=ok name=bob passwd=secret1 limit_quota=30");
+  const auto made = Call("-o xml user.edit sok=ok name=bob passwd=secret1 limit_quota=30");
   ASSERT_EQ(made.code, 0) << made.text;
+  EXPECT_THAT(made.text, HasSubstr("little_space"));
+  EXPECT_THAT(Must("-o xml user.add step=user.add.finish sok=ok name=wim passwd=secret1 limit_quota=10"),
+              HasSubstr("little_space"));
+  Must("user.delete elid=wim");
   ASSERT_EQ(
       InPanel(
           "su -s /bin/sh bob -c 'head -c 5242880 /dev/zero >/var/www/bob/data/file'; sync; quotacheck -ugm /var/www")
