@@ -129,7 +129,8 @@ void ActionWebDomain::FormSetValues(Session& ses, const std::string& field, cons
   } else if (field == "cgi") {
     ses.NewNode("show_cache", ses.Checked("cgi") || HasFeature("nginx") ? "on" : "");
   } else if (field == "nginx_limitrequest") {
-    ses.NewNode("nginx_burstrequest", value);
+    // Never less than was there: with ten, all pages that have more pictures would lose some.
+    if (str::Int(ses.Param("nginx_burstrequest")) < str::Int(value)) ses.NewNode("nginx_burstrequest", value);
   }
 }
 

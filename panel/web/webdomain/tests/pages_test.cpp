@@ -76,10 +76,13 @@ TEST_F(Pages, FieldsFollowEachOther) {
       {"autosubdomain autosubdomain=off name=a.example 'aliases=*.a.example x.example'", "aliases: x.example\n"},
       {"autosubdomain autosubdomain=autosubdomain_dir name=a.example aliases=x.example",
        "aliases: x.example *.a.example\n"},
+      {"nginx_limitrequest nginx_limitrequest=150 nginx_burstrequest=100", "nginx_burstrequest: 150\n"},
       {"php php=off 'dirindex=a.PHP5 index.html'", "dirindex: index.html\n"},
       {"php php=on dirindex=index.html", "dirindex: a.PHP5 index.html\n"}};
   for (const auto& [changed, follows] : cases)
     EXPECT_THAT(Must(std::string("webdomain.edit su=ida sv_field=") + changed), HasSubstr(follows)) << changed;
+  EXPECT_THAT(Must("webdomain.edit su=ida sv_field=nginx_limitrequest nginx_limitrequest=10 nginx_burstrequest=100"),
+              Not(HasSubstr("nginx_burstrequest")));
 }
 
 TEST_F(Pages, SomebodyTypesANameAndPressesEnter) {
