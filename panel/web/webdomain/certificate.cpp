@@ -1,5 +1,8 @@
+#include <libaxo/axocrypto.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvoapi/connection.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/common_functions.h>
 #include <tvodb/tvodb.h>
@@ -40,6 +43,14 @@ std::string MakeSelfSigned(const Session& ses, const SiteCursor& site, const std
   return name;
 }
 
+/// Browsers stop all visitors there, also those who came to http:// and were served until now.
+void WarnOfSelfSigned(Session& ses, const SiteCursor& site) {
+  if (ses.conn.isInternal() || !site->RedirectHttp) return;
+  const auto cert = axo_crypto::x509::Decode(axo_file::Read(ses.IParam("ssl_crt")));
+  if (cert.GetSubject() == cert.GetIssuer())
+    ses.NewBanner("webdomain_untrusted", Session::Banner::Warning).SetParam("domain", str::puny::Decode(site->Name));
+}
+
 }  // namespace
 
 axo_xml::XmlNode ListCertificates(const Session& ses, const std::string& owner, const std::string& names) {
@@ -66,6 +77,7 @@ void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& o
   if (is_chosen && IsWeak(owner->Name, name)) throw axo_err::Error("cert_weak").add_param("input", "ssl_cert");
 
   for (const auto& [file, path] : GetCertificateFiles(owner->Name, name)) ses.SetIParam(file, path);
+  if (is_chosen || ses.OldValue("redirect_http") != "on") WarnOfSelfSigned(ses, site);
 
   const std::string http2 = tvo_db::GetProp("http2_global");
   AXO_DEBUG(logger, "Set webdomain HTTP2 %s", http2.c_str());

@@ -302,6 +302,13 @@ TEST_F(Save, NewSitesGoToTheAddressWithTheFewest) {
   }
 }
 
+TEST_F(Save, WhoSendsVisitorsToASelfSignedCertificateIsTold) {
+  AddSite("early.example", "secure=on");
+  const std::string save = "-o xml webdomain.edit sok=ok elid=early.example redirect_http=on";
+  EXPECT_THAT(Must(save), HasSubstr("webdomain_untrusted"));
+  EXPECT_THAT(Must(save), Not(HasSubstr("webdomain_untrusted"))) << "he knows";
+}
+
 TEST_F(Save, AnAddressHasOneDefaultSite) {
   AddSite("first.example", "foreground=on aliases=kept.example autosubdomain=autosubdomain_dir");
   EXPECT_THAT(Must("-o xml webdomain.edit sok=ok name=second.example owner=eve ipaddrs=192.0.2.1 foreground=on"),
