@@ -83,7 +83,11 @@ bool HoldsStrangers(Storage& storage) {
 bool IsOpen(const BackupToken& token) {
   if (!token.IsLocal() || token.IsEncrypted()) return false;
   const std::string mark = axo_file::ConcatPath(token.GetParam("path"), MarkFile);
-  const tvo_user::ActAs stranger(tvo_user::Account("nobody"));
+  // Not "nobody" himself: on most NFS servers he has what root writes, and customers don't get to it.
+  tvo_user::Account stranger("nobody");
+  stranger.uid = stranger.gid = 65533;
+  stranger.groups.clear();
+  const tvo_user::ActAs acting(stranger);
   return ResHandle(open(mark.c_str(), O_RDONLY | O_CLOEXEC));
 }
 

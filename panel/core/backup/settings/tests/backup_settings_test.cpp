@@ -93,11 +93,13 @@ TEST_F(BackupSettingsTest, KeepsBackupsInAFolderOfThisServer) {
 // As on a disk that keeps no rights.
 TEST_F(BackupSettingsTest, NamesAFolderInWhichCustomersCouldReadAllBackups) {
   Must(Local + "path_local=/srv/shut arch_password=");
-  Sh(R"sh(mkdir /srv/open && python3 -c "
+  Sh(R"sh(mkdir /srv/open /srv/nfs && python3 -c "
 import os, struct
-rules = [(1, 7), (2, 7), (4, 5), (16, 7), (32, 0)]  # the second is nobody's
-os.setxattr('/srv/open', 'system.posix_acl_default',
-            struct.pack('<I', 2) + b''.join(struct.pack('<HHI', *rule, 65534) for rule in rules))")sh");
+for folder, reader in ('/srv/open', 65533), ('/srv/nfs', 65534):
+  rules = [(1, 7), (2, 7), (4, 5), (16, 7), (32, 0)]  # the second is the reader's
+  os.setxattr(folder, 'system.posix_acl_default',
+              struct.pack('<I', 2) + b''.join(struct.pack('<HHI', *rule, reader) for rule in rules))")sh");
+  Must(Local + "path_local=/srv/nfs arch_password=");  // there nobody has root's files
   EXPECT_THAT(Call(Local + "path_local=/srv/open").text, HasSubstr("could read the backups"));
   Must(Local + "path_local=/srv/open arch_password=closed");
   // From before this was looked at.
