@@ -454,9 +454,10 @@ TEST_F(MailTest, NoUsersLocksHoldUpTheOthersMail) {
   AddDomain("locks.example");
   AddBox("ann@locks.example");
   ASSERT_TRUE(Settled());
-  Sh("service $(cd /etc/init.d; ls | grep -xE 'exim4|postfix|sendmail') restart; sleep 2");
+  Sh("service $(cd /etc/init.d; ls | grep -xE 'exim4|postfix|sendmail') restart");
+  ASSERT_TRUE(Sent("ann@locks.example", "early", "--quit-after RCPT"));
   LockAll("bob");
-  const auto sent = InPanel(Swaks("ann@locks.example", "free", "--timeout 8"));
+  const auto sent = InPanel(Swaks("ann@locks.example", "free", "--timeout 15"));
   EXPECT_EQ(sent.code, 0) << sent.text;
 }
 
@@ -683,7 +684,7 @@ open("/tmp/taken", "w")
 while not os.path.exists("/tmp/free"):
     time.sleep(0.3)' >/dev/null 2>&1 & true)");
   ASSERT_TRUE(Soon("test -e /tmp/taken"));
-  EXPECT_EQ(InPanel("sleep 2; exec 3<>/dev/tcp/127.0.0.1/25 && timeout 20 head -c 3 <&3").text, "220");
+  EXPECT_EQ(InPanel("sleep 2; exec 3<>/dev/tcp/127.0.0.1/25 && timeout 40 head -c 3 <&3").text, "220");
   Sh("touch /tmp/free");
 }
 

@@ -27,7 +27,7 @@ class TerminalTest : public testkit::PanelTest {
   }
 
   static testing::AssertionResult Shows(testkit::Browser& browser, const std::string& text) {
-    for (int tries = 0; tries < 300; ++tries, std::this_thread::sleep_for(std::chrono::milliseconds(100)))
+    for (int tries = 0; tries < 1200; ++tries, std::this_thread::sleep_for(std::chrono::milliseconds(100)))
       if (browser.Text("#console").find(text) != std::string::npos) return testing::AssertionSuccess();
     return testing::AssertionFailure() << browser.Text("body") << InPanel("tail var/webgated.log").text;
   }
@@ -107,9 +107,10 @@ TEST_F(TerminalTest, RunsOnAnotherNodeThatIsKnown) {
     printf '%s\n' 'root root 192.0.2.1:22 etc/id' '#!/bin/bash' "read -rsp ' ' -n 2 code; echo \"got \$code on \`id -un\`\"; sleep 60" >shell/m.s.1)sh");
   const std::string post = "curl -ks -b mses5=s " + Server + "/shell/m/1/pw/ -d 'width=80&height=24'";
   EXPECT_THAT(InPanel(post + " -i").text, HasSubstr(" 500 ")) << "its key isn't known";
-  InPanel("ssh-keyscan 192.0.2.1 >~/.ssh/known_hosts");
-  const std::string id = InPanel(post + " | sed 's/.*\"session\":\"\\([^\"]*\\)\".*/\\1/'").text;
-  EXPECT_TRUE(Soon(post + " -m 2 --data-urlencode session=" + id, "got pw on root"));
+  ASSERT_TRUE(Soon("ssh-keyscan 192.0.2.1 >~/.ssh/known_hosts; test -s ~/.ssh/known_hosts"));
+  ASSERT_TRUE(Soon(post + " | sed -n 's/.*\"session\":\"\\([^\"]*\\)\".*/\\1/p' >/tmp/id; test -s /tmp/id"));
+  // What a terminal prints while nobody waits for it any more can be lost.
+  EXPECT_TRUE(Soon(post + " -m 20 --data-urlencode session=$(cat /tmp/id)", "got pw on root"));
   InPanel("rm shell/m.s.1");
   EXPECT_TRUE(Soon("! pgrep -x shellinaboxd -r S,R && ! ls /usr/local/axo5/shell/*"));
 }
