@@ -274,6 +274,8 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   KeepReadableAddresses(ses, site, owner, root);
   KeepFoldersClosed(ses, site, owner);
   if (site->Secure) ObtainCertificate(ses, site, owner);
+  if (!site->Secure && ses.OldValue("secure") == "on" && ses.OldValue("hsts") == "on")
+    ses.NewBanner("webdomain_hsts", Session::Banner::Warning).SetParam("domain", str::puny::Decode(site->Name));
   AXO_DEBUG(logger, "foreground %s %s", ses.Checked("foreground") ? "true" : "false",
             site->Foreground ? "true" : "false");
   if (site->Foreground && ses.auth.level() >= axo_access::Admin) DisplaceForegroundSites(ses, site);

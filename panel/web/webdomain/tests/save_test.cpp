@@ -307,6 +307,7 @@ TEST_F(Save, WhoSendsVisitorsToASelfSignedCertificateIsTold) {
   const std::string save = "-o xml webdomain.edit sok=ok elid=early.example redirect_http=on";
   EXPECT_THAT(Must(save), HasSubstr("webdomain_untrusted"));
   EXPECT_THAT(Must(save), Not(HasSubstr("webdomain_untrusted"))) << "he knows";
+  EXPECT_THAT(Must("-o xml webdomain.edit sok=ok elid=early.example secure=off"), HasSubstr("webdomain_hsts"));
 }
 
 TEST_F(Save, AnAddressHasOneDefaultSite) {
