@@ -293,6 +293,8 @@ void ActionDomains::New(Session& ses) const {
   AddDomain(domain);
   TellHooks(ses, domain);
   if (domain->DefAction == "redir_email") WarnOfNobody(ses, {domain->RedirVal}, owner);
+  if (name.starts_with("www.") && !ses.conn.isInternal())  // people type what stands in their browser
+    ses.NewBanner("domain_with_www", Session::Banner::Warning).SetParam("value", str::puny::Decode(name));
   ses.NewNode("id", name);
 }
 

@@ -1,4 +1,5 @@
 #include <libaxo/axotest.h>
+#include <tvoapi/connection.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
@@ -250,6 +251,11 @@ void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
   }
   view.Commit();
   if (is_new) DelegateFromAbove(domain->Name);
+  // People type what stands in their browser.
+  if (const std::string name = domain->Name; is_new && name.starts_with("www.") && !ses.conn.isInternal())
+    ses.NewBanner("zone_with_www", Session::Banner::Warning)
+        .SetParam("value", Readable(name))
+        .SetParam("above", Readable(name.substr(4)));
   if (!domain->IsSlave()) SwitchDnssec(ses, view, domain, is_new);
 }
 

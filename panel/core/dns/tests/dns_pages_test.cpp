@@ -69,6 +69,11 @@ TEST_F(DnsPages, AUserMakesADomainChangesItsRecordsAndDeletesIt) {
   EXPECT_EQ(browser.Errors(), "");
 }
 
+TEST_F(DnsPages, WhoTypesWwwIsTold) {
+  EXPECT_THAT(Must("-o xml domain.edit sok=ok name=www.typed.test owner=ann ip=192.0.2.1"),
+              testing::HasSubstr("zone_with_www"));
+}
+
 TEST_F(DnsPages, TheWayLeadsBackToAZoneWithASlashInItsName) {
   testkit::Browser browser(system());
   Enter(browser, "root");
