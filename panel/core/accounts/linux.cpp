@@ -1035,9 +1035,9 @@ void KeepCompiledScripts() try {
     if (!missed && info.IsDir() && info.Owner() == 0 && !(info.GetAttrs().mode() & of_others)) continue;
     axo_file::TmpDir own(cache);
     axo_file::Attrs(0755, 0, 0).SafeSet(own.path);
-    own.keep = true;  // what stood there may take hours to delete
-    if (renameat2(AT_FDCWD, own.path.c_str(), AT_FDCWD, cache.c_str(), missed ? 0 : RENAME_EXCHANGE) != 0)
-      throw axo_file::Fail("rename", cache);
+    // What stood there stays under the other name, as it may take hours to delete.
+    own.keep = renameat2(AT_FDCWD, own.path.c_str(), AT_FDCWD, cache.c_str(), missed ? 0 : RENAME_EXCHANGE) == 0;
+    if (!own.keep) throw axo_file::Fail("rename", cache);
   }
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Root's programs may run customers' scripts: %s", error.what());

@@ -95,7 +95,7 @@ case $old in *colleagues*) old="$old virtual_alias_expansion_limit duplicate_fil
 [ -z "$old" ] || postconf -X $old
 # Where all mail leaves by the provider's server, these have the log-in there. As an editor and postmap make them, every
 # customer could read that.
-postconf -h smtp_sasl_password_maps | tr -s ', ' '\n' | sed -n 's|^[a-z]*:/|/|p' | while read -r table; do
+postconf -hx smtp_sasl_password_maps | tr -s ', ' '\n' | sed -n 's|^[a-z]*:/|/|p' | while read -r table; do
   chmod -f go= "$table" "$table.db" || true
 done
 postfix check >&2
