@@ -29,7 +29,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     ASSERT_TRUE(Soon("mailq", waiting));
     const std::string spammer = "spams-by-" + next + "@moved.example";
     AddBox(spammer);
-    ASSERT_TRUE(Sent("spam@elsewhere.example", "spam", LoggedIn(spammer)));
+    ASSERT_TRUE(Sent("'spam@[198.51.100.2]'", "again", LoggedIn(spammer)));
     Must("email.suspend elid=" + spammer);
     const std::string site = "site" + next.substr(0, 1);
     AddUser(site, "");

@@ -177,9 +177,9 @@ postfix_login() {
   postcat -hq "$1" | sed -n '1s/^Received: by .* from userid \([0-9]*\))$/\1/p' |
     xargs -r sh -c 'id -nu "$0" || echo "$0"'
 }
-# Once a letter was tried, the first line is there for all, and empty.
+# Of a site's letter the first line can be empty.
 sendmail_login() {
-  sed -n 's/^\${auth_authen}\(.\)/\1/p; s/^\${script_owner}//p; s/^\$_\(.*\)@localhost$/\1/p' "$1" |
+  sed -n 's/^\${box_login}\(.\)/\1/p; s/^\${script_owner}//p; s/^\$_\(.*\)@localhost$/\1/p' "$1" |
     sed 's/+3D/=/g; s/+2B/+/g'
 }
 

@@ -58,6 +58,9 @@ printf 'd /run/sendmail 2755 root smmta\nd /run/sendmail/mta 2750 root smmta\n' 
 
 put etc/features/sendmail/saslauthd /etc/default/saslauthd
 put etc/features/sendmail/sasl.conf /etc/mail/sasl/Sendmail.conf.2 640 smmta:smmsp
+# Debian's part leaves these two out while the server's name has no address yet, and then nobody can log in to send.
+ln -sf /etc/mail/sasl/Sendmail.conf.2 /usr/lib/sasl2/Sendmail.conf
+usermod -aG sasl smmta
 service_restart saslauthd
 restarts_freely sendmail
 chmod o+x /usr/libexec/sendmail/sendmail
