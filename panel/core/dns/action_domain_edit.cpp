@@ -1,5 +1,7 @@
+#include <libaxo/axonet_host.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/ipdb/ipbind.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
@@ -111,6 +113,16 @@ void AddMailRecords(tvo_dns::Zone& zone) {
   }
 }
 
+/// Once the domain's registrar leads here, nobody else answers for the server's own name.
+void AddServersName(tvo_dns::Zone& zone) {
+  const std::string name = tvo_dns::AppendLastDot(str::Lower(axo_net::GetHostName()));
+  if (!tvo_dns::IsSubDomainOf(name, zone.Name())) return;
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (IsAddress(zone.Current()) && zone.Current().Name() == name) return;
+  const std::string address = tvo_api::PublicAddress(ip_bind::GetDefaultIP());
+  zone.Append(name, AddressType(address), address);
+}
+
 void CreateMaster(Session& ses, tvo_dns::View& view, const std::string& name) {
   auto zone = view.CreateMaster(name, ToMailbox(axo_cf::GetParam("DomainContact")));
   const std::string servers = str::Trim(ses.Param("ns")).empty() ? axo_cf::GetParam("NameServers") : ses.Param("ns");
@@ -125,6 +137,7 @@ void CreateMaster(Session& ses, tvo_dns::View& view, const std::string& name) {
   AddMailRecords(zone);
   DomainManagement::CreateARecords(zone, zone.Name(), ses.IParam("ips"), "", axo_cf::GetParam("DefaultARecords"),
                                    servers);
+  AddServersName(zone);
 }
 
 void CreateSlave(Session& ses, tvo_dns::View& view, const std::string& name) {

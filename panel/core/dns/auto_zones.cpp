@@ -264,6 +264,7 @@ void DeleteMailAutoDomain(const std::string& owner, const std::string& name, std
 }
 
 bool HasAutoRecords(const std::string& name) {
+  if (IsCommonHost(name)) return true;
   const std::string rows = Sql("name=?", tvo_dns::DropLastDot(name)) + " OR " + BeginsWith(name + '-');
   return !GetCache()->Query("SELECT 1 FROM domain_auto WHERE base IS NOT NULL AND (" + rows + ")")->Eof();
 }

@@ -54,8 +54,8 @@ void ChangeAutoMailDomain(const std::string& owner, const std::string& name, con
                           const std::string& ip, Session& ses);
 void DeleteMailAutoDomain(const std::string& owner, const std::string& name, std::string ip, Session& ses);
 
-/// Whether a site or a mail domain has records at that name, which ends with its dot. A restore takes none away for
-/// which the backup has nothing: they came since.
+/// Whether a site or a mail domain has records at that name, which ends with its dot, or this server itself. A restore
+/// takes none away for which the backup has nothing: they came since.
 bool HasAutoRecords(const std::string& name);
 
 /// Whether something other than a zone has just this name; the message then says what.
