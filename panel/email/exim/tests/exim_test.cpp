@@ -254,15 +254,16 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   Sh("systemctl stop far far-dns");
 }
 
-// As hosters' images call it.
+// As hosters' images call it. Others are called like a site whose mail is at a provider, who gets it.
 TEST_F(MailTest, AServerWithoutAFullNameGreetsWithThatOfItsAddress) {
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
   Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
   ASSERT_TRUE(Soon("ip netns exec outside ss -Hltn", ":25"));
-  for (const std::string name : {"web1", "web1.novalocal", "server.example"}) {
+  for (const std::string name : {"web1", "web1.novalocal", "far.example", "server.example"}) {
+    const bool is_full = name.ends_with(".example");
     Sh("hostname " + name + "; rm -f /tmp/far.greets; printf 'Subject: greets\n\n' | sendmail you@far.example");
-    EXPECT_TRUE(Soon("grep X-Peer /tmp/far.greets", name == "server.example" ? " server.example" : " here.example"));
-    EXPECT_EQ(Must("-o xml desktop").find("no_full_name") == std::string::npos, name == "server.example") << name;
+    EXPECT_TRUE(Soon("grep X-Peer /tmp/far.greets", " " + (is_full ? name : "here.example")));
+    EXPECT_EQ(Must("-o xml desktop").find("no_full_name") == std::string::npos, is_full) << name;
   }
   Sh("systemctl stop far far-dns");
 }

@@ -164,7 +164,17 @@ TEST_F(MailTest, ANameThatTheHostHasGivenUpCanBeAMailDomain) {
   Sh("hostname server.example");
   AddDomain("further.example");
   EXPECT_TRUE(Arrives("ann@server.example", "ann@server.example", "alike"));
-  for (const char* domain : {"server", "further"}) Must(std::string("emaildomain.delete elid=") + domain + ".example");
+  // Or like a site whose mail is at a provider.
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far +
+     "smtp; hostname far.example");
+  AddDomain("third.example");
+  Sh("printf 'Subject: site\n\n' | sendmail info@far.example");
+  EXPECT_TRUE(Delivered("cat /tmp/far.site"));
+  EXPECT_TRUE(Soon(Unknown("info@far.example")));
+  Sh("systemctl stop far far-dns; hostname server.example");
+  for (const char* domain : {"server", "further", "third"})
+    Must(std::string("emaildomain.delete elid=") + domain + ".example");
 }
 
 }  // namespace mailkit
