@@ -688,6 +688,24 @@ while not os.path.exists("/tmp/free"):
   Sh("touch /tmp/free");
 }
 
+TEST_F(MailTest, NorCanAProgramOnTheServer) {
+  Sh(R"(runuser -u bob -- timeout 90 python3 -c '
+import os, socket, time
+held = []
+for number in range(200):
+    try:
+        held.append(socket.create_connection(("127.0.0.1", 25), 1))
+    except OSError:
+        pass
+open("/tmp/taken-here", "w")
+while not os.path.exists("/tmp/free-here"):
+    time.sleep(0.3)' >/dev/null 2>&1 & true)");
+  ASSERT_TRUE(Soon("test -e /tmp/taken-here"));
+  const std::string greeting = "exec 3<>/dev/tcp/198.51.100.1/25 && timeout 20 head -c 3 <&3";
+  EXPECT_EQ(InPanel("sleep 2; ip netns exec outside bash -c '" + greeting + "'").text, "220");
+  Sh("touch /tmp/free-here");
+}
+
 // A hang-up or a restart would end the server, and nobody would have mail.
 TEST_F(MailTest, AServerWhoseFilesHaveAMistakeRunsOn) {
   AddDomain("on.example");
