@@ -26,12 +26,6 @@ printf '[Service]\nEnvironment="DOCKER_OPTS=--userland-proxy-path=%s/sbin/docker
 # Earlier versions kept more of them, also that of a remote desktop (3389), which nobody reached any more.
 sed -i 's/3310-3399/3310-3329/' /etc/panvera-docker.nft 2>/dev/null || true
 bound_guests docker 3310-3329 60 root
-# So nobody else says anything from there. On a busy server the kernel would give them to who asks others.
-reserved=/proc/sys/net/ipv4/ip_local_reserved_ports kept=/usr/local/lib/sysctl.d/60-panvera-docker.conf
-grep -q 3310-3329 $reserved || {
-  echo "$(sed 's/.$/&,/' $reserved)3310-3329" >$reserved
-  sed 's/^/net.ipv4.ip_local_reserved_ports=/' $reserved | put - $kept
-} || true # some containers may not
 if stays_down docker; then exec cat "etc/panvera.conf.d/$PACKAGE.conf"; fi
 # An engine that runs is left alone: a restart would stop all of its containers.
 docker info >/dev/null 2>&1 || service_restart docker

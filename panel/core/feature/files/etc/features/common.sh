@@ -127,6 +127,13 @@ bound_guests() (
   } | put - "/etc/systemd/system/$1.service.d/panvera-guests.conf"
   back_after_flush "$1" "$load"
   nft -f "$rules" >&2 || true # some containers may not have rules of their own
+  # So nobody else says anything from there. The kernel would give them to who asks others, on a busy server or where a
+  # tuning script has it choose from 1024 on.
+  reserved=/proc/sys/net/ipv4/ip_local_reserved_ports
+  [ -z "${4-}" ] || grep -qw -e "$2" $reserved || {
+    echo "$(sed 's/.$/&,/' $reserved)$2" >$reserved
+    sed 's/^/net.ipv4.ip_local_reserved_ports=/' $reserved | put - /usr/local/lib/sysctl.d/60-panvera-ports.conf
+  } || true # some containers may not
   part=$(($(cat /proc/sys/net/netfilter/nf_conntrack_max || echo 65536) / 16))
   [ $part -le 4096 ] || part=4096 # the kernel looks through a host's connections at each new one
   sed "s/@MOST@/$part/" etc/features/noted.nft | put_once - /etc/panvera-noted.nft
