@@ -148,8 +148,9 @@ class Interface {
   virtual std::string GetCharset(const std::string& db) const = 0;
   /// In MiB.
   virtual double GetDatabaseSize(const std::string& db) const = 0;
-  /// Whether it has no table, and no view.
-  virtual bool IsEmpty(const std::string& db) const = 0;
+  /// With its views.
+  virtual int CountTables(const std::string& db) const = 0;
+  bool IsEmpty(const std::string& db) const { return CountTables(db) == 0; }
   virtual void GetDatabaseUsers(const std::string& db, StringSet& users) const = 0;
   /// The same for all databases with one question; those without users may be missing.
   virtual void GetAllDatabaseUsers(std::map<std::string, StringSet>& users) const = 0;

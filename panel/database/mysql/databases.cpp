@@ -371,11 +371,11 @@ double MySQL::GetDatabaseSize(const std::string& db) const {
   return sum->AsDouble(0) / 1024 / 1024;
 }
 
-bool MySQL::IsEmpty(const std::string& db) const {
+int MySQL::CountTables(const std::string& db) const {
   const Guest guest(server_, {db}, Guest::Look);
   return (*guest)
-      .Query("SELECT TABLE_NAME FROM information_schema.tables WHERE TABLE_SCHEMA = " + server_.Quote(db) + " LIMIT 1")
-      ->Eof();
+      .Query("SELECT COUNT(TABLE_NAME) FROM information_schema.tables WHERE TABLE_SCHEMA = " + server_.Quote(db))
+      ->AsInt(0);
 }
 
 bool MySQL::DatabaseExists(const std::string& name) const {

@@ -26,7 +26,7 @@ class MySQL : public Interface {
   void GetCharsets(StringSet& names) const override;
   std::string GetCharset(const std::string& db) const override;
   double GetDatabaseSize(const std::string& db) const override;
-  bool IsEmpty(const std::string& db) const override;
+  int CountTables(const std::string& db) const override;
   bool DatabaseExists(const std::string& name) const override;
 
   // users.cpp

@@ -682,14 +682,13 @@ void PostgreSQL::AwaitTables(const std::string& db, const std::string& owner) co
   }
 }
 
-bool PostgreSQL::IsEmpty(const std::string& db) const {
+int PostgreSQL::CountTables(const std::string& db) const {
   return server()
       .Enter(db)
       ->Query(
-          "SELECT 1 FROM pg_class JOIN pg_namespace n ON n.oid = relnamespace WHERE relkind IN ('r', 'p', 'v', 'm', "
-          "'f')"
-          " AND nspname NOT IN ('pg_catalog', 'pg_toast', 'information_schema') LIMIT 1")
-      ->Eof();
+          "SELECT COUNT(*) FROM pg_class JOIN pg_namespace n ON n.oid = relnamespace WHERE relkind IN ('r', 'p', 'v',"
+          " 'm', 'f') AND nspname NOT IN ('pg_catalog', 'pg_toast', 'information_schema')")
+      ->AsInt(0);
 }
 
 void PostgreSQL::GetDatabaseUsers(const std::string& db, StringSet& users) const {

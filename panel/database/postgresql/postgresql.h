@@ -34,7 +34,7 @@ class PostgreSQL : public Interface {
   void GetCharsets(StringSet& names) const override;
   std::string GetCharset(const std::string& db) const override;
   double GetDatabaseSize(const std::string& db) const override;
-  bool IsEmpty(const std::string& db) const override;
+  int CountTables(const std::string& db) const override;
   void GetDatabaseUsers(const std::string& db, StringSet& users) const override;
   void GetAllDatabaseUsers(std::map<std::string, StringSet>& users) const override;
   bool DatabaseExists(const std::string& name) const override;

@@ -103,7 +103,9 @@ TEST_F(Dumps, AreDownloadedAndUploadedInTheBrowser) {
   const std::string table = "echo 'CREATE TABLE u (n INT)'";
   EXPECT_THAT(InPanel(table + upload + "shop").text, HasSubstr("missed"));
   EXPECT_THAT(InPanel(table + upload + "open").text, HasSubstr("<ok"));
-  // Nor does he lose one by the dump of an empty one.
+  // Nor does he lose one by the dump of a single table, or of an empty database.
+  ASSERT_EQ(As("open", "open", "CREATE TABLE a (n INT); CREATE TABLE b (n INT)").code, 0);
+  EXPECT_THAT(InPanel(table + upload + "open").text, HasSubstr("1 of 3"));
   EXPECT_THAT(InPanel("echo 'SELECT 1'" + upload + "open").text, HasSubstr("no table"));
   EXPECT_EQ(As("shop", "shop", "SELECT m FROM v ORDER BY m").text, "14\n20\n");
   ExpectNoLeftovers();
