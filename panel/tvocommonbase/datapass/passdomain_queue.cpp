@@ -77,6 +77,26 @@ void RefuseSharedRoots(const UserPtr& owner, const StringSet& moved) {
   }
 }
 
+/// WordPress also finds its settings beside its folder, as many guides have it. Left behind there, the first visitor
+/// could set the site up anew for himself.
+void RefuseSettingsBeside(const UserPtr& owner, const StringSet& moved) {
+  for (const std::string& site : moved) {
+    const auto row =
+        tvo_db::GetCache()->Query("SELECT docroot FROM webdomain WHERE name=? AND users=?", site, owner->Id);
+    if (row->Eof() || !owner->HomeExists()) continue;
+    const std::string folder = datapass::FolderOfProgram(owner, row->AsString(0));
+    const auto has = [&owner](const std::string& path, const char* name) {
+      const auto place = axo_file::safe::GetFolder(owner->GetHome(), owner->GetHomeRelPath(path));
+      return place && !place.Info(name).IsMissed();
+    };
+    const std::string beside = axo_file::SplitPath(folder).first;
+    if (has(folder, "wp-settings.php") && !has(folder, "wp-config.php") && has(beside, "wp-config.php") &&
+        !has(beside, "wp-settings.php"))
+      throw axo_err::Error("datapass", "settings_beside", beside + "/wp-config.php")
+          .add_param("site", TryPunyDecode(site));
+  }
+}
+
 SizeDescr Measure(Session& ses, const Objects& objects) {
   ses.ProgressAddSteps(1 + !objects.emaildomains.empty() + !objects.webdomains.empty());
   SizeDescr size;
@@ -148,6 +168,7 @@ void ActionPassDomain::Set(Session& ses, const std::string&) const {
   const int maxtrys = ses.Has("maxtrys") ? static_cast<int>(str::Int(ses.Param("maxtrys"))) : 3;  // as the form
   const auto passes = Plan(ses, from, objects, maxtrys);
   RefuseSharedRoots(from, objects.webdomains);
+  RefuseSettingsBeside(from, objects.webdomains);
 
   const SizeDescr size = Measure(ses, objects);
   CheckDisk(GetDiskSize(), size.whole_size / MiB);

@@ -193,6 +193,10 @@ TEST_F(Transfer, AProgramAroundItsPagesGoesAlong) {
   AddSite("inner.shop.example", "home=www/two/public");
   AddSite("beside.example", "home=www/two/beside");
   EXPECT_EQ(Refusal(Filled("inner.shop.example")), "datapass shared_docroot");
+
+  AddSite("blog.example");
+  As("bob", "touch " + Root("blog.example") + "/wp-settings.php " + Root("wp-config.php"));
+  EXPECT_EQ(Refusal(Filled("blog.example")), "datapass settings_beside");
 }
 
 TEST_F(Transfer, ANewSiteInTheOldFolderKeepsItsFiles) {
