@@ -36,8 +36,11 @@ void AccessDb::AfterSave(const ConfRef& file, SaveReason) {
 }
 
 // A domain leads its unknown addresses on to another one by "%1@". For "ann+shop" that is only "ann"; the rest is "%3".
+// In the aliases' map, those who are suspended or gone get no copies. With a mistake in Sendmail's own file that map can't be
+// made, and the old one serves.
 void VirtualUserTable::AfterSave(const ConfRef& file, SaveReason) {
   Makemap(file, "s/%1@/%1%3@/");
+  RunAfterSave("newaliases", "sendmail -bP >/dev/null 2>&1 || exit 0\n" + axo_cf::GetPath("sendmail-newaliases"));
 }
 
 void OwnerTable::AfterSave(const ConfRef& file, SaveReason) {

@@ -16,6 +16,17 @@ TEST_F(MailTest, ALetterWhoseDeliveryCrashesWaits) {
   EXPECT_TRUE(Holds(box, "Subject: kept"));
 }
 
+TEST_F(MailTest, WhoWritesToSeveralHearsOfNoneWhoHasLeft) {
+  AddDomain("team.example");
+  for (const char* box : {"ann", "shut", "sender"}) AddBox(std::string(box) + "@team.example");
+  AddBox("info@team.example", "'forward=ann@team.example shut@team.example gone@team.example' dontsave=on");
+  Must("email.suspend elid=shut@team.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Sent("info@team.example", "asked", "--from sender@team.example"));
+  EXPECT_TRUE(Holds("ann@team.example", "Subject: asked"));
+  EXPECT_EQ(Sh("sleep 1; " + Inbox("sender@team.example")), "");
+}
+
 TEST_F(MailTest, ServersWithOldOrBrokenTlsSendAndGetMail) {
   EXPECT_TRUE(Soon("ip netns exec outside timeout 20 openssl s_client -connect 198.51.100.1:25 -starttls smtp -tls1 "
                    "-cipher ALL:@SECLEVEL=0 </dev/null"));
