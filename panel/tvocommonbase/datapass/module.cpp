@@ -1,8 +1,12 @@
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <tvoapi/action.h>
+#include <tvoapi/output.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/datapass/private.h>
 #include <tvocommonbase/datapass/queue.h>
+#include <tvodb/tvodb.h>
 
 namespace datapass {
 
@@ -30,6 +34,38 @@ class EventUserAction : public tvo_api::Event {
   SesCheckFlag flag_;
 };
 
+/// A site that he has handed over may still use a database that he has kept. A program knows what it deletes.
+class EventLeftDatabases : public tvo_api::Event {
+ public:
+  EventLeftDatabases() : Event("user.delete.one", "user.datapass.databases", After, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    const std::string name = ses.Param("elid");
+    if (!ses.conn.format().IsHtml() || !tvo_api::HasAction("db")) return;
+    StringSet sites, databases;
+    for (auto row = GetPassCache()->Query(
+             "SELECT a.obj_elid, q.new_owner FROM datapass_queue q JOIN datapass_actions a ON a.datapass_queue=q.id"
+             " WHERE q.status='done' AND a.obj_type='webdomain' AND q.old_owner=?",
+             name);
+         !row->Eof(); row->Next())
+      if (!tvo_db::GetCache()
+               ->Query("SELECT 1 FROM webdomain JOIN users ON users.id=webdomain.users WHERE webdomain.name=? AND"
+                       " users.name=?",
+                       row->AsString(0), row->AsString(1))
+               ->Eof())
+        sites.insert(str::puny::Decode(row->AsString(0)));
+    if (sites.empty()) return;
+    for (auto row = tvo_db::GetCache()->Query(
+             "SELECT db_assign.name FROM db_assign JOIN users ON users.id=db_assign.users WHERE users.name=?", name);
+         !row->Eof(); row->Next())
+      databases.insert(row->AsString(0));
+    if (databases.empty()) return;
+    throw axo_err::Error("datapass", "left_databases", str::Join(databases, ", "))
+        .add_param("sites", str::Join(sites, ", "))
+        .add_param("owner", name);
+  }
+};
+
 class EventUserList : public tvo_api::Event {
  public:
   EventUserList() : Event("user", "user.datapass", After, "") {}
@@ -50,6 +86,7 @@ TVO_MODULE(datapass, "tvodb periodic") {
   axo_cf::AddParam("DatapassPeriod", "1");
   new EventUserAction("user.edit", SesCheckFlag::Submitted);
   new EventUserAction("user.delete.one", SesCheckFlag::Always);
+  new EventLeftDatabases;
   new EventUserList;
   MakeSteps();
   MakePages();

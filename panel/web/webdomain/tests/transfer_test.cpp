@@ -1,3 +1,4 @@
+#include <kit/browser.h>
 #include <tvocommonbase/datapass/tests/transfers.h>
 #include <web/tests/lists.h>
 
@@ -197,6 +198,27 @@ TEST_F(Transfer, AProgramAroundItsPagesGoesAlong) {
   AddSite("blog.example");
   As("bob", "touch " + Root("blog.example") + "/wp-settings.php " + Root("wp-config.php"));
   EXPECT_EQ(Refusal(Filled("blog.example")), "datapass settings_beside");
+}
+
+TEST_F(Transfer, NobodyIsDeletedOnAPageWhoHasKeptTheDatabases) {
+  AddSite("left.example");
+  ASSERT_EQ(Pass("left.example"), "done") << Newest("error");
+  const auto sql = [](const std::string& text) {
+    Sh("sqlite3 -cmd '.timeout 30000' etc/panvera.db " + Quote("PRAGMA foreign_keys = ON; " + text));
+  };
+  sql("INSERT INTO db_server (id, name, type, host, username, password) VALUES (9, 'none', 'mysql', '', '', '');"
+      "INSERT INTO db_assign (name, users, db_server) SELECT 'orders', id, 9 FROM users WHERE name = 'bob'");
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=user");
+  browser.Eval(
+      "fetch('', { method: 'POST', body: new URLSearchParams({ func: 'user.delete', elid: 'bob' }) })"
+      ".then(answer => answer.text()).then(page => { document.body.innerHTML = page;"
+      " document.body.classList.add('answered') }) && ''");
+  browser.Await("body.answered");
+  EXPECT_THAT(browser.Text("body"), AllOf(HasSubstr("left.example"), HasSubstr("orders")));
+  Must("user.edit elid=bob");
+  sql("DELETE FROM db_server WHERE id = 9");
 }
 
 TEST_F(Transfer, ANewSiteInTheOldFolderKeepsItsFiles) {
