@@ -242,8 +242,8 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
   void DeleteBoth() {
     LogIn(*browser, "root");
     Menu("user");
-    browser->Tick("tbody input[value=" + First + "]");
-    Operate(Second, "delete");
+    // The other way round it would be refused: the site may use the first one's database.
+    for (const auto& name : {Second, First}) Operate(name, "delete");
 
     const std::string names = "'" + First + "|" + Second + "|teashop'";
     const std::string places =
