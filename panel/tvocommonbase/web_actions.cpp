@@ -35,13 +35,16 @@ bool IsNotUsedByAnotherDomain(const std::string& names) {
 namespace {
 
 /// The sites that stay, and whose files lie in the folder of one of these, or are led there by a link.
-std::string SitesInside(const std::string& names) {
+std::string SitesInside(const tvo_api::Session& ses, const std::string& names) {
   const std::string set = EscapeDbSet(names);
   StringVector going;
   StringMap staying;
-  for (auto site = tvo_db::GetCache()->Query("SELECT docroot, name IN (" + set + "), name FROM webdomain WHERE " +
-                                             "users IN (SELECT users FROM webdomain WHERE name IN (" + set + "))");
-       !site->Eof(); site->Next()) {
+  std::string sql = "SELECT docroot, name IN (" + set + "), name FROM webdomain WHERE " +
+                    "users IN (SELECT users FROM webdomain WHERE name IN (" + set + "))";
+  // Whoever names another's site doesn't learn what else that one has.
+  if (ses.auth.level() == axo_access::User)
+    sql += tvo_db::Sql(" AND users = (SELECT id FROM users WHERE name=?)", ses.auth.name());
+  for (auto site = tvo_db::GetCache()->Query(sql); !site->Eof(); site->Next()) {
     const std::string folder = axo_file::RealPath(site->AsString(0)) + "/";
     site->AsInt(1) ? going.push_back(folder) : void(staying[site->AsString(2)] = folder);
   }
@@ -55,7 +58,7 @@ std::string SitesInside(const std::string& names) {
 }  // namespace
 
 void DomainDelConfirm::Get(tvo_api::Session& ses, const std::string& elid) const {
-  const std::string inside = elid.empty() ? "" : SitesInside(elid);
+  const std::string inside = elid.empty() ? "" : SitesInside(ses, elid);
   const bool harmless = !elid.empty() && IsHomeDefault(elid) && IsNotUsedByAnotherDomain(elid) && inside.empty();
   if (!inside.empty()) ses.NewBanner("sites_inside", tvo_api::Session::Banner::Warning).SetParam("names", inside);
   ses.NewNode("remove_directory", str::OnOff(harmless));

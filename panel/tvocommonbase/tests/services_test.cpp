@@ -238,6 +238,7 @@ TEST_F(ServicesTest, ProposesToRemoveOnlyFoldersThatNothingElseNeeds) {
   const auto told = testing::ContainsRegex("sites_inside.*inner");
   EXPECT_THAT(Must("-o xml webdomain.delete.confirm su=bob elid=outer"), told);
   EXPECT_THAT(Must("-o xml webdomain.delete.confirm su=bob elid='outer, inner'"), Not(told));
+  EXPECT_THAT(Must("-o xml webdomain.delete.confirm su=ann elid=outer"), Not(told)) << "another's";
 }
 
 TEST_F(ServicesTest, DeletesSitesAsTheCallerAndTellsOfEachFailure) {
