@@ -128,6 +128,7 @@ bool AskForOwner(Session& ses, const std::string& field) {
   if (!owners || !ses.conn.format().IsHtml() || !ses.conn.param(field).empty()) return false;
   owners.FirstChild().AddPrevSibling(owners.AppendChild("val").Unlink());
   ses.xml.RemoveNodes("/doc/" + field);
+  if (const auto choice = ses.xml.GetNode("//form//select[@name='" + field + "']")) choice.SetProp("required", "yes");
   return true;
 }
 

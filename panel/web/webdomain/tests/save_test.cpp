@@ -44,7 +44,7 @@ TEST_F(Save, AFieldThatIsNotSentStaysAsItIs) {
           "secure=on ssl_port=8443 'aliases=b.whole.example a.whole.example' 'ipaddrs=192.0.2.1, 2001:db8::1' "
           "charset=UTF-8 dirindex=start.html srv_gzip=on gzip_level=7 hsts=off log_error=off");
   const std::string form = Form("whole.example"), file = File("whole.example");
-  Edit("whole.example", "");
+  Edit("whole.example", "owner=");  // a program's empty one
   Edit("whole.example", "dirindex=other.html");
   EXPECT_THAT(File("whole.example"), HasSubstr("other.html"));
   Edit("whole.example", "dirindex=start.html su=bob");
