@@ -37,7 +37,8 @@ class EventUserAction : public tvo_api::Event {
 /// A site that he has handed over may still use a database that he has kept. A program knows what it deletes.
 class EventLeftDatabases : public tvo_api::Event {
  public:
-  EventLeftDatabases() : Event("user.delete.one", "user.datapass.databases", After, "") {}
+  // Before others have begun to delete what he has.
+  EventLeftDatabases() : Event("user.delete.one", "user.datapass.databases", Before, "#1000") {}
 
   void BeforeExecute(Session& ses) const override {
     const std::string name = ses.Param("elid");
