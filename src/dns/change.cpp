@@ -6,6 +6,7 @@
 #include <dns/way.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
 #include <tvoapi/module.h>
 #include <tvoapi/unfinished.h>
 
@@ -323,7 +324,11 @@ void Change::AtCommit(const std::string& what, std::function<void()> step) {
 
 void Change::PutInPlace(Entry& entry) {
   if (entry.deleted_slave) *entry.deleted_slave ? RemoveSlaveFiles(entry.id) : RemoveFiles(entry.id);
-  if (entry.waiting) return axo_file::Move(entry.id.WaitingFile(), entry.id.MasterFile());
+  if (entry.waiting) {
+    constexpr int Reading = 10;  // seconds
+    entry.hasty = axo_file::Info(entry.id.MasterFile(), axo_file::IgnoreMissed).Time() > time(nullptr) - Reading;
+    return axo_file::Move(entry.id.WaitingFile(), entry.id.MasterFile());
+  }
   if (!entry.created || entry.slave) return;
   entry.created = false;  // no text of it was ever accepted
   FindStatement(entry.id)->Delete();
@@ -340,7 +345,15 @@ void Change::TellServer() {
     const bool just_read = entry.created && !entry.deleted_slave;
     Attempt("tell the name server of '" + entry.id.name + "'", [&] {
       if (entry.slave) entry.id.server->Fetch(entry.id);
-      if (entry.waiting) just_read ? entry.id.server->Announce(entry.id) : entry.id.server->Reload(entry.id);
+      if (!entry.waiting) return;
+      if (just_read) return entry.id.server->Announce(entry.id);
+      entry.id.server->Reload(entry.id);
+      // BIND drops the order, and doesn't say so, while it still reads the text before. Signed zones have another file.
+      for (int tries = 50; entry.hasty && !entry.resign && tries > 0; --tries) {
+        if (entry.id.server->HasRead(entry.id, entry.copy->records.begin()->second.values.at("serial"))) break;
+        axo_proc::Sleep(100);
+        entry.id.server->Reload(entry.id);
+      }
     });
   }
 }

@@ -60,6 +60,7 @@ class Change : public axo_job::SafeJob {
     ZoneId id;
     std::shared_ptr<WorkingCopy> copy;  // only while it is being changed
     bool waiting = false;               // its next text is on disk
+    bool hasty = false;                 // the name server may still be reading the text before
     bool restated = false;              // its statement has come, gone or changed
     bool created = false;
     bool slave = false;

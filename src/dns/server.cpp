@@ -66,6 +66,10 @@ struct Bind : Server {
     for (const auto& path : {zone.MasterFile(), zone.SignedFile()}) MakeNewest(path);
     Order({"rndc", "reload", zone.name, "IN", zone.view});
   }
+  bool HasRead(const ZoneId& zone, const std::string& serial) const override {
+    const std::string said = Run({"rndc", "zonestatus", zone.name, "IN", zone.view}).second;
+    return said.find("\nserial: " + serial + '\n') != said.npos;
+  }
   void Fetch(const ZoneId& zone) const override { Order({"rndc", "retransfer", zone.name, "IN", zone.view}); }
   void ReadTransfers() const override { Reconfigure(); }
 };
@@ -102,6 +106,7 @@ struct PowerDns : Server {
     Order({"pdns_control", "bind-reload-now", zone.name});
     Announce(zone);
   }
+  bool HasRead(const ZoneId&, const std::string&) const override { return true; }  // the order to reload waits for it
   void Fetch(const ZoneId& zone) const override { Order({"pdns_control", "retrieve", zone.name}); }
 
   // It reads its settings only when it starts.

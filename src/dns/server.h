@@ -41,6 +41,8 @@ struct Server {
   virtual void Announce(const ZoneId& zone) const = 0;
   /// The file of a master zone is new.
   virtual void Reload(const ZoneId& zone) const = 0;
+  /// Whether the text with that serial number is what it serves.
+  virtual bool HasRead(const ZoneId& zone, const std::string& serial) const = 0;
   /// A slave zone is to be fetched.
   virtual void Fetch(const ZoneId& zone) const = 0;
   virtual void ReadTransfers() const = 0;

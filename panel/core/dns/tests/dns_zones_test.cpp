@@ -45,6 +45,19 @@ TEST_F(Zones, WhatIsLookedUpForCustomersLeavesTheMemoryToOthers) {
   EXPECT_EQ(InPanel("named-checkconf -p | grep -w max-cache-size").text, "\tmax-cache-size 10%;\n");
 }
 
+// BIND drops the order to read a zone, and reports success, while it is still reading the text before.
+TEST_F(Zones, AChangeRightAfterAnotherIsServedToo) {
+  AddZone("quick.test", "ann");
+  Must(Record("quick.test", "su=ann rtype=a name=one ip=192.0.2.8"));
+  Shell(
+      "p=$(command -v rndc) && mv $p $p.real && : >/run/busy && printf '#!/bin/sh\\n"
+      "[ \"$1\" = reload ] && rm /run/busy 2>/dev/null || exec %s.real \"$@\"\\n' $p >$p && chmod +x $p");
+  Must(Record("quick.test", "su=ann rtype=a name=two ip=192.0.2.9"));
+  Shell("p=$(command -v rndc) && mv $p.real $p && [ ! -e /run/busy ]");
+  EXPECT_TRUE(Answers("two.quick.test A", "192.0.2.9"));
+  Must("domain.delete su=ann elid=quick.test");
+}
+
 // BIND takes no option twice, and the panel has set that one.
 TEST_F(Zones, AnAdministratorSaysInBindsOwnSettingsWhoFetchesThem) {
   const std::string options = "/etc/bind/named.conf.options", restart = " && systemctl restart named";
