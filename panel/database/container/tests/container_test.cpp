@@ -154,7 +154,7 @@ TEST_F(Container, TellsItsPasswordToNobodyElse) {
   Must("docker.check.restart container=box");
 
   // On a busy server who asks may come from any port. He gets none of these, from which nobody else may speak.
-  EXPECT_EQ(InPanel("range=/proc/sys/net/ipv4/ip_local_port_range; echo 3320 3330 >$range; "
+  EXPECT_EQ(InPanel("range=/proc/sys/net/ipv4/ip_local_port_range; echo 3320 3331 >$range; "
                     "runuser -u ann -- timeout 9 bash -c '</dev/tcp/127.0.0.1/5000'; code=$?; "
                     "echo 32768 60999 >$range; exit $code")
                 .code,
