@@ -103,6 +103,8 @@ class ActionNewKey : public tvo_api::Action {
     const std::string key = ses.Param("key");
     std::string user = ses.Param("username");
     if (key.size() < 16) throw axo_err::Value("key", "");
+    // Whoever a program has no name for would come in as the program. Only on the command line may it be left out.
+    if (user.empty() && (ses.Has("username") || !ses.conn.isAdmin())) throw axo_err::Error("required", "username", "");
     if (user.empty()) user = ses.auth.name();
     Ward(ses, user);
     RequireNoLimits(ses, user);

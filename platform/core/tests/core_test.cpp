@@ -303,10 +303,12 @@ TEST_F(CoreProcess, LetsInWhoProvesWhoHeIs) {
   EXPECT_EQ(Text(Ask("func=auth&username=bob&key=" + key), "/doc/auth/@user"), "bob");
   EXPECT_EQ(Error(Ask("func=auth&username=bob&key=" + key)), "auth badkey");  // it opens once
   EXPECT_EQ(Error(eve.Ask("func=session.newkey&username=bob&key=" + key)), "access user");
+  for (const char* nobody : {"", "&username="})  // he would come in as root
+    EXPECT_EQ(Error(root.Ask("func=session.newkey&key=" + key + nobody)), "required username");
   // Of the server's other accounts one may become a super administrator's before the key is used.
   EXPECT_EQ(Error(Browser("ann", "ann's word").Ask("func=session.newkey&username=games&key=" + key)), "access user");
   // Whoever made one in a session of hers is too late when she has a new password.
-  eve.Ask("func=session.newkey&key=" + key);
+  eve.Ask("func=session.newkey&username=eve&key=" + key);
   Ask("func=authenticate.trial.setpass&authinfo=eve:eve%27s+word&password=new");
   EXPECT_EQ(Error(Ask("func=auth&key=" + key)), "auth badkey");
 }
@@ -389,11 +391,11 @@ TEST_F(CoreProcess, NobodyLosesHisLimitsAsAnotherUser) {
   const std::string as_bob = Text(ann.Ask("func=su&elid=bob"), "/doc/auth/@id"), note = NewNote(bob, "kept");
   const auto ask = [&as_bob](const std::string& query) { return Error(Ask(query + "&auth=" + as_bob)); };
   const std::string to_delete = "func=note.delete&elid=" + note;
-  const std::string new_key = "func=session.newkey&key=0123456789abcdef0123";
+  const std::string new_key = "func=session.newkey&username=bob&key=0123456789abcdef0123";
   EXPECT_EQ(ask(to_delete), "access function");
   EXPECT_EQ(Error(ann.Ask(to_delete + "&su=bob")), "access function");
   // Nor does he get into a login of that user's own.
-  EXPECT_EQ(ask(new_key) + Error(ann.Ask(new_key + "&username=bob")), "access useraccess user");
+  EXPECT_EQ(ask(new_key) + Error(ann.Ask(new_key)), "access useraccess user");
   EXPECT_EQ(ask("func=authenticate.trial.setpass&password=x"), "access function");
   EXPECT_EQ(Texts(ann.Ask("func=session"), "/doc/elem[realname!='ann']/id"), "");
 
