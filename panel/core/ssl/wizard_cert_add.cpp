@@ -49,6 +49,11 @@ struct WizardSSLAdd : Wizard {
     ses.NewSelect("crttype");
     for (const char* type : {"selfsigned", "existing"}) ses.AddChildNode("msg", type);
   }
+  // Without a kind no other step does anything, and a program that sends a certificate would hear that it is stored.
+  void WizDone(Session& ses) const override {
+    const std::string type = Required(ses, "crttype");
+    if (type != "selfsigned" && type != "existing") throw axo_err::Value("crttype", type);
+  }
 };
 
 struct WizardSSLGenSelfSigned : Wizard {

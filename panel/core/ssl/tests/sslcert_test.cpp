@@ -73,6 +73,7 @@ TEST_F(Certs, WhatIsRefusedLeavesNoFile) {
       {Import("eve", "a%#%b", "shop", "a"), "value crtname"},
       {Import("eve", ".x", "shop", "a"), "value name"},
       {Import("nobody", "x", "shop", "a"), "value username"},
+      {"sslcert.setcrt sok=ok username=eve crtname=x" + Pem("crt", "shop.crt") + Pem("key", "a.key"), "value crttype"},
       {SelfSigned("eve", "x", "*site.example"), "value domain"},
       {SelfSigned("eve", "x", "site.example") + "keylen=65536", "value keylen"},
       {SelfSigned("eve", "x", "site.example") + "start_date=2001-01-01", "value end_date"},
