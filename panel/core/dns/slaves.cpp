@@ -18,6 +18,7 @@
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/caller.h>
 #include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 
@@ -469,6 +470,25 @@ struct EventMasterAsks : tvo_api::Event {
   const Check may_;
 };
 
+/// The customers of a server that is lost come to the one that keeps copies of its zones, and that would go on leading
+/// everybody to the old addresses. Copies stand in no list, so nobody could delete them before.
+struct EventCopyGivesWay : tvo_api::Event {
+  EventCopyGivesWay() : Event("domain.edit", "tvodns_copy", Before, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    std::string name = ses.Param("name");
+    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || ses.Param("dtype") == "slave" ||
+        !test::Trim<&test::Domain>(name) || !tvo_api::MayGiveNames(ses))
+      return;
+    const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+    auto view = OpenView();
+    if (!domain->FindByName(name) || !domain->IsSlave() || !view.SelectZone(name)) return;
+    if (!HaveGone(view.GetMasterIP(), name, false)) return;
+    AXO_LOG(logger, INFO, "The copy of '%s' gives way to a zone of this server", name.c_str());
+    tvo_api::Submit("domain.delete", {{"elid", name}});
+  }
+};
+
 // The list that earlier versions kept.
 
 bool EditSlaveServer(const std::string& url, const std::string& user, const std::string& password) {
@@ -511,6 +531,7 @@ TVO_MODULE(dnsslaves, "dnsdomain periodic") {
   new tvo_dns::LocalFunction("slaveserver.domainbyns", TellZones);
   new tvo_dns::LocalFunction("slaveserver.synced", EndSync);
   new EventMasterEdits;
+  new EventCopyGivesWay;
   new EventMasterAsks("domain.delete", BelongsToMaster);
   new EventMasterAsks("domain.refresh", IsMastersZone);
   tvo_dns::OnZoneEvent(FollowZone);

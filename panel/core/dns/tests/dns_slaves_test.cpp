@@ -96,6 +96,13 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   EXPECT_THAT(this->InPanel("grep near.test /etc/netns/outside/bind/named.conf.local").text,
               HasSubstr("{ 192.0.2.9; }"));
 
+  // Once that master is lost, an administrator brings its customers to this server. While one answers, it has the zone.
+  const std::string take = "domain.edit sok=ok owner_admins=on ip=192.0.2.2 name=";
+  EXPECT_EQ(this->InPanel(this->OnSlave(take + "near.test")).code, 0);
+  EXPECT_TRUE(this->SlaveAnswers("+short near.test A", "192.0.2.2"));
+  EXPECT_THAT(this->InPanel(this->OnSlave(take + "before.test")).text, HasSubstr("before.test"));
+  EXPECT_TRUE(this->SlaveAnswers("+short www.before.test A", "192.0.2.1"));
+
   // Nor by what he imports, and he can't take away another one's copy.
   this->AddZone("anns.test", "ann");
   EXPECT_TRUE(this->SlaveAnswers("+short www.anns.test A", "192.0.2.1"));
