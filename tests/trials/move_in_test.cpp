@@ -161,7 +161,9 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
             "newer\n1\n");
   EXPECT_THAT(New("curl -sSk -m 30 -u box@amy.example:new-secret imaps://198.51.100.2/"), testing::HasSubstr("INBOX"));
 
-  // And once more, for what is here: all is there once.
+  // And once more, for what is here: all is there once. She has come back to work there.
+  Call("email.responder", "su=amy&elid=box@amy.example&arenable=off");
+  Call("email.resume", "su=amy&elid=locked@amy.example");
   New("crontab -l -u amy | sed 's/^7 /8 /' | crontab -u amy - && sbin/axoctl -m panvera userimport.users sok=ok "
       "snext=ok "
       "itype=panvera5_remote userlist=amy remote_user=root url=https://198.51.100.1:1500/panvera "
@@ -172,6 +174,9 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
       New("cat /var/www/amy/data/www/elsewhere/own.txt; crontab -l -u amy | grep -E '^[0-9#]+ .*(date|true|false)'"),
       "my page\n7 */3 * * 1-5\tdate +\\%F >/dev/null 2>&1\n### 6 5 * * 2,5\ttrue\n6 5 4 3 *\tfalse\n");
   EXPECT_THAT(New("sbin/axoctl -m panvera problems"), testing::Not(testing::HasSubstr("Not all files")));
+  EXPECT_THAT(New("sbin/axoctl -m panvera email.responder elid=box@amy.example"), testing::HasSubstr("arenable: off"));
+  EXPECT_THAT(New("sbin/axoctl -m panvera -o xml email.edit elid=locked@amy.example"),
+              testing::HasSubstr("<active>on"));
   EXPECT_EQ(
       New("at='curl -sSk --connect-to ::198.51.100.2: -o /dev/null -w'; for i in $(seq 50); do "
           "$at '%{redirect_url}' https://amy.example/old | grep -q far && break; sleep 0.2; done; $at "

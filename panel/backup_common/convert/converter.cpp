@@ -277,6 +277,14 @@ void Converter::MoveMail(const Moves& boxes) const {
   MoveFiles(boxes, "email");
 }
 
+void Converter::LinkFormerPlaces(const StringMap& folders) const {
+  const auto home = work_.GetFolder("data");
+  for (const auto& [old, now] : folders)
+    if (const std::string name = old.substr(1);
+        !name.empty() && name.find('/') == name.npos && home.Info(name).IsMissed())
+      home.MkSymLink(name, now.substr(1));
+}
+
 std::string Converter::HomeOf(const std::string& user) {
   const auto paths = axo_client::Local(Manager, "backup2").Query("func=pathlist&elid=?", "DefaultHomeDir");
   const axo_xml::XmlNode place = paths.xml.GetNode("/doc/elem/DefaultHomeDir");

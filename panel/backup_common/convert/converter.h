@@ -82,6 +82,10 @@ class Converter {
   /// after those above, and once. `folders` are the old places of what has moved, with the new ones.
   void MovePaths(const std::string& home, const StringMap& folders) const;
 
+  /// Leads from where the sites' folders stood in the home to where they are: FTP programs go on sending there, and
+  /// scripts beside the sites look there for them. To be called when all files are in "data".
+  void LinkFormerPlaces(const StringMap& folders) const;
+
   /// Where the files of a user of this panel lie.
   static std::string HomeOf(const std::string& user);
 

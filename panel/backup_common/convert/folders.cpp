@@ -360,8 +360,7 @@ namespace {
 
 class PathMover {
  public:
-  PathMover(const StringMap& folders, const std::string& user)
-      : folders_(folders), foreign_(user.empty()), room_(foreign_ ? 16 << 20 : 1 << 20) {
+  PathMover(const StringMap& folders, const std::string& user) : folders_(folders), foreign_(user.empty()) {
     if (!foreign_) owner_ = axo_file::Attrs(-1, axo_user::Uid(user), axo_user::Gid(user));
   }
 
@@ -383,7 +382,8 @@ class PathMover {
     for (auto dir = folder.GetDir(); links.size() + settings.size() < 100'000 && dir.Read();) {
       const auto entry = dir.Info();
       if (entry.IsLink()) links.push_back(dir.name());
-      if (entry.IsFile() && entry.Size() < 1 << 20 && IsProgramsSettings(dir.name())) settings.push_back(dir.name());
+      const bool sets = IsProgramsSettings(dir.name()) || dir.HasExt(".php") || dir.HasExt(".inc");
+      if (entry.IsFile() && entry.Size() < 1 << 20 && sets) settings.push_back(dir.name());
     }
     for (const std::string& link : links) {
       const std::string old = folder.ReadLink(link);
@@ -396,6 +396,8 @@ class PathMover {
     }
     for (const std::string& file : settings) {
       const std::string old = ReadText(folder, file, 1 << 20);
+      // All of them lie in the old home, and most scripts name none.
+      if (folders_.empty() || old.find(folders_.begin()->first) == old.npos) continue;
       std::string text = old;
       UpdateDocrootPath(folders_, text);
       // What PHP has serialized counts its letters, and would be lost.
@@ -431,7 +433,7 @@ class PathMover {
   /// Asking the old link would tell the owner of what its user has put there meanwhile, and he could get one of root's.
   axo_file::Attrs owner_;
   /// A stranger chooses how long the new paths are, and how often the old ones stand there. No quota stops root.
-  std::size_t room_;
+  std::size_t room_ = 16 << 20;
 };
 
 }  // namespace

@@ -245,10 +245,10 @@ void PleskConv::ConvertFtpUser() {
     convert::UpdateDocrootPath({{OldHome(), ""}}, home);
     convert::AddParam(user, "home", convert::NewPlace(docroots_, axo_file::GoodPath("/" + home)));
   };
-  // The subscription's own one saw all its folders. They lie among those of his other subscriptions here, so it gets
+  // The subscription's own one saw all its folders. Where they lie among those of his other subscriptions here, it gets
   // that of the main site.
   if (const XmlNode own = Find(domain_->node, "phosting/preferences/sysuser"))
-    add(own.GetProp("name"), own, RootOf(domain_->node));
+    add(own.GetProp("name"), own, domains_.size() == 1 && !one_stays_ ? "" : RootOf(domain_->node));
   for (const XmlNode& node : FindAll(domain_->node, "phosting/ftpusers/ftpuser")) {
     const XmlNode system = Find(node, "sysuser");
     add(node.GetProp("name"), system, system ? system.GetProp("home") : "");
@@ -264,6 +264,7 @@ std::string PleskConv::UserFiles() {
 void PleskConv::FileOperations() {
   AXO_LOG(logger, INFO, "Extract and move user files");
   const std::string name = domain_->node.GetProp("name");
+  const StringMap roots = docroots_;
   if (Find(domain_->node, "phosting/content/cid")) {
     const std::string unpacked = UserFiles();
     if (unpacked.empty()) Missing("webdomain", name);
@@ -281,6 +282,7 @@ void PleskConv::FileOperations() {
   }
   MoveMail(mail_moves_);
   mail_moves_.clear();
+  if (domains_.size() == 1 && !one_stays_) LinkFormerPlaces(roots);
 }
 
 /// What isn't a site's lies beside them, or, where another domain has such files too, or a site stays among them, in a

@@ -9,6 +9,8 @@
 #include <tvoapi/error.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/sshmasterkey.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 #include <algorithm>
 
@@ -181,7 +183,14 @@ void ImportCommonTools::MovePath(const axo_xml::XmlNode& text, const std::string
 
 void ImportCommonTools::Rest(Session& ses, const axo_xml::XmlNode& source, const std::string& list,
                              const StringMap& key) {
-  if (source.Text("active") == "off") Call(ses, nullptr, list + ".suspend", key, "object_suspend", key.at("elid"));
+  const bool rests = source.Text("active") == "off";
+  if (!rests) {
+    // An earlier import may have suspended it. Whoever is suspended himself sleeps on.
+    if (!replace_ || key.contains("plid") || !tvo_db::UserByName(user_)->Active) return;
+    const StringMap& here = GetLocalList(list + "&su=" + str::url::Encode(user_), "name", "active");
+    if (const auto known = here.find(key.at("elid")); known == here.end() || known->second != "off") return;
+  }
+  Call(ses, nullptr, list + (rests ? ".suspend" : ".resume"), key, "object_suspend", key.at("elid"));
 }
 
 bool ImportCommonTools::Knows(const std::string& func) {

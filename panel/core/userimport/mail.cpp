@@ -294,29 +294,30 @@ void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, co
     }
     Call(ses, "stat_60email", "email.edit", params, "email_create", name);
     const std::string address = name + "@" + InAscii(domain_id);
-    PlanMailRules(ses, name + "@" + domain_id, address,
-                  stays ? GetLocalList("email.sorter&elid=" + Encode(address), "name", "id") : StringMap(), kept);
+    PlanMailRules(ses, name + "@" + domain_id, address, stays, kept);
     Rest(ses, box, "email", {{"elid", address}});
   }
 }
 
-void ImportAxo5Remote::PlanMailRules(Session& ses, const std::string& there, const std::string& address,
-                                     const StringMap& here, size_t& kept) {
+void ImportAxo5Remote::PlanMailRules(Session& ses, const std::string& there, const std::string& address, bool stays,
+                                     size_t& kept) {
   const auto ask = [&](const std::string& func, const std::string& elid) {
     const auto answer = TryRemoteQuery(auth_id_, "func=" + func + "&elid=" + elid, "rmissed_email_rules");
     userimport::Keep(answer, kept);
     return answer;
   };
   const std::string box = Encode(there);
-  if (const auto reply = ask("email.responder", box).GetRoot(); reply.Text("arenable") == "on") {
+  if (const auto reply = ask("email.responder", box).GetRoot();
+      reply.Text("arenable") == "on" || (stays && reply.FindNode("arenable"))) {
     StringMap params = {{"sok", "ok"}, {"elid", address}};
     for (const char* field : {"arenable", "arsubj", "arbody"}) params[field] = reply.Text(field);
     Call(ses, nullptr, "email.responder", params, "email_rules", address);
   }
   const auto list = ask("email.sorter", box);
+  if (stays && list.GetNode("/doc/plid"))  // else the other panel hasn't told any
+    for (const auto& [name, id] : GetLocalList("email.sorter&elid=" + Encode(address), "name", "id"))
+      Call(ses, nullptr, "email.sorter.delete", {{"elid", id}, {"plid", address}}, "email_rules", address);
   for (const auto& row : list.GetNodes("/doc/elem")) {
-    if (const auto former = here.find(row.Text("name")); former != here.end())
-      Call(ses, nullptr, "email.sorter.delete", {{"elid", former->second}, {"plid", address}}, "email_rules", address);
     const std::string rule = Encode(row.Text("id")) + "&plid=" + box;
     StringMap params = {{"sok", "ok"}, {"plid", address}};
     const auto form = ask("email.sorter.edit", rule);

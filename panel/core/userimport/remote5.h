@@ -52,9 +52,8 @@ class ImportAxo5Remote : public ImportRemote {
   void PlanMailboxes(Session& ses, const std::string& domain, const std::string& domain_id, bool is_here);
   /// How a box sorts its letters and answers them. The scripts that sort come with its files, and without the rules
   /// nobody would see them here, or could end them. `there` is its address at the source. They take the place of those
-  /// that have their names `here`.
-  void PlanMailRules(Session& ses, const std::string& there, const std::string& address, const StringMap& here,
-                     size_t& kept);
+  /// here when the box `stays`.
+  void PlanMailRules(Session& ses, const std::string& there, const std::string& address, bool stays, size_t& kept);
 
   axo_xml::Xml zones_;                       // the current user's, with their records
   std::map<std::string, StringSet> owners_;  // at the source, by list

@@ -126,7 +126,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       {"rm -r homedir mysql* cron dnszones sslcerts shadow",
        "cd out; find . -type f; grep -c 'name=\"passwd\" generated' .system/metadata.xml",
        "./.system/metadata.xml\n1\n"},
-      {"sed -i 's|/public_html/shop.test|/public_html|' userdata/shop.main.test", "ls out/data/www", "main.test\n"},
+      {"sed -i 's|/public_html/shop.test|/public_html|' userdata/shop.main.test",
+       "ls out/data/www; readlink out/data/public_html", "main.test\nwww/main.test\n"},
       // To check that password would take the server an hour each time.
       {"echo '$6$rounds=999999999$salt$x' >shadow",
        "grep -o '<param[^>]* generated[^>]*' out/.system/metadata.xml; grep -c safepasswd out/.system/metadata.xml",

@@ -46,6 +46,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
           "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
           "cp shop.test/index.html shop.test/public; "
           "mkdir old; echo 'An old page' >old/default.htm; echo '<? echo \"Short\", \" tags\";' >short.php; "
+          "echo '<?php readfile(\"/home/acct/public_html/shop.test/index.html\");' >named.php; "
           "mkdir sent; echo '<?php echo \"I am in\";' >sent/a.php; "
           "printf '%s\\n' '<Files *.php>' 'Deny from all' '</Files>' >sent/.htaccess; "
           "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
@@ -64,6 +65,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"curl" + here + "http://main.test/old/", "An old page"},
       {"curl" + here + "http://main.test/short.php", "Short tags"},
+      {"curl" + here + "http://main.test/named.php", "The shop"},
       {"curl" + here + "-I https://main.test/ | grep -ci strict-transport", "0"},
       {"curl" + here + "http://main.test/show.php", "The books"},
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/sent/a.php", "404"},

@@ -62,7 +62,7 @@ TEST_F(PleskTest, BothFormsOfADump) {
         {"db.users.edit", "password", "Shop-secret-17\n"},
         {"db.users.edit", "insert", "on\n"},
         {"ftp.user.edit", "name", "main_sys\ndesigner\n"},
-        {"ftp.user.edit", "home", "/www/main.test\n/www/main.test\n"},
+        {"ftp.user.edit", "home", "/\n/www/main.test\n"},
         {"scheduler.edit", "command",
          "php /var/www/jdoe/data/www/main.test/cron.php\ncurl https://shop.main.test/cron\n"},
         {"scheduler.edit", "input_dweek", "1\n0\n"},
