@@ -195,7 +195,7 @@ StringVector Dependents(const std::string& info_file, StringMap info) {
 }
 
 /// Deletes what a broken copy has left in a storage and here.
-void DeleteIncomplete(const std::string& folder, const std::string& token, const std::string& prefix,
+void DeleteIncomplete(const std::string& folder, const backup2::BackupToken& token, const std::string& prefix,
                       bool nobody_copies) {
   const std::string id = backup2::GetDate(prefix);
   const std::string user = backup2::GetUserName(prefix + ".info");
@@ -205,7 +205,7 @@ void DeleteIncomplete(const std::string& folder, const std::string& token, const
   if (axo_file::Exists(info_file) && str::Split<StringMap>(axo_file::Read(info_file), "\n").contains("finished"))
     return;
 
-  const auto storage = backup2::GetStorage(backup2::BackupToken(token));
+  const auto storage = backup2::GetStorage(token);
   storage->CheckServer();
   const std::string own = axo_file::ConcatPath(user, id);
   // The side file comes last: whoever made this backup may be about to move his copy here.
@@ -283,13 +283,17 @@ void CleanUp(const std::string& folder, bool nobody_copies) {
   AXO_LOG(logger, TRACE, "%s", __func__);
   const std::string path = axo_file::ConcatPath(folder, ".cleanup");
   if (!axo_file::Exists(path)) return;
+  const backup2::BackupToken present(axo_env::GetEnv("BACKUP_TOKEN"));
   StringSet done;
   std::chrono::steady_clock::duration wasted{};
   std::string text = axo_file::Read(path);
   while (text.find('\n') != std::string::npos && wasted < MostWaste) {
     const std::string line = str::GetWord(text, '\n');
     std::string prefix = line;
-    const std::string token = str::badchars::Unescape(str::GetWord(prefix, '\t'), '\\');
+    const backup2::BackupToken token(str::badchars::Unescape(str::GetWord(prefix, '\t'), '\\'));
+    // A server that isn't in use any more may have gone, which takes a minute to show. And many shut out who comes
+    // again and again with an old password.
+    if (!token.IsLocal() && !(token == present)) continue;
     const auto begin = std::chrono::steady_clock::now();
     try {
       DeleteIncomplete(folder, token, prefix, nobody_copies);

@@ -252,7 +252,7 @@ echo -- broken off; old eve F01 1; sed -i /finished/d $local/eve/*/*.info; touch
 mkdir -p store/joe/2026-01-01; touch store/joe/2026-01-01/{2026-01-01.joe.info,F2026-01-01.joe.tgz.part1}.new
 for line in "$BACKUP_TOKEN	2026-01-01.joe" "$BACKUP_TOKEN	2026-01-01.eve" "$BACKUP_TOKEN	2026-01-08.ann" "type=local;path=/	" "type=gone	2026-01-08.bob"
 do echo "$line"; done >$local/.cleanup
-start --count-limit 9:9; stop; left; cat $local/.cleanup
+start --count-limit 9:9; stop; left; cat $local/.cleanup; grep -c "Failed to remove" var/backup2_copy.log
 BACKUP_TOKEN= $copy --clear; left; $copy --clear; echo $?; ls store $local 2>/dev/null)sh"),
             R"(backup2_copy: Failed to delete backup. Depended backup '2026-01-05.ann.info' still exists
 ann/04 ann/05 ann/08 bob/04
@@ -272,6 +272,7 @@ bob
 -- broken off
 ann/08 bob/04
 type=gone	2026-01-08.bob
+0
 backup2_copy: Unknown storage type ''
 ann/08 bob/04
 0
