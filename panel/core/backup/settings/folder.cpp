@@ -64,18 +64,21 @@ bool MayBegin(Storage& storage) {
   return known.empty() || !names.empty();
 }
 
-/// Whether a folder without a note has backups that were made elsewhere, by an older version. Each server saves its own
-/// files, so a folder of this one's has days that are known here.
-bool HoldsStrangers(Storage& storage) {
+enum class Made { Nowhere, Here, Elsewhere };
+
+/// Where the backups in a folder without a note were made. Each server saves its own files, so a folder of this one's
+/// has days that are known here.
+Made WhereMade(Storage& storage) {
   StringList names, days;
   storage.List(names, "");
-  if (std::ranges::find(names, "root") == names.end()) return false;
+  if (std::ranges::find(names, "root") == names.end()) return Made::Nowhere;
   storage.List(days, "root");
   StringVector known;
   GetInfoFiles(known, Lists, true, "root", "");
-  return std::ranges::none_of(known, [&](const std::string& file) {
+  const bool is_ours = std::ranges::any_of(known, [&](const std::string& file) {
     return std::ranges::find(days, axo_file::Name(axo_file::SplitPath(file).first)) != days.end();
   });
+  return is_ours ? Made::Here : Made::Elsewhere;
 }
 
 /// Whether any customer's program can read all backups there. Disks on the network, and those that Windows has formatted,
@@ -111,7 +114,11 @@ bool CheckFolder(const BackupToken& token) {
   const ServerMark us = ThisServer();
   const StoragePtr storage = GetStorage(token);
   ServerMark mark = ReadMark(*storage);
-  if (mark.id.empty() && token.GetParam(Param).empty() && MayBegin(*storage)) {
+  // Many buckets have a rule that deletes all files of a certain age, and the note is the oldest.
+  const auto may_write = [&] {
+    return token.GetParam(Param).empty() ? MayBegin(*storage) : WhereMade(*storage) == Made::Here;
+  };
+  if (mark.id.empty() && may_write()) {
     WriteMark(*storage, us);
     axo_proc::Sleep(Together);
     mark = ReadMark(*storage);
@@ -160,7 +167,7 @@ void ClaimFolder(const tvo_api::Session& ses, BackupToken& token) {
   const ServerMark mark = ReadMark(*storage);
   if (!ses.Checked("take_over") && mark.id != us.id) {
     if (!mark.id.empty()) throw axo_err::Value("take_over", mark.name);
-    if (HoldsStrangers(*storage)) throw axo_err::Error("backup2", "take_over");
+    if (WhereMade(*storage) == Made::Elsewhere) throw axo_err::Error("backup2", "take_over");
   }
   WriteMark(*storage, us);
   if (IsOpen(token)) throw axo_err::Error("backup2", "open_folder", token.GetParam("path"));

@@ -156,6 +156,12 @@ TEST_F(BackupSettingsTest, AFolderHoldsTheBackupsOfOneServer) {
   Must("backup2.settings sok=ok enabled=on");
   EXPECT_EQ(Sh("ls " + own), "SERVER.txt");
 
+  // A bucket's rule has deleted the note for its age, and backups that are younger are there.
+  Sh(save + " && rm " + own + "/SERVER.txt");
+  Must("backup2.storage");
+  EXPECT_EQ(Sh("ls " + own), "SERVER.txt\nroot");
+  EXPECT_THAT(Must("-o xml problems"), Not(HasSubstr("disk may be missing")));
+
   // One that was chosen before there were such notes.
   for (const std::string found : {"", "ann"}) {
     Sh("rm -r " + own + "/*; sed -i 's/;server=[0-9a-z]*//' etc/panvera.conf; " + list);
