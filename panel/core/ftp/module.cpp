@@ -229,6 +229,12 @@ void RenewCertificate() {
   }
 }
 
+/// Programs such as certbot renew the panel's while it runs.
+struct EventRenewed : tvo_api::Event {
+  EventRenewed() : Event("sslcert.endings", "ftp.certificate", Before, "") {}
+  void BeforeExecute(Session&) const override { RenewCertificate(); }
+};
+
 /// Behind NAT the servers know only a private address, and would send those outside there for each file.
 /// lib/homeguard.so reads here which public one leads to it. A server that has just started may have neither yet.
 void NamePublicAddresses() try {
@@ -268,6 +274,7 @@ TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit ex
   new EventBackupList;
   new ActionRestoreFTPUsers;
   new EventPublicAddress;
+  new EventRenewed;
   new FTPUsersLimit;
   tvo_api::GrantDefaultUser("ftp", {"limit_ftp_users"});
 

@@ -255,6 +255,11 @@ TEST_F(FtpServer, ShowsTheCertificateThatAnAdministratorHasGivenThePanel) {
   const std::string ask = "openssl s_client -connect 192.0.2.1:21 -starttls ftp -showcerts </dev/null 2>&1";
   EXPECT_TRUE(Soon(ask, " 0 s:CN = own"));
   EXPECT_THAT(InPanel(ask).text, testing::HasSubstr(" 1 s:CN = authority"));
+
+  // Programs such as certbot renew it while the panel runs.
+  InPanel("openssl req -x509 -key etc/manager.key -subj /CN=renewed -out etc/manager.crt");
+  Must("sslcert.endings");
+  EXPECT_TRUE(Soon(ask, " 0 s:CN = renewed"));
 }
 
 TEST_F(FtpServer, ARequestThatFailsLaterLeavesEverythingAsItWas) {
