@@ -40,7 +40,7 @@ std::string ProblemId(const CertTable& cert) {
   return cert.OwnerName() + "/" + cert.CertName;
 }
 
-void Fail(CertTable& cert, const std::string& reason, const std::string& detail) {
+void TryLater(CertTable& cert, const std::string& reason, const std::string& detail) {
   cert.Reason = reason;
   cert.Detail = detail;
   // One day, two, four, then a week; an hour less, or the daily round would come just too early.
@@ -48,6 +48,10 @@ void Fail(CertTable& cert, const std::string& reason, const std::string& detail)
   cert.NextTry = std::time(nullptr) + days * Day - Hour;
   cert.Failures += 1;
   cert.Post();
+}
+
+void Fail(CertTable& cert, const std::string& reason, const std::string& detail) {
+  TryLater(cert, reason, detail);
   AXO_LOG(logger, INFO, "No certificate for '%s': %s", cert.StoreKey().c_str(), detail.c_str());
   tvo_api::RegisterProblem(Problem, ProblemId(cert), tvo_api::ProblemWarning, 0)
       .add_param("name", cert.CertName)
@@ -55,6 +59,18 @@ void Fail(CertTable& cert, const std::string& reason, const std::string& detail)
       .add_param("detail", detail)
       .add_owner(cert.OwnerName())
       .Post();
+}
+
+axo_crypto::Cert Stored(const std::string& key) {
+  return x509::Decode(tvo_api::InternalCall("sslcert.edit", StringMap{{"elid", key}}).GetNode("/doc/crt").Str());
+}
+
+/// Whether browsers warn of the domain anyway until the first order succeeds.
+bool IsUntrusted(const CertTable& cert) {
+  const std::string shown = UsedCert(cert.Kind, cert.DomainName);
+  if (cert.Verified || shown.empty()) return false;
+  const auto present = Stored(cert.OwnerName() + Separator + shown);
+  return present.GetSubject() == present.GetIssuer();
 }
 
 /// A step of the task; "elid" is the row's id.
@@ -81,7 +97,7 @@ struct Begin : Step {
     // is only away for an hour stays in it: the tries of two weeks have to fail. Until then the owner is told.
     if (const auto silent = str::Split<StringSet>(ses.Param("without"), " "); !silent.empty()) {
       std::erase_if(names, [&silent](const std::string& name) { return silent.contains(name); });
-      if (names.empty() || !IsEnding(*cert, 5)) {
+      if (names.empty() || (!IsEnding(*cert, 5) && !IsUntrusted(*cert))) {
         ses.NewNode("refused", "on");
         return;
       }
@@ -114,12 +130,14 @@ struct Done : Step {
     cert->Verified = true;
     cert->ClearFailures();
     cert->Post();
-    if (const std::string without = str::Trim(ses.Param("without")); !without.empty())
+    if (const std::string without = str::Trim(ses.Param("without")); !without.empty()) {
+      TryLater(*cert, "reason_elsewhere", without);
       tvo_api::RegisterProblem(Incomplete, ProblemId(*cert), tvo_api::ProblemWarning, 0)
           .add_param("name", cert->CertName)
           .add_param("without", without)
           .add_owner(cert->OwnerName())
           .Post();
+    }
     AXO_LOG(logger, INFO, "The authority has issued '%s'", cert->StoreKey().c_str());
     ses.Ok();
   }
@@ -136,7 +154,7 @@ struct Use : Step {
       if (cert->Replaces == "" || cert->Replaces == UsedCert(cert->Kind, cert->DomainName))
         tvo_api::Submit(cert->Kind + ".edit", UseParams(*cert));
       cert->Awaited = false;
-      cert->ClearFailures();
+      if (cert->Reason == "reason_unused") cert->ClearFailures();  // but not what it lacks
       cert->Post();
     }
     ses.Ok();
@@ -199,7 +217,9 @@ struct Periodic : tvo_api::Action {
     StringSet owners;
     for (const Cert cert = GetCursor(); !row->Eof() && owners.size() < MostOwners; row->Next()) {
       try {
-        if (!cert->Find(row->AsString(0)) || (cert->Verified && !cert->Awaited && !IsEnding(*cert))) continue;
+        if (!cert->Find(row->AsString(0))) continue;
+        const bool is_whole = cert->Verified && cert->Failures == 0;
+        if (is_whole && !cert->Awaited && !IsEnding(*cert)) continue;
         // One whose domain has been deleted rests once its owner knows. The domain can come back.
         if (cert->Failures > 0 && OwnNames(cert->User, cert->Kind, cert->DomainName).empty()) continue;
         StartOrder(*cert, false);
@@ -241,8 +261,7 @@ void CertTable::ClearFailures() {
 }
 
 bool IsEnding(const CertTable& cert, int part) {
-  const auto form = tvo_api::InternalCall("sslcert.edit", StringMap{{"elid", cert.StoreKey()}});
-  const auto issued = x509::Decode(form.GetNode("/doc/crt").Str());
+  const auto issued = Stored(cert.StoreKey());
   const long from = long(issued.GetNotBefore()), until = long(issued.GetNotAfter());
   return until - long(axo_date::DateTime()) < (until - from) / part;
 }

@@ -199,9 +199,30 @@ TEST_F(Orders, ANameThatIsGivenUpCostsTheOthersNothing) {
   EXPECT_TRUE(Marked("shop.example", "letsencrypt"));
   EXPECT_TRUE(Trusted("shop.example"));
   Sh("rm " + router + "; nginx -s reload");
-  EXPECT_THAT(Must("problems su=bob"), HasSubstr("no longer lead to this server: shop2.example"));
+  EXPECT_THAT(Must("problems su=bob"), HasSubstr("don't lead to this server: shop2.example"));
   Must("sslcert.endings");
   EXPECT_THAT(Must("problems"), Not(HasSubstr("Certificates end soon")));
+
+  // It is back, and its owner does what he was told.
+  Point("shop2.example");
+  Must(Order("shop.example"));
+  EXPECT_TRUE(Trusted("shop2.example"));
+  EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("shop2.example")));
+}
+
+// The form of a new site gives it a "www.", and below a domain whose records are elsewhere that often has none.
+TEST_F(Orders, AFirstCertificateComesWithoutANameThatDoesntLeadHereAndTakesItLater) {
+  AddSite("blog.first.example", "aliases=www.blog.first.example");
+  Point("blog.first.example");
+  Must(Order("blog.first.example"));
+  EXPECT_TRUE(Trusted("blog.first.example"));
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera problems su=bob", "without these names"));
+
+  Point("www.blog.first.example");
+  Sql("UPDATE letsencrypt_ssl SET next_try=1 WHERE domain_name='blog.first.example'");
+  Must("letsencrypt.periodic");
+  EXPECT_TRUE(Trusted("www.blog.first.example"));
+  EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("blog.first.example")));
 }
 
 TEST_F(Orders, ANameThatIsAwayForAnHourStaysInTheCertificate) {

@@ -30,7 +30,7 @@ TEST_F(Pages, ACustomerLearnsWhyAnOrderFailedAndOrdersWithoutThatName) {
   browser.Await("#field-failure:not([hidden])");
   const std::string told = browser.Eval("document.querySelector('[name=failure]').value");
   EXPECT_THAT(told, HasSubstr("doesn't lead to this server"));
-  EXPECT_THAT(told, HasSubstr("lookup www.shop.example"));
+  EXPECT_THAT(told, HasSubstr("www.shop.example"));
   browser.Type("[name=aliases]", "shop.example");
   browser.Press("form.sheet button.main");
   EXPECT_TRUE(Trusted("shop.example"));
