@@ -190,6 +190,16 @@ struct EventUserGone : tvo_api::Event {
   void AfterExecute(tvo_api::Session&) const override { Renew(); }
 };
 
+/// Programs such as certbot renew the panel's certificate while it runs.
+struct EventCertificate : tvo_api::Event {
+  EventCertificate() : Event("sslcert.endings", "panel_host", After, "") {}
+  void AfterExecute(tvo_api::Session&) const override {
+    LockConfig();
+    if (!PutCertificate()) return;
+    for (const auto& server : servers) server.ReloadOnCommit();
+  }
+};
+
 /// The server's name or certificate may be another one.
 class AtStart : public axo_thread::SafeThread {
   void Process() override { Renew(); }
@@ -198,6 +208,7 @@ class AtStart : public axo_thread::SafeThread {
 TVO_MODULE(panel_host, "web_last periodic") {
   new EventServersChanged;
   new EventUserGone;
+  new EventCertificate;
   axo_thread::GetAutoThreadList().Start("", AtStart());
 }
 

@@ -113,7 +113,11 @@ TEST_F(Sites, TheServersNameHasThePanelsNewCertificateAtOnce) {
   AddSite("between.example");
   Sh(make + "etc/manager.crt");
   Restart();
-  EXPECT_TRUE(Soon("openssl s_client -connect 192.0.2.1:443 </dev/null 2>&1", "CN = own"));
+  const std::string ask = "openssl s_client -connect 192.0.2.1:443 </dev/null 2>&1";
+  EXPECT_TRUE(Soon(ask, "CN = own"));
+  Sh("openssl req -x509 -key etc/manager.key -subj /CN=renewed -out etc/manager.crt");
+  Must("sslcert.endings");
+  EXPECT_TRUE(Soon(ask, "CN = renewed"));
 }
 
 // It believes what it is told of the visitor's address.
