@@ -4,6 +4,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/unfinished.h>
+#include <tvocommonbase/cert_accept.h>
 #include <tvocommonbase/common_functions.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/certificate.h>
@@ -51,6 +52,18 @@ void WarnOfSelfSigned(Session& ses, const SiteCursor& site) {
     ses.NewBanner("webdomain_untrusted", Session::Banner::Warning).SetParam("domain", str::puny::Decode(site->Name));
 }
 
+/// Browsers on computers often find the authority's own certificate by themselves, so the site's owner sees nothing
+/// amiss. One that doesn't tell where that lies needs none, such as those that only Cloudflare's servers trust.
+void WarnOfMissingChain(Session& ses, const SiteCursor& site) {
+  if (ses.conn.isInternal()) return;
+  const std::string crt = axo_file::Read(ses.IParam("ssl_crt")), chain = axo_file::ReadE(ses.IParam("ssl_bundle"));
+  const StringMap extensions = axo_crypto::x509::Decode(crt).GetExtensions();
+  const auto places = extensions.find("authorityInfoAccess");
+  const bool has_issuer = places != extensions.end() && places->second.find("CA Issuers") != std::string::npos;
+  if (has_issuer && !sslcert::HoldsIssuer(crt + "\n" + chain, crt))
+    ses.NewBanner("webdomain_unchained", Session::Banner::Warning).SetParam("domain", str::puny::Decode(site->Name));
+}
+
 }  // namespace
 
 axo_xml::XmlNode ListCertificates(const Session& ses, const std::string& owner, const std::string& names) {
@@ -78,6 +91,7 @@ void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& o
 
   for (const auto& [file, path] : GetCertificateFiles(owner->Name, name)) ses.SetIParam(file, path);
   if (is_chosen || ses.OldValue("redirect_http") != "on") WarnOfSelfSigned(ses, site);
+  if (is_chosen) WarnOfMissingChain(ses, site);
 
   const std::string http2 = tvo_db::GetProp("http2_global");
   AXO_DEBUG(logger, "Set webdomain HTTP2 %s", http2.c_str());

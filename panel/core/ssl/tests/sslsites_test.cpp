@@ -50,6 +50,17 @@ TEST_F(CertsOnSites, ASiteShowsItsOwnOrAnImportedOne) {
   }
 }
 
+TEST_F(CertsOnSites, WhoForgetsTheChainIsTold) {
+  Issue("bare", "a", "bare.example", "DNS:bare.example' -addext 'authorityInfoAccess=caIssuers;URI:http://ca.example/");
+  Must(Import("bob", "bare", "bare", "a"));
+  AddSite("bare.example");
+  EXPECT_THAT(Must("webdomain.edit sok=ok elid=bare.example secure=on ssl_cert=bare"), HasSubstr("webdomain_unchained"));
+  Must("sslcert.prolong sok=ok su=bob elid=bare" + Pem("crt", "bare.crt") + Pem("cacrt", "chain.crt"));
+  EXPECT_TRUE(Shows("bare.example", "bare"));
+  Edit("bare.example", "secure=off");
+  EXPECT_EQ(Must("webdomain.edit sok=ok elid=bare.example secure=on ssl_cert=bare").find("unchained"), std::string::npos);
+}
+
 TEST_F(CertsOnSites, AKeyOnAnEllipticCurveServesToo) {
   Sh("cd /root/ca && for key in ec other; do openssl ecparam -name prime256v1 -genkey -out $key.key; done && "
      "openssl pkey -in ec.key -aes128 -passout pass:secret -out locked.key");
