@@ -43,8 +43,9 @@ std::string ProblemId(const CertTable& cert) {
 void TryLater(CertTable& cert, const std::string& reason, const std::string& detail) {
   cert.Reason = reason;
   cert.Detail = detail;
-  // One day, two, four, then a week; an hour less, or the daily round would come just too early.
-  const long days = cert.Failures < 3 ? 1 << cert.Failures : 7;
+  // Each day for a month: in that time most domains have followed their site, and a renewal has to succeed. Then each
+  // week. An hour less, or the daily round would come just too early.
+  const long days = cert.Failures < 30 ? 1 : 7;
   cert.NextTry = std::time(nullptr) + days * Day - Hour;
   cert.Failures += 1;
   cert.Post();
@@ -94,10 +95,10 @@ struct Begin : Step {
     // It has come, and only its domain has yet to take it.
     if (cert->Awaited && cert->Verified && !IsEnding(*cert)) return;
     // One name that is given up, or was added and never led here, must not cost the others their renewal. But one that
-    // is only away for an hour stays in it: the tries of two weeks have to fail. Until then the owner is told.
+    // is only away for an hour stays in it: the tries of some days have to fail. Until then the owner is told.
     if (const auto silent = str::Split<StringSet>(ses.Param("without"), " "); !silent.empty()) {
       std::erase_if(names, [&silent](const std::string& name) { return silent.contains(name); });
-      if (names.empty() || (!IsEnding(*cert, 5) && !IsUntrusted(*cert))) {
+      if (names.empty() || (!IsEnding(*cert, 4) && !IsUntrusted(*cert))) {
         ses.NewNode("refused", "on");
         return;
       }

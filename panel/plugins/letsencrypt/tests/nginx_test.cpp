@@ -228,7 +228,7 @@ TEST_F(Orders, AFirstCertificateComesWithoutANameThatDoesntLeadHereAndTakesItLat
 TEST_F(Orders, ANameThatIsAwayForAnHourStaysInTheCertificate) {
   Must(
       "sslcert.add sok=ok su=bob crttype=selfsigned code=XX state=X city=X org=X department=X name=whole.example "
-      "'domain=whole.example briefly.example' start_date=$(date -I -d '-70 days') end_date=$(date -I -d '20 days')");
+      "'domain=whole.example briefly.example' start_date=$(date -I -d '-65 days') end_date=$(date -I -d '25 days')");
   AddSite("whole.example", "secure=on ssl_cert=whole.example aliases=briefly.example");
   Point("whole.example");
   Must(
