@@ -3,6 +3,7 @@
 #include <dns/tables.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -261,6 +262,22 @@ void WarnOfShared(Session& ses, tvo_dns::Zone& zone) {
   if (shared) ses.NewBanner("record_shares", Session::Banner::Warning).SetParam("value", Readable(added.Name()));
 }
 
+/// A site answers only at its own addresses, and who sets the record may not come by this one himself.
+void WarnOfUnanswered(Session& ses, const RecordSmartPtr& record) {
+  if (ses.conn.isInternal() || !tvo_api::HasAction("webdomain")) return;
+  const auto is_target = [&](const std::string& ip) { return tvo_api::PublicAddress(ip) == record.Addr(); };
+  const StringVector answered = tvo_db::GetCache()->Column(
+      "SELECT i.value FROM webdomain_alias n JOIN webdomain_ipaddr i ON i.webdomain=n.webdomain WHERE n.name=?",
+      tvo_dns::DropLastDot(record.Name()));
+  if (answered.empty() || std::ranges::any_of(answered, is_target)) return;
+  StringVector server;
+  tvo_api::GetIpAddrList(server);
+  if (std::ranges::any_of(server, is_target))
+    ses.NewBanner("record_unanswered", Session::Banner::Warning)
+        .SetParam("value", Readable(record.Name()))
+        .SetParam("ip", record.Addr());
+}
+
 /// The caller has locked the zones before he asked whose this one is: while he waited it could become another's.
 tvo_dns::Zone OpenForChange(const Session& ses, const Domain& domain) {
   if (domain->IsSlave()) throw Fail("edit_slave");
@@ -371,6 +388,7 @@ void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
   });
   ses.NewNode("id", zone.Current().Key());
   if (key.empty()) WarnOfShared(ses, zone);
+  WarnOfUnanswered(ses, zone.Current());
   WarnOfSecondPolicy(ses, zone);
   WarnOfNowhere(ses, zone, target);
 }

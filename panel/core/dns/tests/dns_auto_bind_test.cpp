@@ -29,6 +29,17 @@ TEST_F(Automatic, DmarcComesAndGoesWithItsBoxAndIsReadBack) {
   EXPECT_TRUE(Answers(record, "\"v=DMARC1; p=reject\""));
 }
 
+// Half of all visitors come by IPv6, and would be told that there is no site.
+TEST_F(Automatic, WhoLeadsASiteToAnAddressAtWhichItDoesntAnswerIsTold) {
+  AddZone("four.example", "ann");
+  Must(Site("su=ann name=four.example ipaddrs=192.0.2.1"));
+  const std::string add = "-o xml " + Record("four.example", "name=four.example. rtype=aaaa ip=");
+  EXPECT_THAT(Must(add + "2001:db8::99"), Not(HasSubstr("record_unanswered"))) << "another server";
+  EXPECT_THAT(Must(add + "2001:db8::1"), HasSubstr("record_unanswered"));
+  EXPECT_THAT(Must("-o xml " + Site("elid=four.example 'ipaddrs=192.0.2.1 2001:db8::1'")),
+              Not(HasSubstr("record_unanswered")));
+}
+
 TEST_F(Automatic, AZoneMadeByHandKeepsWhatIsItsOwn) {
   AddZone("hand.example", "ann", "ns=hand.example");
   Must(Record("hand.example", "name=blog rtype=txt value=mine"));
