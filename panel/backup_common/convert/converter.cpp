@@ -277,12 +277,14 @@ void Converter::MoveMail(const Moves& boxes) const {
   MoveFiles(boxes, "email");
 }
 
-void Converter::LinkFormerPlaces(const StringMap& folders) const {
-  const auto home = work_.GetFolder("data");
+void Converter::LinkFormerPlaces(const StringMap& folders, const std::string& home) const {
+  const auto data = work_.GetFolder("data");
+  constexpr int as_it_stands = axo_file::NoFollow | axo_file::IgnoreMissed;
   for (const auto& [old, now] : folders)
-    if (const std::string name = old.substr(1);
-        !name.empty() && name.find('/') == name.npos && home.Info(name).IsMissed())
-      home.MkSymLink(name, now.substr(1));
+    if (const std::string name = old.substr(1); !name.empty() && name.find('/') == name.npos &&
+                                                data.Info(name).IsMissed() &&
+                                                axo_file::Info(home + old, as_it_stands).IsMissed())
+      data.MkSymLink(name, now.substr(1));
 }
 
 std::string Converter::HomeOf(const std::string& user) {

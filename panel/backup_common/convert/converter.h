@@ -83,8 +83,9 @@ class Converter {
   void MovePaths(const std::string& home, const StringMap& folders) const;
 
   /// Leads from where the sites' folders stood in the home to where they are: FTP programs go on sending there, and
-  /// scripts beside the sites look there for them. To be called when all files are in "data".
-  void LinkFormerPlaces(const StringMap& folders) const;
+  /// scripts beside the sites look there for them. What stands there in the user's `home` stays: another account's
+  /// site may have come to him before. To be called when all files are in "data".
+  void LinkFormerPlaces(const StringMap& folders, const std::string& home) const;
 
   /// Where the files of a user of this panel lie.
   static std::string HomeOf(const std::string& user);

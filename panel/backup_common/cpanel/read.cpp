@@ -224,7 +224,7 @@ void CpanelConv::Finish() {
   MoveFiles(moves, "web domain", &open);
   KeepPop3Names();
   MoveMail(mail_moves_);
-  LinkFormerPlaces(docroots_);
+  LinkFormerPlaces(docroots_, new_home_);
 
   SaveMetadata();
   CreateArchive(User());

@@ -56,6 +56,8 @@ class PleskConv : public convert::Converter {
   void ConvertWebDomain(const axo_xml::XmlNode& site);
   void ConvertClosedFolders(const axo_xml::XmlNode& site, const axo_xml::XmlNode& made) const;
   void ConvertEmail(const axo_xml::XmlNode& site);
+  /// Whether the customer has no other subscription, whose folders would lie among its own.
+  bool IsOnly() const;
   void FileOperations();
   /// The subscription's files, unpacked below the work folder. Empty when the archive lacks them.
   std::string UserFiles();

@@ -248,7 +248,7 @@ void PleskConv::ConvertFtpUser() {
   // The subscription's own one saw all its folders. Where they lie among those of his other subscriptions here, it gets
   // that of the main site.
   if (const XmlNode own = Find(domain_->node, "phosting/preferences/sysuser"))
-    add(own.GetProp("name"), own, domains_.size() == 1 && !one_stays_ ? "" : RootOf(domain_->node));
+    add(own.GetProp("name"), own, IsOnly() ? "" : RootOf(domain_->node));
   for (const XmlNode& node : FindAll(domain_->node, "phosting/ftpusers/ftpuser")) {
     const XmlNode system = Find(node, "sysuser");
     add(node.GetProp("name"), system, system ? system.GetProp("home") : "");
@@ -259,6 +259,10 @@ std::string PleskConv::UserFiles() {
   const auto contents = FindAll(domain_->node, "phosting/content/cid");
   const auto files = std::ranges::find(contents, "user-data", [](const XmlNode& cid) { return cid.GetProp("type"); });
   return contents.empty() ? "" : UnpackContent(files == contents.end() ? contents.front() : *files);
+}
+
+bool PleskConv::IsOnly() const {
+  return domains_.size() == 1 && domain_->account && !one_stays_;
 }
 
 void PleskConv::FileOperations() {
@@ -282,7 +286,7 @@ void PleskConv::FileOperations() {
   }
   MoveMail(mail_moves_);
   mail_moves_.clear();
-  if (domains_.size() == 1 && !one_stays_) LinkFormerPlaces(roots);
+  if (IsOnly()) LinkFormerPlaces(roots, home_);
 }
 
 /// What isn't a site's lies beside them, or, where another domain has such files too, or a site stays among them, in a
