@@ -229,6 +229,11 @@ void ActionUser::TableSet(Session& ses, const Record& user) const {
   if (!is_new) account::DropSessions(ses, user);
   account::WarnOfLittleSpace(ses);
   ses.NewNode("home", user->Home);
+  // An administrator who is shown only some users would look for this one in vain, and find the name taken.
+  tvo_api::HiddenUsers hidden(ses);
+  if (hidden.Any()) user->Post();
+  if (hidden.Has(name, account::User))
+    ses.NewBanner("user_out_of_sight", Session::Banner::Warning).SetParam("name", name);
 }
 
 void ActionUser::TableSuspend(Session& ses, const Record& user) const {

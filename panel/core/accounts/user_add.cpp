@@ -4,6 +4,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/ses_connection.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 
 namespace tvo_api {
@@ -86,6 +87,9 @@ class ActionUserAdd : public Wizard {
   void WizDone(Session& ses) const override {
     const auto made = UserForm(ses).GetNode("/doc/id");
     if (made) ses.NewNode("id", made.Str());
+    // The next steps work as him, and that is refused.
+    if (const std::string name = ses.Param("name"); tvo_api::HiddenUsers(ses).Has(name, axo_access::User))
+      throw axo_err::Error("user", "out_of_sight", name);
     StringVector params;
     ses.GetParams(params);
     for (const auto& param : params)

@@ -63,6 +63,17 @@ TEST_F(RightsTest, AnAdministratorKeepsWhatHeIsLeft) {
   EXPECT_EQ(Call("user su=ann").code, 0);
 }
 
+TEST_F(RightsTest, AnAdministratorIsToldOfAUserWhomHeWontSee) {
+  Must("admin.edit sok=ok name=dan passwd=secret1");
+  Must("userrights.filter plid=dan elid=user sok=ok fullname=Dans active=any name=");
+  EXPECT_THAT(Must("user.edit su=dan sok=ok name=far passwd=secret1"), HasSubstr("out_of_sight"));
+  EXPECT_THAT(Must("user.edit su=dan sok=ok name=near passwd=secret1 fullname=Dans"), Not(HasSubstr("out_of_sight")));
+  EXPECT_THAT(Call("user.add su=dan sok=ok name=gone passwd=secret1").text, HasSubstr("shown only some users"));
+  EXPECT_NE(InPanel("id gone").code, 0);
+  Must("user.delete elid='far, near'");
+  Must("admin.delete elid=dan");
+}
+
 TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
   ASSERT_EQ(Call("admin.edit sok=ok name=cid passwd=secret1").code, 0);
   for (const char* user : {"rose", "tulip"})
