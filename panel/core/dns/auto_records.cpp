@@ -160,7 +160,7 @@ void ZoneRecords::Call(const std::string& func, StringMap params) {
   rows_.clear();
 }
 
-axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, StringMap params) {
+axo_xml::Xml CallAutoRecords(Session& ses, const std::string& owner, StringMap params) {
   const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
   if (zone->FindByName(params["elid"]) && zone->Owner.IsNull()) {  // no customer may change it himself
     params["owner"].clear();
@@ -183,6 +183,7 @@ axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, Strin
     if (error.object() != "function" || error.value() != "domain.autorecords") throw;
     AXO_LOG(logger, WARNING, "The records of the zone '%s' stay as they are: '%s' may not change them",
             params["elid"].c_str(), owner.c_str());
+    if (params.contains("web_record") && !params.contains("old_ips")) WarnOfDenied(ses, params["web_record"]);
     return {};
   }
 }

@@ -1,4 +1,5 @@
 // In which zone a name gets its records, and what is remembered of it.
+#include <libaxo/axostr_utf8.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/userrights.h>
@@ -79,7 +80,11 @@ bool CreateZone(const std::string& owner, const std::string& zone, const std::st
   if (tvo_api::IsPanelsName(zone) && !tvo_api::MayGiveServersName(ses)) return false;
   if (ses.Checked("has_zones") || (tvo_api::HasAllRights(ses.auth) && !MayHaveMore(owner))) return false;
   const StringMap fields = {{"name", zone}, {"ip", ips}, {"type", "master"}, {"sok", "ok"}};
-  if (!CallAsOwner(ses, owner, "domain.edit", fields).GetNode("/doc/ok")) return false;
+  if (!CallAsOwner(ses, owner, "domain.edit", fields).GetNode("/doc/ok")) {
+    if (!tvo_api::HasFuncAccess(ses.auth, axo_access::AccessAll, "domain.edit") && MayHaveMore(owner))
+      WarnOfDenied(ses, zone);
+    return false;
+  }
   AddAutoCreateDomain(ses, owner, zone, ips);
   Remember(zone, "");
   return true;
@@ -197,6 +202,11 @@ axo_xml::Xml CallForOwner(const Session& ses, const std::string& owner, const st
   const auto request = tvo_api::InternalConnection(ses.conn, func, "");
   for (const auto& [name, value] : params) request->set_param(name, value);
   return tvo_api::InternalCall(*request, tvo_api::Authenticate(), tvo_api::GetAction(func));
+}
+
+// He may still make sites, and would wait in vain for their visitors.
+void WarnOfDenied(Session& ses, const std::string& name) {
+  ses.NewBanner("dns_zone_denied", Session::Banner::Warning).SetParam("domain", str::puny::Decode(name));
 }
 
 // Sites.

@@ -36,6 +36,9 @@ axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std
 /// The same whatever he may open: for an administrator, and for what goes with a site.
 axo_xml::Xml CallForOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);
 
+/// Tells whoever may not change zones that a new site has no record.
+void WarnOfDenied(Session& ses, const std::string& name);
+
 // Zones: auto_zones.cpp. A name gets its records in the nearest zone that is its owner's or the administrators', and a
 // zone of its own where there is none. Changing and deleting leave alone what wasn't made here, or lies in a zone that
 // isn't his any more, and addresses that he has led elsewhere.
@@ -90,7 +93,7 @@ void DeleteAutoMailRecords(const std::string& owner, const std::string& zone, co
                            const std::string& ip, Session& ses);
 
 /// What they have in common.
-axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, StringMap params);
+axo_xml::Xml CallAutoRecords(Session& ses, const std::string& owner, StringMap params);
 
 void CreateAutoRecords_s(Session& ses);
 void MoveAutoRecords_s(Session& ses);

@@ -241,6 +241,23 @@ TEST_F(Automatic, AnAdministratorTakesNoNamesFromCustomersWhomHeIsNotShown) {
   EXPECT_TRUE(Refused("load_dns_zone su=kim owner=ann type=master name=kims.example", "another account"));
 }
 
+TEST_F(Automatic, WhoMayMakeSitesAndNoZonesIsToldThatASiteHasNone) {
+  Must("admin.edit sok=ok name=lis passwd=secret1");
+  Must("userrights.policy sok=ok plid=lis policy=denyall");
+  Must("userrights.edit sok=ok plid=lis elid=webdomain access=allow inherit=on");
+  AddZone("liss.example", "ann");
+  const std::string site = Site("owner=ann ipaddrs=192.0.2.1 su=lis name=");
+  EXPECT_THAT(Must(site + "made-by-lis.example"), HasSubstr("dns_zone_denied"));
+  EXPECT_THAT(Must(site + "in.liss.example"), testing::Not(HasSubstr("dns_zone_denied")));
+  EXPECT_TRUE(Answers("in.liss.example A", "192.0.2.1"));
+  // A customer's own right to zones can be taken, too.
+  AddUser("nia", Limits);
+  AddZone("nias.example", "nia");
+  Must("userrights.edit sok=ok plid=nia elid=domain access=deny inherit=on");
+  for (const std::string name : {"made-by-nia.example", "in.nias.example"})
+    EXPECT_THAT(Must(Site("ipaddrs=192.0.2.1 su=nia name=" + name)), HasSubstr("dns_zone_denied")) << name;
+}
+
 TEST_F(Automatic, AResellerMakesZonesForNamesOfHisOwnCustomersOnly) {
   for (const std::string user : {"res", "kid"}) AddUser(user, Limits);
   Sql("UPDATE users SET level=24 WHERE name='res';"
