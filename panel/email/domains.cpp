@@ -266,6 +266,11 @@ void ActionDomains::Get(Session& ses, const std::string& elid) const {
   ses.NewNode("elid", domain->Name);
   ses.NewNode("owner", owner);
   OfferCertificates(ses, owner);
+  // A page sends one of the choices, and whoever may not look at certificates would lose his by any change.
+  const std::string cert = domain->SslName, is_cert = "=" + axo_xml::EscapePropValue(cert);
+  if (const auto certs = ses.xml.GetNode("/doc/slist[@name='ssl_name']");
+      certs && !cert.empty() && !ses.xml.GetNode("/doc/slist[@name='ssl_name']/val[@key" + is_cert + "]"))
+    certs.AppendChild("val", cert).SetProp("key", cert);
   if (std::string ip = domain->IpSrc; test::Ip(ip) && !std::ranges::count(Addresses(), ip))
     ses.xml.GetNode("/doc/slist[@name='ipsrc']").AppendChild("val", ip);
   for (const char* field :

@@ -65,6 +65,14 @@ TEST_F(Neighbours, ADomainFollowsItsCertificate) {
   Must("sslcert.hardreplace elid=cat%#%two \"crt=$(cat /tmp/crt)\" \"key=$(cat /tmp/key)\"");
   ExpectShown("imap.cert.example", "Third");
 
+  // Whoever may not look at certificates keeps his.
+  Must("userrights.suspend plid=cat elid=sslcert");
+  browser.Open(PanelUrl + "?func=emaildomain.edit&elid=cert.example");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("h1"), "Mail domains");
+  EXPECT_EQ(Value("emaildomain.edit elid=cert.example", "string(//ssl_name)"), "two");
+  Must("userrights.resume plid=cat elid=sslcert");
+
   Must(edit + "secure_alias=");
   ExpectShown("mail.cert.example", "Third");
   EXPECT_EQ(Sh("find /etc -name 'imap.cert.example*'"), "");
