@@ -254,7 +254,42 @@ class SlaveServers : public tvo_api::StdListAction {
   }
 };
 
-/// Slaves get other addresses, and so does this server.
+enum class Reply { Has, Lacks, None };
+
+/// What a name server says of a zone. Over UDP first, for anybody can hold all its places for TCP. One that has trouble
+/// with the zone has it.
+Reply Ask(const std::string& server, const std::string& zone) {
+  axo_proc::Execute dig({"dig", "@" + server, "-q", zone, "-t", "SOA", "+time=2", "+noall", "+comments", "+answer"},
+                        axo_proc::Execute::OutPipe);
+  const std::string text = dig.Str();
+  const auto says = [&text](const char* status) { return text.find(std::string("status: ") + status) != text.npos; };
+  if (says("REFUSED") || says("NXDOMAIN") || (says("NOERROR") && text.find("\tSOA\t") == text.npos))
+    return Reply::Lacks;
+  if (says("")) return Reply::Has;
+  try {
+    std::list<axo_net::DomainRecord> records;
+    const bool found = axo_net::GetDomainRecords(server, zone, axo_net::DomainRecordType::Soa, records);
+    return found ? Reply::Has : Reply::None;
+  } catch (const axo_err::Error&) {  // an answer, if a strange one
+    return Reply::Has;
+  }
+}
+
+/// One that was set up anew, or its name server, has none of the zones that it had taken: one is asked for. Else nobody
+/// would notice until this server is down.
+bool HasLostZones(const SlaveServerTable& slave) {
+  for (auto zones = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype='master' ORDER BY id");
+       !zones->Eof(); zones->Next()) {
+    const std::string zone = zones->AsString(0);
+    if (axo_file::ReadE(axo_file::ConcatPath(tvo_dns::SlaveStatusDir(zone), slave.Id)) != "0") continue;
+    std::vector<Reply> replies;
+    for (const std::string& address : str::Words(slave.Addresses)) replies.push_back(Ask(address, zone));
+    return std::ranges::count(replies, Reply::Lacks) && !std::ranges::count(replies, Reply::Has);
+  }
+  return false;
+}
+
+/// Slaves get other addresses, or lose their zones, and this server moves.
 class FollowAddresses : public tvo_api::Action {
  public:
   FollowAddresses() : Action("slaveserver.follow", axo_access::AccessAdmin) {}
@@ -265,13 +300,18 @@ class FollowAddresses : public tvo_api::Action {
     const std::string master = GetMasterIp();
     const bool stays = IsSeenAgain(master);
     StringVector present;  // looked up before the first row is written
-    for (const auto& slave : slaves) present.push_back(AddressesOf(HostOf(slave->Url)));
+    std::vector<bool> lost;
+    for (const auto& slave : slaves) {
+      present.push_back(AddressesOf(HostOf(slave->Url)));
+      lost.push_back(HasLostZones(*slave));
+    }
     bool moved = false;
     for (size_t i = 0; i < slaves.size(); ++i) {
       const auto& slave = slaves[i];
       const auto sorted = [](const std::string& list) { return str::Split<StringSet>(list, " "); };
       const bool slave_moved = !present[i].empty() && sorted(slave->Addresses) != sorted(present[i]),
                  master_moved = slave->Master != master && stays;
+      if (lost[i] && !master_moved) SendAll(*slave, master);
       if (!slave_moved && !master_moved) continue;
       if (slave_moved) slave->Addresses = present[i];
       if (slave->Master == "") slave->Master = master;
@@ -348,27 +388,6 @@ bool IsMastersZone(const Session& ses, const std::string& name) {
   if (!known.empty() && !is_master(known)) return false;
   own.push_back(Caller(ses));
   return std::ranges::any_of(own, is_master) || (!origin.empty() && std::ranges::count(own, origin));
-}
-
-enum class Reply { Has, Lacks, None };
-
-/// What a name server says of a zone. Over UDP first, for anybody can hold all its places for TCP. One that has trouble
-/// with the zone has it.
-Reply Ask(const std::string& server, const std::string& zone) {
-  axo_proc::Execute dig({"dig", "@" + server, "-q", zone, "-t", "SOA", "+time=2", "+noall", "+comments", "+answer"},
-                        axo_proc::Execute::OutPipe);
-  const std::string text = dig.Str();
-  const auto says = [&text](const char* status) { return text.find(std::string("status: ") + status) != text.npos; };
-  if (says("REFUSED") || says("NXDOMAIN") || (says("NOERROR") && text.find("\tSOA\t") == text.npos))
-    return Reply::Lacks;
-  if (says("")) return Reply::Has;
-  try {
-    std::list<axo_net::DomainRecord> records;
-    const bool found = axo_net::GetDomainRecords(server, zone, axo_net::DomainRecordType::Soa, records);
-    return found ? Reply::Has : Reply::None;
-  } catch (const axo_err::Error&) {  // an answer, if a strange one
-    return Reply::Has;
-  }
 }
 
 /// Whether none of these servers has the zone any more. They have many, and to wait for one that is silent takes long:

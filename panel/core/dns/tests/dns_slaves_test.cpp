@@ -195,12 +195,22 @@ TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
   // A reboot while the slave was down: it has never heard of this zone. Or it had one of its own.
   for (const std::string status : {"1", "2"}) {
     ASSERT_EQ(this->InPanel(this->OnSlave("domain.delete elid=other.test")).code, 0);
-    const std::string note = "cd var/slavestatus/other.test && echo -n " + status + " >$(ls) && touch -d '3 hours ago' *";
+    const std::string note =
+        "cd var/slavestatus/other.test && echo -n " + status + " >$(ls) && touch -d '3 hours ago' *";
     ASSERT_EQ(this->InPanel(note).code, 0);
     this->Must("slaveserver.follow");
     EXPECT_TRUE(this->SlaveAnswers("+short www.other.test A", "192.0.2.1")) << status;
     EXPECT_TRUE(this->Idle());
   }
+
+  // Or it was set up anew, and has lost them all.
+  ASSERT_EQ(
+      this->InPanel("for zone in $(ls var/slavestatus); do " + this->OnSlave("domain.delete elid=$zone; done")).code,
+      0);
+  this->Must("slaveserver.follow");
+  EXPECT_TRUE(this->SlaveAnswers("+short www.other.test A", "192.0.2.1"));
+  EXPECT_TRUE(this->SlaveAnswers("+short www.moved.test A", "192.0.2.1"));
+  EXPECT_TRUE(this->Idle());
 
   // Nor can it always be told at once that a zone is gone.
   this->InPanel("ip route add unreachable 192.0.2.2");
