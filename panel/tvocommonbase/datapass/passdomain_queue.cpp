@@ -2,6 +2,7 @@
 #include <libaxo/axofile.h>
 #include <sys/stat.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unsent.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/datapass/action_passdomain.h>
@@ -12,6 +13,8 @@
 #include <tvocommonbase/objbusy.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
+
+#include <algorithm>
 
 namespace tvopriv_action_passdomain {
 namespace {
@@ -163,7 +166,12 @@ TVO_MODULE(passdomain, "datapass") {
 void ActionPassDomain::Set(Session& ses, const std::string&) const {
   const UserPtr from = OldOwner(ses), to = NewOwner(ses);
   if (to->Id == from->Id || int(to->Level) != axo_access::User) throw axo_err::Value("new_owner", to->Name);
-  const Objects objects = Objects::From(ses);
+  Objects objects = Objects::From(ses);
+  if (std::ranges::all_of(Groups, [&](const Group& group) { return (objects.*group.names).empty(); })) {
+    // A program that names the domain alone means all that the page lists.
+    tvo_api::KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
+    objects = Objects::From(ses);
+  }
   RefuseWithoutRight(to, objects);
   const int maxtrys = ses.Has("maxtrys") ? static_cast<int>(str::Int(ses.Param("maxtrys"))) : 3;  // as the form
   const auto passes = Plan(ses, from, objects, maxtrys);
@@ -174,6 +182,7 @@ void ActionPassDomain::Set(Session& ses, const std::string&) const {
   CheckDisk(GetDiskSize(), size.whole_size / MiB);
   CheckQuota(to, size.owner_size / MiB);
 
+  if (passes.empty()) throw axo_err::Missed("domain", ses.Param("name"));
   datapass::Passer passer(from, to);
   passer.SetHint(TryPunyDecode(ses.Param("name")));
   passer.SetCommitMaxTrys(maxtrys);

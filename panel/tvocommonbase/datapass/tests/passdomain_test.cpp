@@ -20,7 +20,7 @@ TEST_F(PassDomainQuota, WantsASecondUserWhoIsWithinHisQuota) {
 
   AddUser("bob");
   const std::string submit = form + "sok=ok new_owner=" + Value(form, "string(/doc/new_owner)");
-  EXPECT_EQ(Refusal(submit), "");
+  EXPECT_EQ(Refusal(submit), "missed domain");
   EXPECT_EQ(Refusal(submit + " webdomains=shop.example"), "datapass no_right");  // he may have no sites
   Must("user.edit sok=ok elid=bob limit_quota=3");
   InPanel("cd /var/www/bob/data && head -c 5M /dev/zero >file && chown bob: file; sync; quotacheck -ugm /var/www");

@@ -16,13 +16,10 @@ class Transfer : public datapass::tests::Transfers<web::tests::ListsOn<web::test
       Must("user.edit sok=ok limit_webdomains= limit_ssl=on limit_cgi=on elid=" + user);
   }
 
-  /// The request that sends the form with all that it has found.
+  /// As a program asks for it: a page also sends what the form has found.
   static std::string Filled(const std::string& site) {
     const std::string form = "passdomain owner=bob name=" + site;
-    std::string request = form + " sok=ok";
-    for (const std::string field : {"new_owner", "maxtrys", "webdomains", "sslcerts"})
-      request += " " + field + "=" + Quote(Value(form, "string(/doc/" + field + ")"));
-    return request;
+    return form + " sok=ok new_owner=" + Value(form, "string(/doc/new_owner)");
   }
 
   /// Returns how the transfer ends.
