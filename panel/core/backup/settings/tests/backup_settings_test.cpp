@@ -204,7 +204,9 @@ TEST_F(BackupSettingsTest, NothingThatLiesThereGoesByALimitThatNobodyHasChosen) 
     const auto form = Form(params);
     return form.Text("full_count") + ":" + form.Text("daily_count") + ":" + form.Text("size_limit");
   };
-  const std::string full = "mkdir -p /srv/full/root/2026-01-04 && touch /srv/full/root/2026-01-04/2026-01-04.root.info",
+  // Without the list of its files the page would say, once it has looked, that a backup can't be read.
+  const std::string full = "mkdir -p /srv/full/root/2026-01-04 && cd /srv/full/root/2026-01-04 && "
+                           "touch 2026-01-04.root.info 2026-01-04.root.tgz && cd - >/dev/null",
                     into = "backup2.settings sok=ok enabled=on storage_type=stype_local path_local=/srv/full ";
   // Switched off and on again, with most of the disk in use.
   Must(Local + "path_local=/srv/all size_limit=1099511627776");
@@ -236,8 +238,9 @@ TEST_F(BackupSettingsTest, NothingThatLiesThereGoesByALimitThatNobodyHasChosen) 
   browser.Type("input[name=path_local]", "/srv/full");
   browser.Tick("[type=checkbox][name=take_over]");
   browser.Press("form.sheet button.main");
-  EXPECT_EQ(browser.Text(".notice.bad, .wrong") + browser.Errors(), "");
   AwaitLists();
+  browser.Open(PanelUrl + "?func=backup2.superlist");
+  EXPECT_EQ(browser.Text(".notice.bad, .wrong") + browser.Errors(), "");
   EXPECT_EQ(limits(), "::");
 }
 
