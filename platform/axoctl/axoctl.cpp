@@ -113,9 +113,10 @@ void PrintValues(const axo_xml::XmlNode& root) {
   }
 }
 
-// The panel has words for its errors, but can't tell why it doesn't answer.
+// The panel has words for its errors, also where it has asked another one, but can't tell why it doesn't answer.
 std::string Words(const std::string& manager, const axo_err::Error& error) {
-  if (error.type() != "client" && error.type() != "xml") return error.what();
+  const bool elsewhere = error.value().starts_with("https://") || error.object() == "peer_key";
+  if (elsewhere || (error.type() != "client" && error.type() != "xml")) return error.what();
   const std::string panel = "The panel \"" + manager + "\" ";
   if (error.object() == "locked") return panel + "is locked: tmp/" + manager + ".lock or tmp/core.lock is there.";
   if (error.object() == "open") return panel + "doesn't start. Its log tells why: var/" + manager + ".log";

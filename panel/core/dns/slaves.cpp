@@ -278,9 +278,8 @@ Reply Ask(const std::string& server, const std::string& zone) {
 /// One that was set up anew, or its name server, has none of the zones that it had taken: one is asked for. Else nobody
 /// would notice until this server is down.
 bool HasLostZones(const SlaveServerTable& slave) {
-  for (auto zones = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype='master' ORDER BY id");
-       !zones->Eof(); zones->Next()) {
-    const std::string zone = zones->AsString(0);
+  for (const std::string& zone :
+       tvo_db::GetCache()->Column<StringVector>("SELECT name FROM domain WHERE dtype='master' ORDER BY id")) {
     if (axo_file::ReadE(axo_file::ConcatPath(tvo_dns::SlaveStatusDir(zone), slave.Id)) != "0") continue;
     std::vector<Reply> replies;
     for (const std::string& address : str::Words(slave.Addresses)) replies.push_back(Ask(address, zone));
@@ -296,7 +295,7 @@ class FollowAddresses : public tvo_api::Action {
 
   void Execute(Session&) const override {
     const auto slaves = AllSlaves();
-    if (slaves.empty()) return;
+    if (slaves.empty()) return DropSolved();  // the last one's
     const std::string master = GetMasterIp();
     const bool stays = IsSeenAgain(master);
     StringVector present;  // looked up before the first row is written
