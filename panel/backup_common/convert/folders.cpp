@@ -122,6 +122,9 @@ bool IsProgramsSettings(const std::string& file) {
          (name.ends_with(".php") && (has("conf") || has("settings") || has("parameters") || name == "env.php"));
 }
 
+/// Hand-written ones name their files as they stand on the server.
+const StringSet Scripts = {".php", ".inc", ".sh", ".pl", ".py", ".cgi"};
+
 /// Where programs have settings under names of their own, and no visitor's files lie.
 const StringSet SettingsFolders = {"conf", "config", "inc", "include", "includes"};
 
@@ -382,8 +385,9 @@ class PathMover {
     for (auto dir = folder.GetDir(); links.size() + settings.size() < 100'000 && dir.Read();) {
       const auto entry = dir.Info();
       if (entry.IsLink()) links.push_back(dir.name());
-      const bool sets = IsProgramsSettings(dir.name()) || dir.HasExt(".php") || dir.HasExt(".inc");
-      if (entry.IsFile() && entry.Size() < 1 << 20 && sets) settings.push_back(dir.name());
+      const bool names = IsProgramsSettings(dir.name()) ||
+                         std::ranges::any_of(Scripts, [&dir](const auto& ending) { return dir.HasExt(ending); });
+      if (entry.IsFile() && entry.Size() < 1 << 20 && names) settings.push_back(dir.name());
     }
     for (const std::string& link : links) {
       const std::string old = folder.ReadLink(link);
