@@ -18,16 +18,15 @@ long GetSeconds(std::string text) {
   return hours * 3600 + minutes * 60 + str::Int(text);
 }
 
-/// Whether somebody is at work who will tell how backups end. One that was killed can't.
-bool IsNight() {
-  axo_file::Lock lock;
-  return axo_file::Exists(NightLock) && !lock.TryLock(NightLock, true);
-}
-
 }  // namespace
 
 bool HasBackup() {
   return bool(BackupToken(axo_cf::GetParam("BackupToken")));
+}
+
+bool IsNight() {
+  axo_file::Lock lock;
+  return axo_file::Exists(NightLock) && !lock.TryLock(NightLock, true);
 }
 
 std::string Status(const std::string& name, const std::string& in_queue, const std::string& ended, int status) {

@@ -11,6 +11,9 @@ namespace backup2 {
 /// Whether the administrator has said where backups go.
 bool HasBackup();
 
+/// Whether somebody is at work who will tell how backups end. One that was killed can't.
+bool IsNight();
+
 /// How a user's backup stands, by the columns of his row in the table "backup_queue": "pre" while it waits, "run",
 /// "err", the time at which it was finished, or nothing.
 std::string Status(const std::string& name, const std::string& in_queue, const std::string& ended, int status);

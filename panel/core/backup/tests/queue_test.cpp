@@ -121,6 +121,30 @@ TEST_F(BackupQueueTest, HandsOutEachUserOnce) {
   EXPECT_EQ(notices(), "1\n");
 }
 
+TEST_F(BackupQueueTest, TellsThatNoNightIsFinished) {
+  const auto pass = [](int hours) {
+    for (; hours; --hours) Must("backup2.nights");
+    return Must("problems");
+  };
+  const auto told = HasSubstr("0 3 * * *");
+  Configure("");
+  EXPECT_THAT(pass(80), testing::Not(told));
+  Configure(Panels);
+  EXPECT_THAT(pass(70), testing::Not(told));
+  EXPECT_THAT(pass(10), told);
+
+  Must("backup2.item start=on date=2026-01-20");
+  while (!Next().empty()) continue;
+  Must("backup2.item user=ann finish=1");
+  EXPECT_THAT(pass(1), told) << "the night was broken off";
+  Must("backup2.item user=root finish=1");
+  EXPECT_THAT(pass(1), testing::Not(told));
+
+  EXPECT_THAT(pass(80), told);
+  Must("problems.delete elid='backup2_missed '");
+  EXPECT_THAT(pass(80), testing::Not(told));
+}
+
 TEST_F(BackupQueueTest, ASuspendedCustomerIsSavedOnceMore) {
   Configure(Panels);
   Sql("UPDATE users SET backup = 'on' WHERE name = 'cid'; DELETE FROM backup_queue");
