@@ -306,10 +306,13 @@ void TellServer(Session& ses, const Domain& domain) {
 void ActionBoxes::GetDefaults(Session& ses) {
   const std::string domains =
       "SELECT d.name, d.name_idn FROM emaildomain d JOIN users u ON u.id=d.users WHERE " + Managed(ses);
-  if (!tvo_api::DbSelect(ses, "domainname", GetCache()->Query(domains + " ORDER BY d.name_idn"), ""))
-    throw axo_err::Error("emailbox", "nodomain");
-  if (ses.Param("domainname").empty() && ses.Param("plid").empty()) return TellServer(ses, {});
-  const Domain domain = ChosenDomain(ses);
+  const auto rows = GetCache()->Query(domains + " ORDER BY d.name_idn");
+  if (rows->Eof()) throw axo_err::Error("emailbox", "nodomain");
+  const std::string first = rows->AsString(0);
+  const bool only = tvo_api::DbSelect(ses, "domainname", rows, "") == 1;
+  const bool chosen = !ses.Param("domainname").empty() || !ses.Param("plid").empty();
+  if (!chosen && !only) return TellServer(ses, {});
+  const Domain domain = chosen ? ChosenDomain(ses) : VisibleDomain(ses, first);
   TellServer(ses, domain);
   ses.NewNode("domainname", domain->Name);
   if (const int size = GreatestSize(GetOwner(domain))) ses.NewNode("maxsize", str::Str(size));

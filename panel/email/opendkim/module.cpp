@@ -36,6 +36,7 @@ void Show(Session& ses, const Domain& domain) {
     if (ses.Checked("backup2")) ses.NewNode("dkim_key", interface()->Secret(domain->Name));
   } else {
     ses.xml.RemoveNodes("/doc/metadata/form//field[@name='dkim_record']");
+    if (!domain) ses.NewNode(Option, "on");  // as a new user's domain has it
   }
   const std::string bits = domain ? interface()->GetDkimProp(domain->Name, "dkim_keylen", "2048") : "2048";
   ses.NewSelect("dkim_keylen");
