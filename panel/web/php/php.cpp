@@ -135,7 +135,8 @@ bool UserHasLsApiRights(const UserCursor& user) {
 
 const StringVector& GetPhpLimits() {
   static const StringVector modes = [] {
-    StringVector modes{"php_mode_mod", "php_mode_cgi", "php_mode_fcgi_apache", "php_mode_fcgi_nginxfpm"};
+    // New users get the first that is here. CGI starts PHP anew for each page, which takes WordPress half a second.
+    StringVector modes{"php_mode_mod", "php_mode_fcgi_apache", "php_mode_cgi", "php_mode_fcgi_nginxfpm"};
     if (HasFeature("php_lsapi_load")) modes.push_back("php_mode_lsapi");
     return modes;
   }();
