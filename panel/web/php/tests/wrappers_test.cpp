@@ -45,6 +45,10 @@ TEST_F(Wrappers, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {
   EXPECT_THAT(Must("directive user=bob name=upload_tmp_dir drop=on"), HasSubstr("/var/www/bob/data/bin-tmp/"));
 }
 
+TEST_F(Wrappers, NewUsersGetAModeThatKeepsPhpRunning) {
+  EXPECT_THAT(Must("user.edit"), HasSubstr("limit_php_mode: php_mode_fcgi_apache"));
+}
+
 TEST_F(Wrappers, AFailedRequestLeavesEveryFileAsItWas) {
   const std::string files =
       "cd /var/www; md5sum /etc/php/8.2/cgi/php.ini bob/data/php-bin/.php.ini php-bin/*/*; ls -A php-bin/*; "
