@@ -54,6 +54,8 @@ void TryLater(CertTable& cert, const std::string& reason, const std::string& det
 void Fail(CertTable& cert, const std::string& reason, const std::string& detail) {
   TryLater(cert, reason, detail);
   AXO_LOG(logger, INFO, "No certificate for '%s': %s", cert.StoreKey().c_str(), detail.c_str());
+  // Its owner knows which names it lacks, and the others have a good one.
+  if (reason == "reason_elsewhere" && tvo_api::HasProblem(Incomplete, ProblemId(cert)) && !IsEnding(cert)) return;
   tvo_api::RegisterProblem(Problem, ProblemId(cert), tvo_api::ProblemWarning, 0)
       .add_param("name", cert.CertName)
       .add_message("reason", reason)

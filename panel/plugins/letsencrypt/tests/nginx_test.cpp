@@ -218,8 +218,17 @@ TEST_F(Orders, AFirstCertificateComesWithoutANameThatDoesntLeadHereAndTakesItLat
   EXPECT_TRUE(Trusted("blog.first.example"));
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera problems su=bob", "without these names"));
 
+  // While it still leads nowhere, that is all he hears.
+  const std::string its = " WHERE domain_name='blog.first.example'", due = "UPDATE letsencrypt_ssl SET next_try=1" + its;
+  Sql(due);
+  Must("letsencrypt.periodic");
+  ASSERT_TRUE(Marked("blog.first.example_le", "letsencrypt"));
+  EXPECT_EQ(Sh("sqlite3 etc/panvera.db \"SELECT failures FROM letsencrypt_ssl" + its + "\"; rm var/letsencrypt/tried.*"),
+            "2\n");
+  EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("not issued")));
+
   Point("www.blog.first.example");
-  Sql("UPDATE letsencrypt_ssl SET next_try=1 WHERE domain_name='blog.first.example'");
+  Sql(due);
   Must("letsencrypt.periodic");
   EXPECT_TRUE(Trusted("www.blog.first.example"));
   EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("blog.first.example")));
