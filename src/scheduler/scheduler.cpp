@@ -75,6 +75,11 @@ std::string VariableName(const std::string& line) {
   return name.find_first_of(" \t*") == std::string::npos ? name : "";
 }
 
+bool SetsOtherVariable(const std::string& line) {
+  const std::string name = line.empty() ? "" : VariableName(line);
+  return !name.empty() && name != "MAILTO" && name != "PATH";
+}
+
 }  // namespace
 
 Scheduler::Scheduler(const std::string& user, bool) : user_(user) {}
@@ -239,6 +244,29 @@ void Scheduler::SetVariable(const std::string& name, const std::string& value) {
       const std::string line = str::GetWord(table, '\n');
       if (line.empty() || VariableName(line) != name) result += line + "\n";
     }
+    table = result;
+  });
+}
+
+std::string Scheduler::GetOtherVariables() {
+  std::string table = Read(user_), lines;
+  while (!table.empty())
+    if (const std::string line = str::GetWord(table, '\n'); SetsOtherVariable(line)) lines += line + "\n";
+  return lines;
+}
+
+void Scheduler::SetOtherVariables(const std::string& lines) {
+  std::string rest = str::Replace(lines, "\r", ""), result;
+  while (!rest.empty()) {
+    const std::string line = str::Trim(str::GetWord(rest, '\n'));
+    if (line.empty()) continue;
+    if (!SetsOtherVariable(line) || line.size() > 990) throw axo_err::Value("variables", line);
+    result += line + "\n";
+  }
+  if (result == GetOtherVariables()) return;  // they stay where they are, for they count for the lines below them
+  Change([&](std::string& table) {
+    while (!table.empty())
+      if (const std::string line = str::GetWord(table, '\n'); !SetsOtherVariable(line)) result += line + "\n";
     table = result;
   });
 }

@@ -67,6 +67,9 @@ class Scheduler {
   std::string GetVariable(const std::string& name);
   /// An empty value removes it.
   void SetVariable(const std::string& name, const std::string& value);
+  /// The lines that set all others than MAILTO and PATH, as the user wrote them.
+  std::string GetOtherVariables();
+  void SetOtherVariables(const std::string& lines);
 
  private:
   struct Entry {

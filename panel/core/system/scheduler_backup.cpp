@@ -16,7 +16,8 @@ axo_log::Module logger("scheduler", "panvera");
 using tvo_api::Session;
 
 /// What holds for all of a user's jobs, as each of them is saved with it, and the fields of its form.
-constexpr std::pair<const char*, const char*> Common[] = {{"all_mailto", "mailto"}, {"all_path", "path"}};
+constexpr std::pair<const char*, const char*> Common[] = {
+    {"all_mailto", "mailto"}, {"all_path", "path"}, {"all_variables", "variables"}};
 
 /// The owner of jobs. They run whether or not he may see their page, so that right doesn't count here.
 tvo_api::Authen Owner(const Session& ses, const std::string& name) {

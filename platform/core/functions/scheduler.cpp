@@ -288,12 +288,14 @@ class ActionProperties : public tvo_api::FormAction {
     Scheduler jobs = Table(ses);
     ses.NewNode("mailto", jobs.GetVariable("MAILTO"));
     ses.NewNode("path", jobs.GetVariable("PATH"));
+    ses.NewNode("variables", jobs.GetOtherVariables());
   }
 
   void Set(Session& ses, const std::string&) const override {
     Scheduler jobs = Table(ses);
     if (ses.Has("mailto")) jobs.SetVariable("MAILTO", ses.Param("mailto"));
     if (ses.Has("path")) jobs.SetVariable("PATH", ses.Param("path"));
+    if (ses.Has("variables")) jobs.SetOtherVariables(ses.Param("variables"));
     ses.Ok();
   }
 };

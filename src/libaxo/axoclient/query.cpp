@@ -20,6 +20,8 @@ str::Enum& HiddenParams() {
   static str::Enum& names =
       *new str::Enum("password", "confirm", "confirmgen", "passwdgen", "passwd", "safepasswd", "auth", "authinfo",
                      "passw_hash", "pwhash", "acme_key", "dkim_key",
+                     // What jobs get from their environment, such as a database's address with its password.
+                     "variables", "all_variables",
                      // Private keys, and the fields beside them, into which people paste both.
                      "key", "crtkey", "key_text", "csr_pk", "crt", "crt_text", "cacrt", "bundle_text", nullptr);
   return names;

@@ -265,6 +265,8 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   ASSERT_EQ(
       Call("scheduler.edit su=alice sok=ok 'command=echo \"a & b\"' run_every=every_day time_hour=3 time_min=4").code,
       0);
+  const std::string variables = "NODE_ENV=production\nDB='{\"a\": \"b=c\"}'\n";
+  Must("scheduler.prop su=alice sok=ok path=/opt/bin:/bin variables=" + testkit::Quote(variables));
   ASSERT_EQ(Call("userrights.suspend plid=alice elid=scheduler").code, 0);  // what he has goes on
   const std::string job = "/doc/elem[backup/type='scheduler' and contains(data/command, 'a & b')]";
   const auto list = Ask("backup.list alldata=on filter=on username=alice");
@@ -288,6 +290,7 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   InPanel("crontab -r -u alice");
   EXPECT_EQ(Call("restore.scheduler " + fields).code, 0);
   EXPECT_EQ(count(), "1");
+  EXPECT_THAT(InPanel("crontab -l -u alice").text, testing::AllOf(HasSubstr(variables), HasSubstr("PATH=\"/opt/bin")));
   EXPECT_NE(Call("restore.scheduler " + fields + " owner=").code, 0) << "it would be root's";
 }
 
