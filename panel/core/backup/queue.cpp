@@ -98,8 +98,9 @@ StringVector SavedForGood() {
            "SELECT q.name AS name, u.backup AS backup, u.backup_token AS token, MAX(h.changedate) AS changed"
            " FROM backup_queue q JOIN users u ON u.name = q.name"
            " JOIN history_users h ON h.reference = u.id AND h.active_new IS NOT NULL"
-           " WHERE u.active = 'off' AND q.status = ? GROUP BY q.name, u.backup, u.backup_token",
-           int(Done));
+           // Many servers have no password for root: he counts as inactive, and what is his changes all the same.
+           " WHERE u.active = 'off' AND u.level = ? AND q.status = ? GROUP BY q.name, u.backup, u.backup_token",
+           16, int(Done));
        !rows->Eof(); rows->Next()) {
     const std::string name = rows->AsString("name");
     const std::string changed = axo_date::DateTime(rows->AsString("changed")).AddDays(1).AsDateTime();

@@ -183,4 +183,19 @@ TEST_F(BackupQueueTest, ASuspendedCustomerIsSavedOnceMore) {
   EXPECT_THAT(night("2026-02-07"), HasSubstr("cid")) << "his last backup was deleted";
 }
 
+TEST_F(BackupQueueTest, TheServerIsSavedEachNightAlsoWhereRootHasNoPassword) {
+  Configure(Panels);
+  Sql("UPDATE users SET active = 'off' WHERE name = 'root'; DELETE FROM backup_queue");
+  const std::string folder = "var/backup/panvera/root/2026-03-01";
+  InPanel("mkdir -p " + folder + "; echo \"type=full\nfinished=x\ncreated=$(date -d '2 days' '+%F %T')\" >" + folder +
+          "/2026-03-01.root.info");
+  for (const std::string date : {"2026-03-01", "2026-03-02"}) {
+    Must("backup2.item start=on date=" + date);
+    std::multiset<std::string> users;
+    for (std::string user; !(user = Next()).empty();) users.insert(user);
+    EXPECT_TRUE(users.contains("root")) << date;
+    Must("backup2.item user=root finish=1");
+  }
+}
+
 }  // namespace
