@@ -136,7 +136,7 @@ std::string UserCheckNotConfigured(Session& ses, const std::string& params) {
   const std::string name = "www-root", password = tvo_db::GenPasswd(16);
   StringMap user = {{"name", name},         {"passwd", password}, {"confirm", password},
                     {"limit_shell", "off"}, {"limit_ssl", "on"},  {"limit_cgi", "on"}};
-  for (const std::string mode : {"php_mode_mod", "php_mode_cgi", "php_mode_fcgi_apache", "php_mode_fcgi_nginxfpm"}) {
+  for (const std::string mode : {"php_mode_mod", "php_mode_fcgi_apache", "php_mode_cgi", "php_mode_fcgi_nginxfpm"}) {
     if (!HasFeature(str::Replace(mode, "mode_", ""))) continue;
     user["limit_" + mode] = "on";
     user.try_emplace("limit_php_mode", mode);

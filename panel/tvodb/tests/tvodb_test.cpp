@@ -66,6 +66,7 @@ TVO_MODULE(witnesses, "tvodb") {
   new Owners;
   new Exit;
   tvo_api::AddFeature("php_cgi");
+  tvo_api::AddFeature("php_fcgi_apache");  // faster
 }
 
 const char* const texts = R"(<axodata><lang name="en"><messages name="globalindex">
@@ -227,7 +228,7 @@ TEST_F(PanelDb, KnowsWhatHasChanged) {
 
 TEST_F(PanelDb, MakesAFirstUserOrAsksForOne) {
   EXPECT_EQ(Call("first", "").GetNode("/doc/name").Str(), "www-root");
-  EXPECT_EQ(UserEdit::call, "www-root off php_mode_cgi  on ");
+  EXPECT_EQ(UserEdit::call, "www-root off php_mode_fcgi_apache  on ");
   UserEdit::fails = true;
   EXPECT_EQ(Caught([] { Call("first", ""); }), "notconfigured nouser");
   EXPECT_EQ(tvo_db::GenPasswd(-3), "");
