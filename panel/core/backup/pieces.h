@@ -27,8 +27,6 @@ std::string PlaceBesideHomes(const std::string& user);
 
 /// Puts a backup's side file in place of the old one.
 void ChangeInfo(const std::string& path, const StringMap& info);
-/// Whoever has that name from now on doesn't own its older backups, also those in a storage that comes into use later.
-void NoteDeleted(const std::string& user);
 /// Starts the copy utility on a backup in the panel's storage: "--delete" removes it, "--update" sends its side file.
 void StartCopy(const std::string& option, const std::string& info_file);
 

@@ -19,11 +19,21 @@ namespace {
 
 const std::string AdminData = "var/backup/panvera";
 
+/// A storage that isn't in use doesn't learn of it. When it is again, this tells whose its backups aren't any more.
+void NoteDeleted(const std::string& user, const std::string& now) {
+  if (!axo_file::Exists(AdminData)) return;
+  const std::string note = axo_file::ConcatPath(AdminData, DeletedNote);
+  auto users = str::Split<StringMap>(axo_file::ReadAny(note), "\n");
+  users[user] = now;
+  const axo_file::Attrs closed(0600);
+  new axo_job::CreateFile(note, str::Join(users, "\n"), &closed);
+}
+
 /// His own backups stay in their storage, marked; those that he has made by hand go.
 void LeaveBackups(const std::string& user) {
   const std::string now = axo_date::DateTime().AsDateTime();
   const BackupToken token(axo_cf::GetParam("BackupToken"));
-  if (axo_file::Exists(AdminData)) NoteDeleted(user);
+  NoteDeleted(user, now);
   StringVector files;
   GetInfoFiles(files, AdminData, true, user, "");
   for (const auto& path : files) {
@@ -90,14 +100,6 @@ void StartCopy(const std::string& option, const std::string& info_file) {
       .SetEnv("BACKUP_TOKEN", axo_cf::GetParam("BackupToken"))
       .SetParams({option, info_file})
       .Start(axo_task::AtCommit | axo_task::Reenter);
-}
-
-void NoteDeleted(const std::string& user) {
-  const std::string note = axo_file::ConcatPath(AdminData, DeletedNote);
-  auto users = str::Split<StringMap>(axo_file::ReadAny(note), "\n");
-  users[user] = axo_date::DateTime().AsDateTime();
-  const axo_file::Attrs closed(0600);
-  new axo_job::CreateFile(note, str::Join(users, "\n"), &closed);
 }
 
 void AddUserDelete() {

@@ -1,7 +1,6 @@
 #include "folder.h"
 
 #include <backup_common/kit/side_files.h>
-#include <core/backup/pieces.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
@@ -17,7 +16,6 @@
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/act_as.h>
-#include <tvodb/tvodb.h>
 
 #include <algorithm>
 #include <mutex>
@@ -170,16 +168,6 @@ void ClaimFolder(const tvo_api::Session& ses, BackupToken& token) {
   if (!ses.Checked("take_over") && mark.id != us.id) {
     if (!mark.id.empty()) throw axo_err::Value("take_over", mark.name);
     if (WhereMade(*storage) == Made::Elsewhere) throw axo_err::Error("backup2", "take_over");
-  }
-  // A lost server's customers come to one that has its own: whose name is the same would see, and get, what is theirs.
-  // Who has moved in from there is the same.
-  if (!mark.id.empty() && mark.id != us.id && mark.name != us.name) {
-    MkLocalDir(Lists, "", "");
-    StringList users;
-    storage->List(users, "");
-    for (const std::string& user : tvo_db::GetCache()->Column<StringVector>(
-             "SELECT name FROM users WHERE COALESCE(moved_from, '')=''"))
-      if (user != "root" && std::ranges::count(users, user)) NoteDeleted(user);
   }
   WriteMark(*storage, us);
   if (IsOpen(token)) throw axo_err::Error("backup2", "open_folder", token.GetParam("path"));

@@ -224,11 +224,7 @@ TEST_F(BackupSettingsTest, NothingThatLiesThereGoesByALimitThatNobodyHasChosen) 
   const std::string note = "printf 'id=far\nname=far.example\n' >/srv/full/SERVER.txt";
   Sh(note);
   EXPECT_THAT(Call(into).text, HasSubstr("far.example"));
-  // Its customer "dan" isn't the one who is here.
-  AddUser("dan");
-  Sh("mkdir /srv/full/dan");
   Must(into + "take_over=on");
-  EXPECT_THAT(Sh("cat var/backup/panvera/.deleted"), HasSubstr("dan="));
   Restart();
   EXPECT_EQ(limits(), "::");
   Must(into + "full_count=3 daily_count=5");
