@@ -256,11 +256,12 @@ std::string Scheduler::GetOtherVariables() {
 }
 
 void Scheduler::SetOtherVariables(const std::string& lines) {
-  std::string rest = str::Replace(lines, "\r", ""), result;
+  std::string rest = str::Replace(lines, "\r\n", "\n"), result;
   while (!rest.empty()) {
     const std::string line = str::Trim(str::GetWord(rest, '\n'));
     if (line.empty()) continue;
-    if (!SetsOtherVariable(line) || line.size() > 990) throw axo_err::Value("variables", line);
+    if (!SetsOtherVariable(line) || line.find('\r') != line.npos || line.size() > 990)
+      throw axo_err::Value("variables", line);
     result += line + "\n";
   }
   if (result == GetOtherVariables()) return;  // they stay where they are, for they count for the lines below them

@@ -161,6 +161,7 @@ const StringMap Rare = {
     {"emaildomain.edit secure_alias", "mail.mail.example"},
     {"ipaddrlist.edit public", "198.51.100.9"},
     {"scheduler.prop path", "/usr/bin"},
+    {"scheduler.prop variables", "NODE_ENV=production"},
     {"webdomain.edit aliases", "alias.example"},
 };
 

@@ -288,7 +288,7 @@ class ActionProperties : public tvo_api::FormAction {
     Scheduler jobs = Table(ses);
     ses.NewNode("mailto", jobs.GetVariable("MAILTO"));
     ses.NewNode("path", jobs.GetVariable("PATH"));
-    ses.NewNode("variables", jobs.GetOtherVariables());
+    ses.NewNode("variables", str::Trim(jobs.GetOtherVariables()));
   }
 
   void Set(Session& ses, const std::string&) const override {
