@@ -11,6 +11,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdint>
+#include <filesystem>
 #include <future>
 #include <limits>
 #include <map>
@@ -111,10 +113,15 @@ void KeepNotesUnless(const End& end, void (*keep)()) noexcept {
   }
 }
 
-void Feed(std::ostream& client, const ResHandle& dump, DumpFilter& filter) {
+void Feed(std::ostream& client, const ResHandle& dump, DumpFilter& filter, const std::string& data_folder) {
   std::string text, out;
   std::int64_t offset = 0;
   for (bool last = false; !last && client;) {
+    // MariaDB ends when it finds no room, with everybody's databases. Small dumps still fit there.
+    std::error_code unknown;
+    if (!data_folder.empty() && axo_file::IsFull(data_folder) &&
+        static_cast<std::uintmax_t>(offset) > std::filesystem::space(data_folder, unknown).available)
+      throw ClientFailure("restore_error", "There is no room left for it on this server");
     const std::string more = ReadAt(dump, offset, Block);
     offset += more.size();
     last = more.empty();
@@ -302,7 +309,7 @@ void RunAs(Execute& client, const std::string& user, StringMap environment) {
   client.SetUser(user).SetDir("/").SetEnv(environment);
 }
 
-void LoadDump(Execute& client, const ResHandle& dump, DumpFilter& filter,
+void LoadDump(Execute& client, const ResHandle& dump, DumpFilter& filter, const std::string& data_folder,
               const std::function<std::string(std::istream&)>& complaint) {
   axo_proc::Pipe pipe;
   client.RedirectErrTo(pipe.move_write_side());
@@ -317,7 +324,7 @@ void LoadDump(Execute& client, const ResHandle& dump, DumpFilter& filter,
     return std::pair(said, rest);
   });
   try {
-    Feed(in, dump, filter);
+    Feed(in, dump, filter, data_folder);
   } catch (...) {
     client.Terminate();  // else the listener would go on
     throw;

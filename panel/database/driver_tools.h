@@ -105,8 +105,9 @@ class DumpFilter {
 void RunAs(axo_proc::Execute& client, const std::string& user, StringMap environment);
 
 /// Feeds a client that was made with InPipe. Throws "restore_error" when it fails, or when there is a `complaint` in
-/// what it has printed to its standard error.
-void LoadDump(axo_proc::Execute& client, const ResHandle& dump, DumpFilter& filter,
+/// what it has printed to its standard error, or when the disk of the server's `data_folder` gets full. That is empty
+/// for one on another machine.
+void LoadDump(axo_proc::Execute& client, const ResHandle& dump, DumpFilter& filter, const std::string& data_folder,
               const std::function<std::string(std::istream& errors)>& complaint);
 
 }  // namespace tvopriv_dbms

@@ -339,7 +339,8 @@ void MySQL::Restore(RestoreParams& params) const {
   const auto nearest = CollationsOf(server_);
   SetCollation(server_, params.dbname, params.file.fd(), nearest);
   DefinerFilter filter(nearest);
-  tvopriv_dbms::LoadDump(client, params.file.fd(), filter, [](std::istream&) { return ""; });
+  const std::string data_folder = IsLocal() ? server_.Query("SELECT @@datadir")->Str() : "";
+  tvopriv_dbms::LoadDump(client, params.file.fd(), filter, data_folder, [](std::istream&) { return ""; });
 }
 
 }  // namespace dbms

@@ -136,7 +136,8 @@ void PostgreSQL::Restore(RestoreParams& params) const {
 
   Execute client = psql("--set=VERBOSITY=sqlstate", Execute::InPipe);
   RestrictFilter filter;
-  tvopriv_dbms::LoadDump(client, params.file.fd(), filter, FirstComplaint);
+  const std::string data_folder = IsLocal() ? connection_->Query("SHOW data_directory")->Str() : "";
+  tvopriv_dbms::LoadDump(client, params.file.fd(), filter, data_folder, FirstComplaint);
 }
 
 }  // namespace dbms

@@ -310,6 +310,18 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   ExpectNoLeftovers();
 }
 
+/// MariaDB itself would end there, with everybody's databases. The server goes on below the mount.
+TEST_F(Dumps, ARestoreEndsBeforeTheServersDiskIsFull) {
+  AddFilled("brimful");
+  const std::string folder = mysql ? "/var/lib/mysql" : "/var/lib/postgresql/15/main";
+  const std::string request = Restore("brimful", "CREATE TABLE t (n INT);");
+  InPanel("mount -t tmpfs -o size=1m tmpfs " + folder + "; head -c 1M /dev/zero >" + folder + "/full");
+  const auto refused = Refused(request, "no room");
+  InPanel("umount " + folder);
+  EXPECT_TRUE(refused);
+  EXPECT_EQ(Number("brimful"), "7\n");
+}
+
 /// Else a customer could fill the server's storage out of nothing.
 TEST_F(Dumps, EndWhenTheyGetFarLargerThanTheDatabase) {
   AddFilled("puffed");
