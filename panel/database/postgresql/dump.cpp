@@ -27,7 +27,9 @@ StringVector Client(const std::string& tool, const std::string& failure, const s
 
 /// Makes psql refuse all commands of its own, such as "\!" and "\connect", behind a key that the dump can't know. The
 /// dump's own pair of such lines would be refused too, so it is left out. So is the line by which nothing is found
-/// without its schema: indexes, checks and views call functions that were written without one, and would fail.
+/// without its schema: indexes, checks and views call functions that were written without one, and would fail. And that
+/// by which the server takes all bytes: no later dump of this database could be loaded. The database's own encoding is
+/// the usual one.
 class RestrictFilter : public tvopriv_dbms::DumpFilter {
  public:
   std::size_t Pass(std::string_view text, std::size_t limit, std::string& out) override {
@@ -48,6 +50,7 @@ class RestrictFilter : public tvopriv_dbms::DumpFilter {
     if (!in_heading_ && !line.starts_with("\\unrestrict ")) return false;
     const std::string words = str::Trim(std::string(line));
     if (!closing_.empty() && words == closing_) return true;
+    if (in_heading_ && words == "SET client_encoding = 'SQL_ASCII';") return true;
     if (!in_heading_ || words.empty() || words.starts_with("--") || words.starts_with("SET ")) return false;
     if (closing_.empty() && words.starts_with("\\restrict ")) {
       closing_ = "\\un" + words.substr(1);

@@ -12,6 +12,18 @@ TEST_F(Dumps, ARestoredDatabaseSortsAsBefore) {
             "C|C.UTF-8\n");
 }
 
+TEST_F(Dumps, OfDatabasesWithoutAnEncodingAreLoadedWhereTheirBytesFit) {
+  AddFilled("utf");
+  Must(NewDatabase("bytes", "ann") + " charset=SQL_ASCII");
+  const std::string head = "SET client_encoding = 'SQL_ASCII';\nCREATE TABLE t (n TEXT);\nCOPY t FROM stdin;\n";
+  EXPECT_TRUE(Refused(Restore("utf", head + "M\xFCller\n\\.\n"), "could not be loaded"));
+  EXPECT_EQ(Number("utf"), "7\n");
+  Must(Restore("utf", head + "Müller\n\\.\n"));
+  EXPECT_EQ(Number("utf"), "Müller\n");
+  Must(Restore("bytes", head + "M\xFCller\n\\.\n"));
+  EXPECT_EQ(Number("bytes"), "M\xFCller\n");
+}
+
 TEST_F(Dumps, WhatOnlyAnAdministratorMayCreateRefusesNoDump) {
   AddFilled("published");
   Must(Restore("published",
