@@ -565,10 +565,11 @@ void LinuxInterface::Set(const User& user) const {
     SetShell(user->Name, user->Shell);
   }
   const bool password = user->SafePasswd != user->SafePasswd.OldValue();
-  // On many servers root has none, and counts as suspended for that alone.
-  if (password && user->Name == axo_user::GetDefaultAdministrator() &&
-      ReadShadow(user->Name).hash.find_first_not_of("!*") == std::string::npos)
-    user->Active = true;
+  // On many servers root has none when the panel starts, and counts as suspended for that alone, also once he has one.
+  if (password && user->Name == axo_user::GetDefaultAdministrator()) {
+    const std::string now = ReadShadow(user->Name).hash;
+    if (!now.starts_with('!') || now.find_first_not_of("!*") == std::string::npos) user->Active = true;
+  }
   const bool state = user->Active.AsString() != user->Active.OldValue();
   if (!password && !state) return;
   CheckAccount(user);

@@ -81,6 +81,8 @@ TEST_F(AccountTest, NoKeyOpensThePanelForASuspendedUser) {
   EXPECT_NE(Call(log_in).code, 0);
   ASSERT_EQ(InPanel("passwd -u root").code, 0);
   EXPECT_EQ(Call(log_in).code, 0) << "once he has one it counts";
+  Must("admin.edit sok=ok elid=root passwd=root-next");
+  EXPECT_EQ(Call("auth username=root password=root-next").code, 0) << "and can be changed here";
   ASSERT_EQ(InPanel("usermod -p '!*' root").code, 0);
   Restart();
   Must("admin.edit sok=ok elid=root passwd=" + std::string(RootPassword));
