@@ -56,9 +56,9 @@ struct EventItemInfo : tvo_api::Event {
 
     ses.NewNode("files").SetProp("root", place);
     const std::string panel = axo_file::GetCurrentDir().substr(1);
-    for (const std::string& each :
-         server ? StringVector{"etc", panel + "/etc", panel + "/var/userconf"} : StringVector{Data})
-      ses.AddChildNode("folder", each);
+    // The administrators' jobs lie in root's table alone.
+    const StringVector own = {"etc", panel + "/etc", panel + "/var/userconf", "var/spool/cron/crontabs/root"};
+    for (const std::string& each : server ? own : StringVector{Data}) ses.AddChildNode("folder", each);
     AddExcluded(ses, "exclude_file", "etc/panvera_backup2.exclude", true);
     // A copy of a database that is being written is none: it makes one itself.
     if (server) ses.AddChildNode("exclude", panel + "/etc/*.db*");

@@ -157,6 +157,8 @@ TEST_F(BackupListsTest, RowsNameWhatIsInABackup) {
             "kname=255|| name=? type=file size=4 fileson=yes \n");
   EXPECT_THAT(Rows("backup2.superlist.roots plid=2026-01-04 elid=root"),
               HasSubstr("kname=etc name=etc type=dir undo_type=off"));
+  EXPECT_THAT(Rows("backup2.superlist.roots plid=2026-01-04/root/var/spool/cron elid=crontabs"),
+              HasSubstr("kname=root name=root type=file"));
 }
 
 /// A small archive that a customer brings can name more than the panel's memory holds.
