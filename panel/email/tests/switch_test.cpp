@@ -85,4 +85,10 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
   }
 }
 
+// They come with the files of a lost server.
+TEST_F(MailTest, DovecotStartsBesideAnotherMailServersSockets) {
+  Sh("cp etc/features/exim/dovecot.conf /etc/dovecot/conf.d/99-panvera-exim.conf");
+  Sh("PACKAGES_ON='dovecot postfix' etc/features/panvera-pkg-dovecot.sh on");
+}
+
 }  // namespace mailkit

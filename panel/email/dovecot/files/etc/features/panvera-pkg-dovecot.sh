@@ -18,6 +18,12 @@ put etc/features/mail/responder /usr/local/libexec/panvera-responder 755
 install -d -m 750 -g mail /var/lib/panvera-responder /var/lib/panvera-responder/answers
 install -d -m 700 -o mail -g mail /var/lib/panvera-responder/answered
 
+# After the loss of a server its files may name another mail server's sockets. Dovecot doesn't start while their user is
+# missing.
+for mta in Debian-exim postfix; do
+  id "$mta" >/dev/null 2>&1 || rm -f "/etc/dovecot/conf.d/99-panvera-${mta#Debian-}.conf"
+done
+
 restarts_freely dovecot
 bound_guests dovecot '{ 110, 143, 993, 995 }' 1000 # an office of 50 with two boxes each, of ten sessions
 doveconf -n >/dev/null
