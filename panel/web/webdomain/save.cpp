@@ -107,8 +107,11 @@ void KeepReadableAddresses(const Session& ses, const SiteCursor& site, const Use
 }
 
 /// Nobody reads its .htaccess files any more. Plug-ins keep orders and dumps in folders that one closes: those stay so.
-void KeepFoldersClosed(const Session& ses, const SiteCursor& site, const UserCursor& owner) {
-  const bool was_on_apache = ses.OldValue("php") == "on" && ses.OldValue("php_mode") != PhpModeFpm;
+/// Without PHP a site is Apache's only where that is alone: until nginx comes.
+void KeepFoldersClosed(const Session& ses, const SiteCursor& site, const UserCursor& owner, bool was_down) {
+  const bool was_on_apache = ses.OldValue("php") == "on" ? ses.OldValue("php_mode") != PhpModeFpm
+                                                         : was_down && HasFeature("nginx") &&
+                                                               axo_file::Exists(web::KeptFile("apache", site->Name));
   if (!was_on_apache || site->ApacheUsed) return;
   axo_task::LongTask("sbin/axoctl", site->Name, "diraccess#" + owner->Id)
       .SetParams({"-m", "panvera", "webdomain.diraccess.repair", "user=" + owner->Name, "site=" + site->Name,
@@ -272,7 +275,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   const auto root = ObtainDocRoot(site, owner, ses.Checked("skip_wwwskel"));
   PrepareStatistics(ses, site, owner, root);
   KeepReadableAddresses(ses, site, owner, root);
-  KeepFoldersClosed(ses, site, owner);
+  KeepFoldersClosed(ses, site, owner, was_down);
   if (site->Secure) ObtainCertificate(ses, site, owner);
   if (!site->Secure && ses.OldValue("secure") == "on" && ses.OldValue("hsts") == "on")
     ses.NewBanner("webdomain_hsts", Session::Banner::Warning).SetParam("domain", str::puny::Decode(site->Name));
