@@ -34,9 +34,10 @@ class SiteTest : public testkit::PanelTest {
   static constexpr char Ip6[] = "[2001:db8::1]";
 
   /// For a SetUpTestSuite; the further packages and software are such as PHP. False where no system can be started.
-  static bool Serve(const Servers& servers, const std::string& packages = "", const std::string& software = "") {
+  static bool Serve(const Servers& servers, const std::string& packages = "", const std::string& software = "",
+                    const std::string& offered = "") {
     const std::string all = servers.packages + (packages.empty() ? "" : " " + packages);
-    if (!Host({.installed = all + " logrotate"})) return false;  // every web server needs it
+    if (!Host({.installed = all + " logrotate", .offered = offered})) return false;  // every web server needs it
     Software(servers.software + (" " + software));
     Must("cloudflare.periodic");  // its file for the web server comes with the first round, whenever that is
     for (const char* user : {"bob", "eve"}) AddUser(user, "limit_webdomains= limit_ssl=on");

@@ -11,7 +11,7 @@ class Reconfigure : public web::tests::SiteTest {
   static constexpr int Plain = 6;
 
   static void SetUpTestSuite() {
-    if (!Serve({web::tests::NginxBeforeApache.packages, "+nginx"})) return;
+    if (!Serve({web::tests::NginxBeforeApache.packages, "+nginx"}, "", "", "nginx")) return;
     for (int n = 1; n <= Plain; ++n) AddSite("n" + std::to_string(n) + ".example", "", n % 2 ? "bob" : "eve");
     AddSite("tls.example",
             "secure=on ssl_port=8443 aliases=other.example ddosshield=on 'ipaddrs=192.0.2.1 2001:db8::1'");
@@ -162,6 +162,15 @@ TEST_F(Reconfigure, SitesFollowEveryChangeOfTheServersWithTheLinesOfTheAdministr
   Must("webreconfigure.initialize shutdown=on");
   Must("webreconfigure.restore");
   EXPECT_THAT(Sh("cat /etc/apache2/vhosts/bob/n1.example"), HasSubstr("\t# Mine\n"));
+
+  // nginx reads no .htaccess.
+  Sh("cd /var/www/bob/data/www/n1.example && mkdir closed && echo secret >closed/file.txt && "
+     "echo 'Require all denied' >closed/.htaccess && chown -R bob: closed");
+  EXPECT_TRUE(Answers("http://n1.example/closed/file.txt", "403 Forbidden"));
+  Software("+nginx");
+  EXPECT_TRUE(Answers("http://n1.example/", "Server: nginx"));
+  EXPECT_TRUE(Soon("stat -c %a /var/www/bob/data/www/n1.example/closed", "700"));
+  EXPECT_THAT(Get("http://n1.example/closed/file.txt"), Not(HasSubstr("secret")));
 }
 
 }  // namespace
