@@ -1,7 +1,6 @@
 // What the form "passdomain" shows: the objects, and how they fit the new owner's limits.
 #include <libaxo/axotest.h>
 #include <tvoapi/connection.h>
-#include <tvoapi/output.h>
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/datapass/action_passdomain.h>
 #include <tvocommonbase/datapass/private.h>
@@ -170,8 +169,7 @@ void ActionPassDomain::TuneForm(Session& ses, const std::string& name, const Use
     ses.AddChildNode("val", value);
     ses.NewNode(field, value);
   }
-  const auto choices = ses.NewSelect("new_owner");
-  int count = 0;
+  ses.NewSelect("new_owner");
   std::string chosen;
   tvo_api::HiddenUsers hidden(ses);
   for (auto row = tvo_db::GetCache()->Query("SELECT id, name FROM users WHERE level = 16 AND id <> ? ORDER by name",
@@ -181,16 +179,10 @@ void ActionPassDomain::TuneForm(Session& ses, const std::string& name, const Use
     const std::string id = row->AsString("id");
     ses.AddChildNode("val", row->AsString("name")).SetProp("key", id);
     if (chosen.empty() || id == ses.Param("new_owner")) chosen = id;
-    ++count;
   }
   if (chosen.empty()) throw axo_err::Error("datapass", "few_users");
-  // On a page none of several stands there at first: the first customer would get all of it from who forgets to choose.
-  if (count > 1 && ses.conn.format().IsHtml() && ses.Param("new_owner").empty()) {
-    choices.FirstChild().AddPrevSibling(choices.AppendChild("val").Unlink());
-    chosen.clear();
-  }
-  ses.SetParam("new_owner", chosen);
   ses.NewNode("new_owner", chosen);
+  ses.SetParam("new_owner", tvo_api::AskForOwner(ses, "new_owner") ? "" : chosen);
   ses.NewNode("maxtrys", "3");
 }
 
