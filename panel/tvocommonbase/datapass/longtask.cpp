@@ -392,11 +392,14 @@ std::string FolderOfProgram(const UserPtr& owner, const std::string& docroot) {
 }
 
 std::string FindSiteWithin(const UserPtr& owner, const std::string& path, const StringSet& others) {
-  const std::string folder = axo_file::GoodPath(path);
+  const std::string folder = axo_file::GoodPath(path), real = axo_file::RealPath(path);
   for (auto row = tvo_db::GetCache()->Query("SELECT name, docroot FROM webdomain WHERE users=?", owner->Id);
-       !row->Eof(); row->Next())
-    if (!others.contains(row->AsString(0)) && IsWithin(axo_file::GoodPath(row->AsString(1)), folder))
-      return row->AsString(0);
+       !row->Eof(); row->Next()) {
+    const std::string name = row->AsString(0), root = row->AsString(1);
+    // A link leads many a second name to the first one's pages.
+    const bool inside = IsWithin(axo_file::GoodPath(root), folder) || IsWithin(axo_file::RealPath(root), real);
+    if (inside && !others.contains(name)) return name;
+  }
   return {};
 }
 

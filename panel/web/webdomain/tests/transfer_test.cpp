@@ -192,6 +192,11 @@ TEST_F(Transfer, AProgramAroundItsPagesGoesAlong) {
   AddSite("beside.example", "home=www/two/beside");
   EXPECT_EQ(Refusal(Filled("inner.shop.example")), "datapass shared_docroot");
 
+  AddSite("first.example");
+  AddSite("second.example");
+  As("bob", "rm -r " + Root("second.example") + " && ln -s first.example " + Root("second.example"));
+  EXPECT_EQ(Refusal(Filled("first.example")), "datapass shared_docroot");
+
   AddSite("blog.example");
   As("bob", "touch " + Root("blog.example") + "/wp-settings.php " + Root("wp-config.php"));
   EXPECT_EQ(Refusal(Filled("blog.example")), "datapass settings_beside");
