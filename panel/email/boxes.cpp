@@ -391,10 +391,36 @@ void ActionBoxes::Set(Session& ses, const std::string& elid) const {
   if (ses.Has("forward")) WarnOfNobody(ses, email::GetForwards(box), owner);
 }
 
+/// Somebody has left, and "info@" still goes on to him: from now on all its letters go back.
+void WarnOfSenders(Session& ses, const StringVector& gone, const Domain& domain) {
+  if (ses.conn.isInternal()) return;
+  if (domain->DefAction.AsString().starts_with("redir_") && !Has(gone, domain->RedirVal)) return;
+  StringSet senders;
+  for (const std::string& address : gone) {
+    for (const std::string& id : Column("SELECT f.email FROM email_forward f JOIN email e ON e.id=f.email "
+                                        "JOIN emaildomain d ON d.id=e.domain WHERE f.name=? AND d.users=?",
+                                        address, domain->User))
+      senders.insert(email::GetEmailName(GetCache()->Get<tvo_db::EmailTable>(id)));
+    for (const std::string& name :
+         Column("SELECT name FROM emaildomain WHERE defaction='redir_email' AND redirval=? AND users=?", address,
+                domain->User))
+      senders.insert("*@" + name);
+  }
+  if (!senders.empty())
+    ses.NewBanner("forwards_to_deleted", Session::Banner::Warning)
+        .SetParam("names", str::Join(senders, ", "))
+        .SetParam("address", gone[0]);
+}
+
 void ActionBoxes::Del(Session& ses, const std::string& elid) const {
   const Box box = VisibleBox(ses, elid);
-  if (!OnlyRows(ses)) RemoveBox(box);
+  if (OnlyRows(ses)) return box->Delete();
+  const Domain domain = email::GetDomain(box->Domain);
+  StringVector addresses = {email::GetEmailName(box)};
+  for (const std::string& alias : email::GetAliases(box)) addresses.push_back(alias + "@" + domain->Name);
+  RemoveBox(box);
   box->Delete();
+  WarnOfSenders(ses, addresses, domain);
 }
 
 void ActionBoxes::Switch(const Box& box, bool active) {

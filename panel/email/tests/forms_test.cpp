@@ -123,6 +123,12 @@ TEST_F(MailTest, LimitsHold) {
   EXPECT_TRUE(Fails("email.edit sok=ok elid=one@dan.example maxsize=11", "11 MiB"));
   EXPECT_THAT(Must("-o xml email.edit sok=ok elid=one@dan.example maxsize=2 forward=none@dan.example"),
               testing::AllOf(HasSubstr("box_without_room"), HasSubstr("forward_to_nobody")));
+  AddDomain("left.example");
+  AddBox("ann@left.example", "aliases=boss");
+  AddBox("info@left.example", "forward=boss@left.example");
+  Must("emaildomain.edit sok=ok elid=left.example defaction=redir_email redirval=ann@left.example");
+  EXPECT_THAT(Must("-o xml email.delete elid=ann@left.example"),
+              testing::ContainsRegex("forwards_to_deleted.*\\*@left.example, info@left.example"));
   EXPECT_TRUE(Fails("email.edit sok=ok name=two plid=dan.example passwd=secret", "2 mailboxes"));
   for (const char* list : {"aliases=$(seq -s' ' 1001)", "forward=$(seq -s' ' -f %g@x.example 1001)"})
     EXPECT_TRUE(Fails(std::string("email.edit sok=ok elid=one@dan.example su=dan \"") + list + '"', "have 1000 other"));
