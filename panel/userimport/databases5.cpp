@@ -36,6 +36,9 @@ void Import5Mintu::LoadRemoteDatabases() {
       const std::string charset =
           source_.Query(SourcePanel::User, "func=db.edit&elid=" + key).GetRoot().Text("charset");
       ImportDatabase(local, {name, type->second, Param("url"), "func=db.dump&elid=" + key, charset}, ReadLogins(key));
+      // Its site goes on asking there, as for one in a container.
+      if (const std::string address = row.Text("server_host"); !address.empty() && address != "localhost")
+        Tell("db_address", {{"username", username_}, {"value", name}, {"address", address}}, "");
     });
   }
 }

@@ -78,6 +78,10 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   for (const std::string one : {"db name='amy_my->Far'", "email name=box@amy.example", "domain name=amy.example"})
     EXPECT_THAT(Restore("amy type=" + one, "far"), Not(HasSubstr("<elem"))) << one;
   ExpectSame("one by one", before, Dump("amy"));
+  // One from a container that isn't here: its site goes on asking there.
+  InPanel("sed -i 's/>localhost</>127.0.0.1:3310</' tmp/far.xml");
+  Must("db.delete su=amy 'elid=amy_my->MySQL'");
+  EXPECT_THAT(Restore("amy type=db name='amy_my->Far'", "far"), HasSubstr("127.0.0.1:3310"));
 
   Must("user.delete elid=amy");
   EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));

@@ -47,6 +47,11 @@ TEST_F(Itself, KeepsWhatItHas) {
   EXPECT_EQ(Must("-o xml problems").find("<elem>"), std::string::npos)
       << in("grep -vE 'TRACE|curl.cpp' var/userimport.log");
 
+  // From a server at another address than here, as in a container: her site goes on asking there.
+  Must("db.server.edit sok=ok elid=MySQL host=localhost:3306");
+  in("cp etc/params var/params; sbin/userimport var/params");
+  EXPECT_THAT(Must("problems"), HasSubstr("was at localhost:3306 there"));
+
   // The server is switched off while the task runs.
   in("cp etc/params var/userimport_params.abcdef");
   Must("user.suspend elid=amy");

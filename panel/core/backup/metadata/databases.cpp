@@ -23,6 +23,7 @@ class DBSaver : public BaseSaver {
       DropParam(elem, "server");
       AddParam(elem, "server", server);
     }
+    AddParam(elem, "server_host", Column("server_host"));
     AddParam(elem, "type", Text(form, "/doc/type"));
     return elem;
   }
@@ -72,7 +73,8 @@ class DBRestorer : public BaseRestorer {
                    backup2::BackupReport& report) override {
     if (!TakeName(elem, "name", elid, report)) return false;
     const std::string name = ParamText(elem, "name"), type = ParamText(elem, "type");
-    std::string server = ParamText(elem, "server");
+    const std::string saved = ParamText(elem, "server"), address = ParamText(elem, "server_host");
+    std::string server = saved;
     if (server != "MySQL" && server != "PostgreSQL") {
       const std::string here = FindServer(server, type);
       // One that has to move may have done so before.
@@ -109,6 +111,9 @@ class DBRestorer : public BaseRestorer {
     report.SaveMetadataReport(reply, id, func);
     if (reply.GetNode("/doc/error")) return false;
     if (elem.GetProp("letters") == "doubled") AddError(report, id, func, "backup2_db_letters");
+    // Its site goes on asking there, as for one in a container.
+    if (server != saved && !address.empty() && address != "localhost")
+      AddError(report, id, func, "backup2_db_server", {{"server", saved}, {"host", address}, {"now", server}});
     RestoreChildren(children, id, plid, report);
     return true;
   }
