@@ -87,7 +87,8 @@ TEST_F(Service, FinishesAKilledUpdateAndStaysDownWhenStopped) {
   Home(
       "systemctl stop panvera; mount -t tmpfs -o size=64m full /mnt; cp -a etc var /mnt; "
       "for folder in etc var; do mount --bind /mnt/$folder $folder; done; systemctl start panvera; "
-      "cat /dev/zero >/mnt/filler; systemctl stop panvera; cat /dev/zero >>/mnt/filler; systemctl start panvera");
+      "(while [ -e /mnt/var ]; do cat /dev/zero >>/mnt/filler; done) 2>&- & sleep 1; systemctl stop panvera; kill $!; "
+      "cat /dev/zero >>/mnt/filler; systemctl start panvera");
   EXPECT_THAT(Home("sbin/axoctl -m panvera whoami"), HasSubstr("root"));
   Home("systemctl stop panvera; umount -l etc var /mnt");
 }
