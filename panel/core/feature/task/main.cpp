@@ -92,6 +92,12 @@ class Change {
 
  private:
   void Forward() {
+    // After a failure they may be half the panel's.
+    if (const StringSet coming = goal_ - origin_; !coming.empty() && !resumed_) {
+      StringVector argv = {"etc/features/handmade.sh"};
+      argv.insert(argv.end(), coming.begin(), coming.end());
+      Run(argv, "Nothing was changed.");
+    }
     const StringSet wanted_debs = DebsOf(catalog_, goal_);
     const apt::Order order{.install = wanted_debs - old_debs_,
                            .remove = (DebsOf(catalog_, origin_ + going_) & old_debs_) - wanted_debs - LastingDebs};

@@ -211,4 +211,15 @@ TEST_F(FeatureTest, WorksWithoutSystemdAndKeepsTheServersOwnPolicy) {
             "/etc/rc2.d/S01ftpb\n" + policy + "\n/bin/true\n");
 }
 
+TEST_F(FeatureTest, EndsNothingThatWasServedBeforeThePanel) {
+  InPanel("mkdir -p /etc/nginx/sites-enabled && touch /etc/nginx/sites-enabled/own; systemd-run -u dovecot sleep 99");
+  for (const std::string way : {"systemctl disable --now dovecot", "cd /etc/nginx/sites-enabled && rm own"}) {
+    const std::string refused = InPanel("sbin/feature +pkg-nginx +pkg-dovecot").text;
+    EXPECT_THAT(refused, AllOf(HasSubstr("Nothing was changed"), HasSubstr(way)));
+    EXPECT_THAT(Debs(), Not(HasSubstr("gate")));
+    InPanel(way + "; systemctl stop dovecot");
+  }
+  EXPECT_EQ(InPanel("sbin/feature +pkg-nginx +pkg-dovecot").code, 0);
+}
+
 }  // namespace

@@ -77,7 +77,7 @@ for name in back front ftpa ftpb; do
   case $name in ftp?) deb $name 'Provides: ftpd\nConflicts: ftpd' ;; *) deb $name ;; esac
   daemon $name
 done
-for name in lang-lib lang-back tool store; do deb $name; done
+for name in gate lang-lib lang-back tool store; do deb $name; done
 # One has chores that need no set-up.
 units=$shop/src/ftpb/lib/systemd/system
 mkdir -p $units
@@ -117,6 +117,9 @@ cat >etc/features/a.xml <<'EOF'
     <package name="absent" sysname="pkg-absent" debs="too."/>
   </feature>
   <feature name="engine"><package name="docker" sysname="pkg-docker" debs="docker.io"/></feature>
+  <feature name="served">
+    <package name="nginx" sysname="pkg-nginx" debs="gate"/><package name="dovecot" sysname="pkg-dovecot" debs="gate"/>
+  </feature>
   <feature name="lookup"><package name="lookup" sysname="pkg-lookup" debs="bind9-dnsutils"/></feature>
   <feature name="db">
     <package name="store" sysname="pkg-store" debs="store" needs="tool"><dbserver name="Store" type="trial" username="boss"/></package>
