@@ -4,6 +4,7 @@
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <libaxo/axotask.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
@@ -64,8 +65,9 @@ Htaccess ParseHtaccess(const std::string& text) {
   return found;
 }
 
-/// Where a password file of the other server lies here; empty when nowhere.
-std::string LocalPath(std::string path, const std::string& remote_homes, const UserCursor& owner) {
+/// Where a password file of the other server lies here; empty when nowhere. `root` is the site's folder.
+std::string LocalPath(std::string path, const std::string& remote_homes, const UserCursor& owner,
+                      const std::string& root) {
   const std::string homes = axo_cf::GetPath("DefaultHomeDir");
   if (!remote_homes.empty() && remote_homes != homes && path.size() > remote_homes.size() &&
       path.starts_with(remote_homes))
@@ -78,6 +80,9 @@ std::string LocalPath(std::string path, const std::string& remote_homes, const U
     if (axo_file::Exists(place)) return axo_file::GoodPath(place);
     AXO_LOG(logger, WARNING, "passwd file '%s' does not exists", place.c_str());
   }
+  // On a server without a panel it mostly lay in the site, whose folder had any name.
+  for (size_t at = path.find('/', 1); at != path.npos; at = path.find('/', at + 1))
+    if (axo_file::Exists(root + path.substr(at))) return axo_file::GoodPath(root + path.substr(at));
   return {};
 }
 
@@ -172,10 +177,11 @@ constexpr long long MostRead = 256 << 20;  // one file can have thousands of nam
 void Protect(Plan& plan, const std::string& site, const std::string& path, const Folder& folder,
              const std::string& text, const Htaccess& found, bool on_apache) {
   if (!found.asks || found.password_file.empty()) return;
+  const std::string root = folder.name().substr(0, folder.name().size() - (path == "/" ? 0 : path.size()));
   StringMap users;
   try {
     const std::string passwords =
-        found.basic && plan.size < MostMade ? LocalPath(found.password_file, plan.remote_homes, plan.owner) : "";
+        found.basic && plan.size < MostMade ? LocalPath(found.password_file, plan.remote_homes, plan.owner, root) : "";
     if (!passwords.empty()) users = ReadUsers(passwords, plan.owner);
   } catch (const axo_err::Error&) {  // it is in the log
   }
@@ -313,6 +319,13 @@ void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
 }
 
 }  // namespace
+
+void RepairDirAccess(const std::string& site, const UserCursor& owner) {
+  axo_task::LongTask("sbin/axoctl", site, "diraccess#" + owner->Id)
+      .SetParams({"-m", "panvera", "webdomain.diraccess.repair", "user=" + owner->Name, "site=" + site,
+                  "remotehomedir=", "unread=on"})
+      .Start(axo_task::AtCommit | axo_task::Reenter);
+}
 
 void ActionDirAccessRepair::Execute(Session& ses) const {
   const std::string user = ses.Param("user");

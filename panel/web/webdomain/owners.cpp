@@ -12,7 +12,12 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 #include <unistd.h>
+#include <web/webdomain/repairs.h>
 
+#include <array>
+#include <ctime>
+#include <map>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -25,24 +30,35 @@ struct ReturnFolders : tvo_api::Action {
   ReturnFolders() : Action("webdomain.owners", axo_access::AccessSuper) {}
 
   void Execute(tvo_api::Session&) const override {
+    // The copying of a large site goes on, and what comes later follows.
+    static std::map<std::string, std::pair<uid_t, time_t>> coming;
+    static std::mutex one_at_a_time;
+    const std::lock_guard lock(one_at_a_time);
     const std::string server = axo_cf::GetParam("WebUser");
     if (server.empty()) return;
     const auto uid = axo_user::Uid(server);
-    std::vector<std::pair<std::string, std::string>> sites;  // a large one takes long, and nobody is to wait for it
-    for (auto row = tvo_db::GetCache()->Query("SELECT w.docroot, u.name FROM webdomain w JOIN users u ON w.users=u.id");
-         !row->Eof(); row->Next())
-      sites.emplace_back(row->AsString(0), row->AsString(1));
-    for (const auto& [path, owner] : sites) {
+    std::vector<std::array<std::string, 3>> sites;  // a large one takes long, and nobody is to wait for it
+    const char* const sql = "SELECT w.docroot, u.name, w.name_idn FROM webdomain w JOIN users u ON w.users=u.id";
+    for (auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
+      sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2)});
+    for (const auto& [path, name, site] : sites) {
       try {
+        const auto owner = tvo_db::UserByName(name);
         // Its owner can put a link in any place on the way, so it is changed as it was opened.
-        const auto folder = tvo_db::UserByName(owner)->GetHomeSubdirAbs(path);
+        const auto folder = owner->GetHomeSubdirAbs(path);
         if (!folder) continue;
         const uid_t now = folder.Info().Owner();
-        if (now != uid && !axo_user::NameByUid(now).empty()) continue;
-        AXO_LOG(logger, WARNING, "'%s' goes back to its owner", path.c_str());
+        auto& [former, until] = coming[site];
+        if (now == uid || axo_user::NameByUid(now).empty()) {
+          AXO_LOG(logger, WARNING, "'%s' goes back to its owner", path.c_str());
+          former = now;
+          until = time(nullptr) + 3600;
+        }
+        if (time(nullptr) > until) continue;
         const std::string opened = "/proc/" + str::Str(getpid()) + "/fd/" + str::Str(int(folder.fd())) + "/.";
-        const StringVector command = {"chown", "-R", "--from=" + str::Str(int(now)), "--", owner + ":", opened};
+        const StringVector command = {"chown", "-R", "--from=" + str::Str(int(former)), "--", name + ":", opened};
         axo_proc::Execute(command, 0).Result();
+        RepairDirAccess(site, owner);    // Apache may have read there what a .htaccess closes
       } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
       }
     }

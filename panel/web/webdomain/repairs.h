@@ -23,6 +23,9 @@ struct ActionDirAccessRepair : tvo_api::Action {
   void Execute(Session& ses) const override;
 };
 
+/// Has that done for a site that isn't on Apache, once the request is through.
+void RepairDirAccess(const std::string& site, const UserCursor& owner);
+
 /// "webdomain.firstpage.drop", before files come that replace nothing: they take the place of the first page of a site
 /// with which nobody has done anything yet. It then lies in `home`, as a new one would.
 struct ActionDropFirstPage : tvo_api::Action {

@@ -17,6 +17,7 @@
 #include <web/webdomain/description.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/limits.h>
+#include <web/webdomain/repairs.h>
 #include <web/webdomain/request.h>
 
 #include <algorithm>
@@ -113,10 +114,7 @@ void KeepFoldersClosed(const Session& ses, const SiteCursor& site, const UserCur
                                                          : was_down && HasFeature("nginx") &&
                                                                axo_file::Exists(web::KeptFile("apache", site->Name));
   if (!was_on_apache || site->ApacheUsed) return;
-  axo_task::LongTask("sbin/axoctl", site->Name, "diraccess#" + owner->Id)
-      .SetParams({"-m", "panvera", "webdomain.diraccess.repair", "user=" + owner->Name, "site=" + site->Name,
-                  "remotehomedir=", "unread=on"})
-      .Start(axo_task::AtCommit | axo_task::Reenter);
+  RepairDirAccess(site->Name, owner);
 }
 
 /// Leaves the site one row of that table for each wanted value, and returns the values that it had.
@@ -187,8 +185,8 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
         .SetParam("ip", *ip);
   const bool held = port == old_port && (moved || std::ranges::includes(before, addresses));
   // At the panel's port, where that listens on some addresses only, a site would get its log-ins.
-  const bool may = tvo_api::PanelPorts().contains(str::Int(port)) ? tvo_api::MayGiveServersName(ses)
-                                                                  : tvo_api::MayGiveNames(ses);
+  const bool may =
+      tvo_api::PanelPorts().contains(str::Int(port)) ? tvo_api::MayGiveServersName(ses) : tvo_api::MayGiveNames(ses);
   if (site->Secure && !held && port != DefaultValue("ssl_port") && !may)
     throw axo_err::Value("ssl_port", port, "site_own_port", "");
 

@@ -90,6 +90,15 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Sh("chown -R 1234:1234 " + Root("hand.example"));  // as "rsync -a" brings it from elsewhere
   Must("webdomain.owners");
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
+  // A large site still comes. There Apache read what its .htaccess closes.
+  Put("hand.example", "orders/list.txt", "Secret");
+  Put("hand.example", "orders/.htaccess", "AuthType Basic\nAuthUserFile /srv/shop/.htpasswd\nRequire valid-user\n");
+  Put("hand.example", ".htpasswd", "ann:$apr1$aaaaaaaa$Bjm7lC2.s7NHJ0Yd1pSJ90\n");
+  Sh("chown 1234:1234 " + Root("hand.example") + "/orders/*");
+  Must("webdomain.owners");
+  EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/orders/list.txt"), "bob:bob\n");
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera webdomain.diraccess.user plid=hand.example elid=/orders su=bob", "ann"));
+  EXPECT_TRUE(Answers("http://hand.example/orders/list.txt", " 401 "));
   Sh("chown -R www-data:www-data " + Root("hand.example") + " && ln -s /etc/hostname " + Root("hand.example") + "/in");
   Must("webdomain.owners");
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
