@@ -4,6 +4,7 @@
 # his sites itself once a customer has one; and letters to his boxes would be refused for good. It is asked before anything
 # is changed.
 set -eu
+[ -z "${MIGRATION-}" ] || exit 0 # those of the previous version come along
 
 # refuse WHAT COMMAND
 refuse() {
