@@ -47,9 +47,11 @@ struct ReturnFolders : tvo_api::Action {
         // Its owner can put a link in any place on the way, so it is changed as it was opened.
         const auto folder = owner->GetHomeSubdirAbs(path);
         if (!folder) continue;
-        const uid_t now = folder.Info().Owner();
+        const auto is_foreign = [&](uid_t now) { return now == uid || axo_user::NameByUid(now).empty(); };
+        uid_t now = folder.Info().Owner();
+        for (auto dir = folder.GetDir(); !is_foreign(now) && dir.Read();) now = dir.Info().Owner();  // as tar brings it
         auto& [former, until] = coming[site];
-        if (now == uid || axo_user::NameByUid(now).empty()) {
+        if (is_foreign(now)) {
           AXO_LOG(logger, WARNING, "'%s' goes back to its owner", path.c_str());
           former = now;
           until = time(nullptr) + 3600;

@@ -99,7 +99,7 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/orders/list.txt"), "bob:bob\n");
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera webdomain.diraccess.user plid=hand.example elid=/orders su=bob", "ann"));
   EXPECT_TRUE(Answers("http://hand.example/orders/list.txt", " 401 "));
-  Sh("chown -R www-data:www-data " + Root("hand.example") + " && ln -s /etc/hostname " + Root("hand.example") + "/in");
+  Sh("chown -R www-data:www-data " + Root("hand.example") + "/* && ln -s /etc/hostname " + Root("hand.example") + "/in");
   Must("webdomain.owners");
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
 
