@@ -2,10 +2,14 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axojob_safe.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <libaxo/axostream_misc.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/htaccess.h>
@@ -13,6 +17,7 @@
 #include <web/webdomain/site_lists.h>
 
 #include <algorithm>
+#include <array>
 #include <sstream>
 #include <utility>
 
@@ -167,8 +172,9 @@ struct Plan {
   const UserCursor owner;
   const std::string remote_homes;
   std::vector<Closed> closed;
-  long size = 0;       // the folders and log-ins that this request makes
-  long long read = 0;  // bytes
+  long size = 0;             // the folders and log-ins that this request makes
+  long long read = 0;        // bytes
+  bool only_denied = false;  // visitors already use the sites
 };
 constexpr long MostMade = 5000;
 constexpr long long MostRead = 256 << 20;  // one file can have thousands of names
@@ -247,6 +253,7 @@ bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const st
         Htaccess found = ParseHtaccess(text);
         denied = found.entrance.IsDenied() && !found.entrance.LetsIn();
         open |= found.entrance.Opens();
+        if (plan.only_denied) continue;
         if (found.entrance.StopsScripts() && path != "/" && folder.Info(UserIni).IsMissed()) {
           PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
           if (on_apache && found.entrance.TurnsPhpOff()) {
@@ -316,6 +323,55 @@ void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
     folder->Post();
   }
   tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
+}
+
+/// Below a site's own folder. One that is closed by now can hold all the files of a cloud.
+StringVector FilesWithRules(const std::string& owner, const std::string& root) {
+  axo_proc::Execute find({"find", root, "-mindepth", "2", "-maxdepth", "7", "-type", "d", "-perm", "0700", "-prune",
+                          "-o", "-type", "f", "-name", Rules, "-printf", "%P\\n"},
+                         axo_proc::Execute::OutPipe);
+  const auto found = axo_stream::ReadAtMost(find.SetUser(owner).SetPriority(19).SetTimeout(300).Out(), 1 << 20);
+  if (!found) find.Terminate();
+  return str::Split<StringVector>(found.value_or(""), "\n");
+}
+
+/// Where nginx serves a site alone, nobody reads the ".htaccess" by which a wiki, a shop or a cloud closes its folders
+/// to everybody. So no web server gets into them any more; its scripts do. Where such a file leads all visitors into a
+/// folder, as with Laravel and CakePHP, and the site has no pages of its own, that folder becomes the site's.
+struct CloseFolders : tvo_api::Action {
+  CloseFolders() : Action("webdomain.closed", axo_access::AccessSuper) {}
+
+  void Execute(Session&) const override {
+    if (!tvo_api::HasFeature("nginx")) return;
+    std::vector<std::array<std::string, 3>> sites;  // a large one takes long, and nobody is to wait for it
+    for (auto row = tvo_db::GetCache()->Query("SELECT w.name, w.docroot, u.name FROM webdomain w JOIN users u "
+                                              "ON w.users=u.id WHERE w.apache_used!='on'");
+         !row->Eof(); row->Next())
+      sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2)});
+    for (const auto& [site, path, user] : sites) {
+      try {
+        Plan plan{.owner = tvo_db::UserByName(user), .only_denied = true};
+        const Folder root = plan.owner->GetHomeSubdirAbs(path);
+        if (!root) continue;
+        if (root.Info("index.php").IsMissed() && !ShownFolder(plan.owner, site, root).empty())
+          RepairDirAccess(site, plan.owner);
+        for (const auto& file : FilesWithRules(user, path)) {
+          const std::string place = axo_file::SplitPath(file).first;
+          const Folder folder = root.GetFolder(place);
+          if (!folder || folder.Info(Rules).IsMissed()) continue;
+          const auto entrance = ParseHtaccess(ReadFile(folder, Rules)).entrance;
+          if (entrance.IsDenied() && !entrance.LetsIn()) ScanDir(plan, folder, site, "/" + place, false);
+        }
+      } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
+      }
+    }
+  }
+};
+
+TVO_MODULE(webdomain_closed, "webdomain periodic") {
+  new CloseFolders;
+  axo_cf::AddParam("WebClosedPeriod", "10");
+  periodic::RegisterAction("webdomain.closed", "", "WebClosedPeriod");
 }
 
 }  // namespace

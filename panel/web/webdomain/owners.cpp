@@ -38,7 +38,7 @@ struct ReturnFolders : tvo_api::Action {
     if (server.empty()) return;
     const auto uid = axo_user::Uid(server);
     std::vector<std::array<std::string, 3>> sites;  // a large one takes long, and nobody is to wait for it
-    const char* const sql = "SELECT w.docroot, u.name, w.name_idn FROM webdomain w JOIN users u ON w.users=u.id";
+    const char* const sql = "SELECT w.docroot, u.name, w.name FROM webdomain w JOIN users u ON w.users=u.id";
     for (auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
       sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2)});
     for (const auto& [path, name, site] : sites) {

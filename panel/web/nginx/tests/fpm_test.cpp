@@ -69,6 +69,9 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("a.example", "img/c/3-category.jpg", "Picture of all mugs");
   EXPECT_THAT(Get("http://a.example/24-home_default/mug.jpg"), HasSubstr("Picture of a mug"));
   EXPECT_THAT(Get("http://a.example/c/3-category/mugs.jpg"), HasSubstr("Picture of all mugs"));
+  Put("a.example", "remote.php", "<?php echo getenv('PATH');");
+  EXPECT_THAT(Get("http://a.example/.well-known/caldav"), HasSubstr("http://a.example/remote.php/dav/"));
+  EXPECT_THAT(Get("http://a.example/remote.php/dav/"), HasSubstr("/usr/local/bin:"));
   // Payment services send customers back by a form.
   Put("a.example", "thanks.html", "Thank you");
   EXPECT_THAT(Get("http://a.example/thanks.html", "-d paid=yes"), AllOf(HasSubstr(" 200 "), HasSubstr("Thank you")));

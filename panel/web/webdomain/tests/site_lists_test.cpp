@@ -222,6 +222,32 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   EXPECT_EQ(Sh("stat -c %a " + Root(site) + "/public/many"), "700\n");
 }
 
+/// As a wiki or a cloud brings them, which its owner uploads to a site that runs. What else visitors get is left to
+/// him.
+TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApacheToo) {
+  const std::string site = "wiki.example";
+  AddSite(site);
+  Put(site, ".htaccess", "Deny from all\n");
+  for (const std::string folder : {"data", "media", "friends", "mixed"}) Put(site, folder + "/a.txt", "Salaries");
+  Put(site, "data/.htaccess", "<IfModule mod_authz_core.c>\nRequire all denied\n</IfModule>\n");
+  Put(site, "media/.htaccess", "<FilesMatch php$>\nDeny from all\n</FilesMatch>\n");
+  Put(site, "friends/.htaccess", "AuthType Basic\nAuthUserFile /lost\nRequire valid-user\n");
+  Put(site, "mixed/.htaccess", "Deny from all\n");
+  Put(site, "mixed/img/.htaccess", "Allow from all\n");
+  for (int times = 0; times < 2; ++times) Must("webdomain.closed");
+  EXPECT_THAT(Get("http://wiki.example/data/a.txt"), Not(HasSubstr("Salaries")));
+  for (const std::string folder : {"media", "friends", "mixed"})
+    EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
+  EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm 0700 -o -name .user.ini"), "./data\n");
+
+  // This one had no page to show.
+  AddSite("laravel.example");
+  Put("laravel.example", ".htaccess", "RewriteRule ^(.*)$ public/$1 [L]\n");
+  Put("laravel.example", "public/index.html", "The program");
+  Must("webdomain.closed");
+  EXPECT_TRUE(Answers("http://laravel.example/", "The program"));
+}
+
 /// Such as one that is still being made.
 TEST_F(SiteLists, AnImportedSiteThatIsClosedAsAWholeStaysSo) {
   const std::string site = "staged.example", url = "http://staged.example";

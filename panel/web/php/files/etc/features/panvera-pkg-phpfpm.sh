@@ -26,6 +26,8 @@ pools_without 'pm.max_requests' |
   xargs -r -d '\n' sed -i 's/^pm = ondemand$/&\npm.max_requests = 10000/'
 pools_without 'security.limit_extensions' |
   xargs -r -d '\n' sed -i 's/^pm = ondemand$/&\nsecurity.limit_extensions = .php .phtml .phar .php3 .php4 .php5 .php7 .php8/'
+pools_without 'env\[PATH\]' |
+  xargs -r -d '\n' sed -i 's|^pm = ondemand$|&\nenv[PATH] = /usr/local/bin:/usr/bin:/bin|'
 pools_without 'php_admin_value\[opcache.file_cache\]' |
   xargs -r -d '\n' sed -i 's/^php_admin_value\[upload_tmp_dir\] = \(.*bin-tmp"\)$/&\nphp_admin_value[opcache.file_cache] = \1/'
 pools_without 'request_terminate_timeout' | xargs -r -d '\n' \
