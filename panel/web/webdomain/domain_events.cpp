@@ -2,6 +2,7 @@
 #include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/events.h>
+#include <web/webdomain/limits.h>
 
 namespace tvopriv_action_webdomain {
 namespace {
@@ -29,11 +30,13 @@ void EventAutoCreate::AfterExecute(Session& ses) const {
   if (!ses.IsSubmitted() || !ses.Param("elid").empty() || !ses.Checked("webdomain")) return;
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const std::string name = ses.Param("name"), address = ses.Param("ip_existing");
+  const UserCursor owner = ChooseOwner(ses, ses.Param("owner"));
   tvo_api::Submit(ses, "webdomain.edit",
                   {{"name", name},
                    {"aliases", name.starts_with("www.") ? "" : "www." + name},
                    {"email", "webmaster@" + name},
-                   {"owner", ses.auth.level() == axo_access::User ? ses.auth.name() : ses.Param("owner")},
+                   {"owner", owner->Name},
+                   {"php", str::OnOff(BeginsWithPhp(owner))},
                    {"ipsrc", address.empty() ? "auto" : "manual"},  // the domain's form doesn't always offer a choice
                    {"ipaddrs", address},
                    {"log_access", "on"},

@@ -143,9 +143,8 @@ void ActionWebDomain::GetPHPMods(Session& ses, const UserCursor& owner) {
   ses.NewSelect("php_mode");
   for (const auto& mode : modes) ses.AddChildNode("msg", mode);
   if (!ses.Has("elid")) {
-    const std::string preferred = GetPreference(owner, "php_mode", "php_mode_none");
-    const bool on = !modes.empty() && preferred != "php_mode_none";
-    if (on) ses.NewNode("php_mode", preferred);
+    const bool on = BeginsWithPhp(owner);
+    if (on) ses.NewNode("php_mode", GetPreference(owner, "php_mode", ""));
     ses.NewNode("php", str::OnOff(on));
     ses.NewNode("show_cache", on ? "on" : "");
   }

@@ -71,6 +71,10 @@ std::string GetPreference(const UserCursor& user, const std::string& name, const
   return value.empty() || value == "0" ? otherwise : value;
 }
 
+bool BeginsWithPhp(const UserCursor& user) {
+  return !AllowedPhpModes(user).empty() && GetPreference(user, "php_mode", "php_mode_none") != "php_mode_none";
+}
+
 void ActionWebDomain::CheckLimits(const Session& ses, const Record& site, const UserCursor& owner) {
   if (!ses.Has("elid")) tvo_limit::CheckLimit(owner, "webdomains");
   if (site->Php && IsPhpMode(site->PhpMode)) tvo_limit::CheckLimit(owner, site->PhpMode);

@@ -51,5 +51,7 @@ StringVector AllowedPhpModes(const tvo_limit::UserCursor& user);
 
 /// A default that is kept among a user's limits, such as "charset"; `otherwise` when he has none.
 std::string GetPreference(const tvo_limit::UserCursor& user, const std::string& name, const std::string& otherwise);
+/// Whether a new site of his runs PHP unless somebody chooses otherwise.
+bool BeginsWithPhp(const tvo_limit::UserCursor& user);
 
 }  // namespace tvopriv_action_webdomain

@@ -9,9 +9,11 @@ using testkit::Quote;
 class Neighbours : public web::tests::SiteTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Serve(web::tests::Nginx, "bind9 bind9-utils bind9-dnsutils", "+bind")) return;
+    const std::string php = web::tests::PhpFpmPackages;
+    if (!Serve(web::tests::Nginx, php + " bind9 bind9-utils bind9-dnsutils", "+bind +php +phpfpm")) return;
     for (const std::string user : {"bob", "eve"})
-      Must("user.edit sok=ok limit_domains=100 limit_webdomains= limit_ssl=on elid=" + user);
+      Must("user.edit sok=ok limit_domains=100 limit_webdomains= limit_ssl=on limit_php_mode_fcgi_nginxfpm=on "
+           "limit_php_mode=php_mode_fcgi_nginxfpm elid=" + user);
     AddModule("sitepeer");
     Restart();
   }
@@ -31,6 +33,8 @@ TEST_F(Neighbours, ADomainBringsItsSiteAndTakesItAlong) {
   const std::string add = "domain.edit sok=ok ip_existing=192.0.2.1 ";
   Must(add + "name=shop.example webdomain=on su=bob");
   Must(add + "name=магазин.example webdomain=on owner=bob");
+  for (const char* site : {"shop.example", "xn--80aairftm.example"})  // as one from the sites' own form
+    EXPECT_THAT(Form(site), HasSubstr("php: on")) << site;
   for (const char* name : {"news.example", "blog.example", "hers.example"}) Must(add + "su=bob name=" + name);
   EXPECT_THAT(Call("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=news.example").text,
               HasSubstr("another account"));
