@@ -11,9 +11,9 @@ class Neighbours : public web::tests::SiteTest {
   static void SetUpTestSuite() {
     const std::string php = web::tests::PhpFpmPackages;
     if (!Serve(web::tests::Nginx, php + " bind9 bind9-utils bind9-dnsutils", "+bind +php +phpfpm")) return;
+    const std::string fpm = "limit_php_mode_fcgi_nginxfpm=on limit_php_mode=php_mode_fcgi_nginxfpm";
     for (const std::string user : {"bob", "eve"})
-      Must("user.edit sok=ok limit_domains=100 limit_webdomains= limit_ssl=on limit_php_mode_fcgi_nginxfpm=on "
-           "limit_php_mode=php_mode_fcgi_nginxfpm elid=" + user);
+      Must("user.edit sok=ok limit_domains=100 limit_webdomains= limit_ssl=on " + fpm + " elid=" + user);
     AddModule("sitepeer");
     Restart();
   }
