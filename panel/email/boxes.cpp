@@ -306,7 +306,8 @@ void TellServer(Session& ses, const Domain& domain) {
 void ActionBoxes::GetDefaults(Session& ses) {
   const std::string domains =
       "SELECT d.name, d.name_idn FROM emaildomain d JOIN users u ON u.id=d.users WHERE " + Managed(ses);
-  const auto rows = GetCache()->Query(domains + " ORDER BY d.name_idn");
+  // The first one is chosen already. Few want boxes in a domain that only leads to another.
+  const auto rows = GetCache()->Query(domains + " ORDER BY d.defaction='redir_domain', d.name_idn");
   if (rows->Eof()) throw axo_err::Error("emailbox", "nodomain");
   const std::string first = rows->AsString(0);
   const bool only = tvo_api::DbSelect(ses, "domainname", rows, "") == 1;

@@ -102,10 +102,14 @@ bool StoreNewRow(const Session& ses, const Domain& domain) {
   return stands;
 }
 
-void AddMailRecords(tvo_dns::Zone& zone) {
+void AddSpf(tvo_dns::Zone& zone, const std::string& name) {
   const std::string spf = axo_cf::GetParam("DefaultSPF");
   if (!spf.empty() && !axo_cf::FindOption("NoSPFRecord"))
-    zone.Append("@", "TXT", str::Replace(spf, "_ip_", dns_common::GetSPFIpString()));
+    zone.Append(name, "TXT", str::Replace(spf, "_ip_", dns_common::GetSPFIpString()));
+}
+
+void AddMailRecords(tvo_dns::Zone& zone) {
+  AddSpf(zone, "@");
   int priority = 0;
   for (const std::string& server : str::Words(axo_cf::GetParam("MailServers"))) {
     zone.New("MX").SetName("@").SetAddr(server).SetValue("prio", str::Str(priority += 10));
@@ -113,10 +117,12 @@ void AddMailRecords(tvo_dns::Zone& zone) {
   }
 }
 
-/// Once the domain's registrar leads here, nobody else answers for the server's own name.
+/// Once the domain's registrar leads here, nobody else answers for the server's own name. Failure reports and what jobs
+/// print leave in that name, and large providers refuse letters from one without an SPF record.
 void AddServersName(tvo_dns::Zone& zone) {
   const std::string name = tvo_dns::AppendLastDot(str::Lower(axo_net::GetHostName()));
   if (!tvo_dns::IsSubDomainOf(name, zone.Name())) return;
+  if (name != zone.Name()) AddSpf(zone, name);
   for (zone.First(); !zone.Eof(); zone.Next())
     if (IsAddress(zone.Current()) && zone.Current().Name() == name) return;
   const std::string address = tvo_api::PublicAddress(ip_bind::GetDefaultIP());

@@ -110,8 +110,11 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   AddZone("own.test", "ann");
   AddZone("far.test", "ann");
   const std::string words = "People log in to this server at panel.own.test", low = " authinfo=low:low-secret1";
+  const std::string unnamed = "domain.record.delete plid=own.test elid='panel.own.test. A  192.0.2.1, "
+                              "panel.own.test. TXT  v=spf1 ip4:192.0.2.1 a mx ~all'";
   EXPECT_TRUE(Answers("panel.own.test A", "192.0.2.1"));
-  Must("domain.record.delete plid=own.test elid='panel.own.test. A  192.0.2.1'");
+  EXPECT_TRUE(Answers("panel.own.test TXT", "\"v=spf1 ip4:192.0.2.1 a mx ~all\""));
+  Must(unnamed);
   // While nobody gets here by that name, its zone's owner is free. Behind a router he gives it the router's address.
   Must(Record("own.test", "rtype=ns name=panel domain=ns.far.example. su=ann"));
   EXPECT_TRUE(Refused(Record("own.test", "rtype=ns name=panel domain=ns.evil. su=ann"), words));
@@ -174,7 +177,7 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
 
   // An authority also writes to admin@ the domain. Where no customer has it, nobody else leads its mail elsewhere.
   Must("domain.edit sok=ok name=own.test owner_admins=on ip=192.0.2.1");
-  Must("domain.record.delete plid=own.test elid='panel.own.test. A  192.0.2.1'");
+  Must(unnamed);
   Must(Record("own.test", "rtype=a name=shop ip=192.0.2.66" + low));
   Must("domain.record.delete plid=own.test elid='own.test. MX 20 mail.own.test.'" + low);  // the same server again
   for (const std::string& request :

@@ -32,6 +32,8 @@ put_once $ours/spamc.conf /etc/spamassassin/spamc.conf
 keep_copy $settings
 # What the panel's form shows for a file without that line.
 grep -qs '^rewrite_header' $settings || printf '\nrewrite_header\tSubject ****SPAM*****\n' >>$settings
+# It stands in each letter that is marked. As it comes, that is "@@CONTACT_ADDRESS@@".
+grep -qs '^report_contact' $settings || printf '\nreport_contact\tyour administrator\n' >>$settings
 # Each letter would wait three times as long for a name server that is silent.
 grep -qs '^rbl_timeout' $settings || printf '\nrbl_timeout\t5\n' >>$settings
 take_over $ours/spamd /etc/default/spamd
