@@ -36,7 +36,7 @@ StringVector UsersOf(const std::string& owner, const std::string& cert) {
 // Whoever has the alias shows his certificate to all who ask for that name. It is a file's name too.
 std::string FreeAlias(const Session& ses, const Domain& domain) {
   std::string alias = str::Trim(Sent(ses, "secure_alias", domain->SecureAlias));
-  if (alias.empty()) alias = "mail." + domain->Name;
+  if (alias.empty()) alias = tvo_api::MailProgramsName(domain->Name);
   if (!IsDomain(alias) || !("." + alias).ends_with("." + domain->Name))
     throw axo_err::Value("secure_alias", alias, "mail_alias", "");
   if (tvo_api::IsServersName(alias)) throw axo_err::Error("emaildomain", "alias_taken", alias);

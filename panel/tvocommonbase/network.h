@@ -29,6 +29,10 @@ bool IsAbovePanelsName(const std::string& domain);
 /// Whether a zone holds one, its own name included.
 bool HoldsPanelsName(const std::string& zone);
 
+/// The name for mail programs that a mail domain gets with its first certificate. A customer gets none for the server's
+/// own name, which is "mail." and his domain on many servers.
+std::string MailProgramsName(const std::string& domain);
+
 /// Where the front server listens, by its file.
 std::set<long> PanelPorts();
 

@@ -158,6 +158,11 @@ bool IsServersName(const std::string& name) {
   return Covers(name, str::Lower(axo_net::GetHostName()));
 }
 
+std::string MailProgramsName(const std::string& domain) {
+  const std::string usual = "mail." + domain;
+  return IsServersName(usual) ? "smtp." + domain : usual;
+}
+
 bool IsPanelsName(const std::string& name) {
   if (IsServersName(name) || CoversAny(name, "ServerNameParam")) return true;
   return std::ranges::any_of(str::Words(axo_cf::GetParam(OpenedNames)),

@@ -46,6 +46,7 @@ std::string PostfixInterface::FromListVal(const std::string& key) {
 }
 
 void PostfixInterface::SetSSLCertForDomain(const std::string&, const std::string&, const std::string&) {
+  tvo_api::ExecuteOnCommit("etc/features/postfix/certificates.sh");  // for all domains at once
   throw axo_err::Error("not_supported");
 }
 

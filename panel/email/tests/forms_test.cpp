@@ -114,6 +114,18 @@ TEST_F(MailTest, ABoxTellsWithWhichNameOneLogsIn) {
   EXPECT_TRUE(Soon(LogsIn(box.substr(begin, box.find('\n', begin) - begin))));
 }
 
+TEST_F(MailTest, FormsBeginWithWhatCanServe) {
+  AddUser("fay", "limit_emaildomains= limit_emails= limit_ssl=on");
+  // The server's own name is "mail." and the domain, and no customer gets a certificate for it.
+  Sh("hostname mail.fays.example");
+  AddDomain("fays.example", "secure=on", "fay");
+  Sh("hostname server.example");
+  EXPECT_THAT(Must("emaildomain.edit elid=fays.example"), HasSubstr("secure_alias: smtp.fays.example\n"));
+  AddDomain("alias.example", "defaction=redir_domain redirval=fays.example", "fay");
+  EXPECT_EQ(Value("email.edit su=fay", "string(//slist[@name='domainname']/*[1])"), "fays.example");
+  Must("emaildomain.delete elid=fays.example");
+}
+
 TEST_F(MailTest, LimitsHold) {
   AddUser("dan", "limit_emaildomains=1 limit_emails=1 limit_email_quota=10");
   AddDomain("dan.example", "", "dan");

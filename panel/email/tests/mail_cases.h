@@ -154,7 +154,7 @@ TEST_F(MailTest, ADomainShowsItsOwnCertificate) {
   Must("user.edit sok=ok elid=ann limit_emaildomains= limit_emails= limit_ssl=on");
   AddDomain("tls.example", "secure=on");
   EXPECT_TRUE(Soon(Shown("mail.tls.example", 993), "mail.tls.example"));
-  if (server.software == "exim") {
+  if (server.software != "sendmail") {
     EXPECT_TRUE(Soon(Shown("mail.tls.example", 465), "mail.tls.example"));
   }
   Must("emaildomain.delete elid=tls.example");

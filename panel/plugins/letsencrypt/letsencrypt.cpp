@@ -243,7 +243,7 @@ StringVector OwnNames(const std::string& user_id, const std::string& kind, const
   StringVector names = {domain};
   for (; !row->Eof(); row->Next()) {
     std::string name = row->AsString(0);
-    if (name.empty() && kind == Mail) name = "mail." + domain;  // which it gets with its first certificate
+    if (name.empty() && kind == Mail) name = tvo_api::MailProgramsName(domain);
     // No file on a web server proves the right to a wildcard.
     if (!name.empty() && name != domain && !name.starts_with('*')) names.push_back(name);
   }

@@ -51,6 +51,7 @@ etc/features/mail/map.sh /etc/aliases 'postalias "$table"' >&2
 chmod 640 /etc/aliases.db
 
 cat $local_key $local_cert | put - /etc/postfix/localhost.pem 600
+etc/features/postfix/certificates.sh >&2
 host=$(hostname)
 case $host in *.*) ;; *) host=$(hostname -f) || host=$(hostname) ;; esac
 smtpd="inet n - y - - smtpd -o smtpd_client_restrictions=permit_sasl_authenticated,reject"
@@ -83,8 +84,9 @@ greeting=${greeting:-$host}
   [ -n "$(postconf -h smtpd_tls_cert_file smtpd_tls_chain_files)" ] ||
     printf '%s\n' "smtpd_tls_cert_file = $mail_cert" "smtpd_tls_key_file = $mail_key" "smtpd_tls_security_level = may" \
       "smtp_tls_security_level = may"
-  [ -n "$(postconf -h tls_server_sni_maps)" ] ||
-    echo "tls_server_sni_maps = inline:{localhost=/etc/postfix/localhost.pem}"
+  case $(postconf -h tls_server_sni_maps) in
+    '' | "inline:{localhost=/etc/postfix/localhost.pem}") echo "tls_server_sni_maps = hash:/etc/postfix/certificates" ;;
+  esac
 } | xargs -d '\n' postconf -e
 [ ! -e /etc/postfix/local.cf ] ||
   sed '/^#/d; /^$/d' /etc/postfix/local.cf | sed -z 's/\n[ \t]\+/ /g' | xargs -rd '\n' postconf -e
