@@ -1,6 +1,7 @@
 // Mail domains and their boxes.
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <tvocommonbase/network.h>
 
 #include "remote5.h"
 
@@ -242,7 +243,7 @@ void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains, c
       if (params["secure"] == "on" && !certificates.contains(params["ssl_name"])) params["secure"] = "off";
       if (params["secure"] == "on") {
         std::string& alias = params["secure_alias"];
-        if (alias.empty()) alias = "mail." + params["name"];
+        if (alias.empty() || tvo_api::IsServersName(alias)) alias = tvo_api::MailProgramsName(params["name"]);
         const auto cert =
             TryRemoteQuery(user_auth_id_, "func=sslcert.edit&elid=" + Encode(params["ssl_name"]), "rmissed_ssl");
         if (!Covers(cert, alias)) params["secure"] = "off";

@@ -45,9 +45,13 @@ std::string PostfixInterface::FromListVal(const std::string& key) {
   return tagged ? key.substr(ClientTag.size()) : key;
 }
 
+void PostfixInterface::ShowCertificates() {
+  tvo_api::ExecuteOnCommit("etc/features/postfix/certificates.sh");
+}
+
 void PostfixInterface::SetSSLCertForDomain(const std::string&, const std::string&, const std::string&) {
-  tvo_api::ExecuteOnCommit("etc/features/postfix/certificates.sh");  // for all domains at once
-  throw axo_err::Error("not_supported");
+  ShowCertificates();
+  throw axo_err::Error("not_supported");  // a single one
 }
 
 void PostfixInterface::UpdateEmail(const Box& box) {

@@ -62,6 +62,9 @@ class PostfixInterface : public email::SendmailLikeInterface {
   /// Puts the box's entry on its line, or takes it off.
   void LinkEntry(const Box& box, bool linked);
 
+  /// Once the work is committed, and with it Dovecot's links: those of all domains at once.
+  static void ShowCertificates();
+
   Cursor<email::SourceTarget> Senders() const;
   Cursor<email::IpRouters> Transports() const;
   void BindDomainToIP(const std::string& domain, const std::string& ip);

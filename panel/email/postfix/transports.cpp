@@ -89,6 +89,7 @@ void PostfixInterface::CreateDomain(const Domain& domain) {
 
 void PostfixInterface::UpdateDomain(const Domain& domain) {
   SendmailLikeInterface::UpdateDomain(domain);
+  ShowCertificates();
   if (email::IsMainAddress(domain->IpSrc)) return Unbind(domain->Name);
   const auto sender = Senders();
   if (!sender->Find(DomIpsName(domain->Name))) {
@@ -104,6 +105,7 @@ void PostfixInterface::UpdateDomain(const Domain& domain) {
 
 void PostfixInterface::DeleteDomain(const Domain& domain) {
   SendmailLikeInterface::DeleteDomain(domain);
+  ShowCertificates();
   Unbind(domain->Name);
 }
 

@@ -124,6 +124,19 @@ TEST_F(MailTest, FormsBeginWithWhatCanServe) {
   AddDomain("alias.example", "defaction=redir_domain redirval=fays.example", "fay");
   EXPECT_EQ(Value("email.edit su=fay", "string(//slist[@name='domainname']/*[1])"), "fays.example");
   Must("emaildomain.delete elid=fays.example");
+
+  // A customer comes to the server that has the name of his old one's mail.
+  AddDomain("moves.example", "secure=on", "fay");
+  AddBox("box@moves.example");
+  const std::string dump = "backup2.metadata user=fay filename=tmp/fay.xml report_owner=root command=";
+  Must(dump + "dump");
+  Must("emaildomain.delete elid=moves.example");
+  Sh("hostname mail.moves.example");
+  Must(dump + "restore");
+  Sh("hostname server.example");
+  EXPECT_EQ(Value("email su=fay", "string(//elem/domain)"), "moves.example");
+  EXPECT_THAT(Must("emaildomain.edit elid=moves.example"), HasSubstr("secure_alias: smtp.moves.example\n"));
+  Must("emaildomain.delete elid=moves.example");
 }
 
 TEST_F(MailTest, LimitsHold) {

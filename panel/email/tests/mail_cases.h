@@ -153,12 +153,19 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
 TEST_F(MailTest, ADomainShowsItsOwnCertificate) {
   Must("user.edit sok=ok elid=ann limit_emaildomains= limit_emails= limit_ssl=on");
   AddDomain("tls.example", "secure=on");
-  EXPECT_TRUE(Soon(Shown("mail.tls.example", 993), "mail.tls.example"));
-  if (server.software != "sendmail") {
-    EXPECT_TRUE(Soon(Shown("mail.tls.example", 465), "mail.tls.example"));
-  }
+  std::vector<int> ports = {993};
+  if (server.software != "sendmail") ports.push_back(465);
+  for (const int port : ports)
+    EXPECT_TRUE(Soon(Shown("mail.tls.example", port), "mail.tls.example")) << port;
+  Sh("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=renewed.example -keyout /tmp/key -out /tmp/crt");
+  Must("sslcert.hardreplace elid=ann%#%mail.tls.example \"crt=$(cat /tmp/crt)\" \"key=$(cat /tmp/key)\"");
+  for (const int port : ports)
+    EXPECT_TRUE(Soon(Shown("mail.tls.example", port), "renewed.example")) << port;
   Must("emaildomain.delete elid=tls.example");
   EXPECT_EQ(Sh("find /etc -name '*tls.example*'"), "");
+  if (server.software == "postfix") {
+    EXPECT_TRUE(Soon("! postmap -s hash:/etc/postfix/certificates | grep tls.example"));
+  }
 }
 
 TEST_F(MailTest, WhatIsSuspendedIsRefusedAndLockedUntilItIsResumed) {

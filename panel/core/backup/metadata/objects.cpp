@@ -4,6 +4,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/network.h>
 #include <tvocommonbase/places.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -373,7 +374,11 @@ class EmailDomainRestorer : public BaseRestorer {
         DropParam(elem, "ssl_name");
         AddError(report, elid, elem.GetProp("name"), "backup2_emaildomain_ssl");
       }
-      if (!GetElemParam(elem, "secure_alias")) AddParam(elem, "secure_alias", "mail." + elid);
+      // The server itself may have that name by now, and the domain would be refused with its boxes.
+      if (const std::string alias = ParamText(elem, "secure_alias"); alias.empty() || tvo_api::IsServersName(alias)) {
+        DropParam(elem, "secure_alias");
+        AddParam(elem, "secure_alias", tvo_api::MailProgramsName(elid));
+      }
     }
     const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
     if (made && !exists && !secure) Secure(str::puny::TryEncode(elid).value_or(elid), ParamText(elem, "secure_alias"));
