@@ -212,14 +212,17 @@ TEST_F(FeatureTest, WorksWithoutSystemdAndKeepsTheServersOwnPolicy) {
 }
 
 TEST_F(FeatureTest, EndsNothingThatWasServedBeforeThePanel) {
-  InPanel("mkdir -p /etc/nginx/sites-enabled && touch /etc/nginx/sites-enabled/own; systemd-run -u dovecot sleep 99");
-  for (const std::string way : {"systemctl disable --now dovecot", "cd /etc/nginx/sites-enabled && rm own"}) {
+  InPanel("mkdir -p /etc/nginx/sites-enabled /var/www/html && cd /etc/nginx/sites-enabled && echo mine >own && "
+          "touch default /var/www/html/wp-login.php; systemd-run -u dovecot sleep 99");
+  const std::string aside = "cd /etc/nginx/sites-enabled && mkdir -p ../sites-ended && mv default own ../sites-ended";
+  for (const std::string& way : {std::string("systemctl disable --now dovecot"), aside}) {
     const std::string refused = InPanel("sbin/feature +pkg-nginx +pkg-dovecot").text;
     EXPECT_THAT(refused, AllOf(HasSubstr("Nothing was changed"), HasSubstr(way)));
     EXPECT_THAT(Debs(), Not(HasSubstr("gate")));
     InPanel(way + "; systemctl stop dovecot");
   }
   EXPECT_EQ(InPanel("sbin/feature +pkg-nginx +pkg-dovecot").code, 0);
+  EXPECT_EQ(InPanel("cat /etc/nginx/sites-ended/own").text, "mine\n");
 }
 
 }  // namespace

@@ -13,31 +13,31 @@ refuse() {
   exit 1
 }
 
-# own_sites FOLDER: prints those that aren't as Debian's package has brought them.
-own_sites() (
-  cd "$1" 2>/dev/null || exit 0
-  for site in *; do
+# sites SERVER FOLDER PATTERN: refuses those that aren't as Debian's package has brought them.
+sites() {
+  cd "$2" 2>/dev/null || return 0
+  names=
+  for site in $3; do
     case $site in
-    '*') ;;
     default | 000-default.conf | default-ssl.conf)
-      ! dpkg --verify apache2 nginx-common 2>/dev/null | grep -q "/sites-available/$site$" || echo "$site"
+      # These show /var/www/html, where many a guide puts a WordPress.
+      find /var/www/html/[!.]* -maxdepth 0 ! -name 'index.*' 2>/dev/null | grep -q . ||
+        dpkg --verify apache2 nginx-common 2>/dev/null | grep -q "/sites-available/$site$" || continue
       ;;
-    *) echo "$site" ;;
     esac
-  done | xargs
-)
+    [ ! -e "$site" ] || names="$names $site"
+  done
+  # Some are no links, but the only copy.
+  [ -z "$names" ] || refuse "$1 has sites that were made by hand (${names# })" \
+    "cd $2 && mkdir -p ../sites-ended && mv$names ../sites-ended"
+}
 
 for package; do
-  sites=
   case $package in
   httpd | httpd-itk)
-    [ -e /etc/apache2/conf-available/panvera.conf ] || sites=$(own_sites /etc/apache2/sites-enabled)
-    [ -z "$sites" ] || refuse "Apache has sites that were made by hand ($sites)" "a2dissite $sites"
+    [ -e /etc/apache2/conf-available/panvera.conf ] || sites Apache /etc/apache2/sites-enabled '*.conf'
     ;;
-  nginx)
-    [ -e /etc/nginx/vhosts ] || sites=$(own_sites /etc/nginx/sites-enabled)
-    [ -z "$sites" ] || refuse "nginx has sites that were made by hand ($sites)" "cd /etc/nginx/sites-enabled && rm $sites"
-    ;;
+  nginx) [ -e /etc/nginx/vhosts ] || sites nginx /etc/nginx/sites-enabled '*' ;;
   dovecot) # every mail server needs it
     [ -e /etc/dovecot/conf.d/99-panvera.conf ] || ! systemctl -q is-active dovecot 2>/dev/null ||
       refuse "Dovecot has mailboxes that were made by hand" "systemctl disable --now dovecot"
