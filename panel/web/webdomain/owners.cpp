@@ -44,15 +44,23 @@ struct ReturnFolders : tvo_api::Action {
     for (const auto& [path, name, site] : sites) {
       try {
         const auto owner = tvo_db::UserByName(name);
+        // Visitors may see only a folder of the application that was copied, such as "www/example.com/public".
+        const std::string inside = owner->GetHomeRelPath(path);
+        if (inside.empty()) continue;
         // Its owner can put a link in any place on the way, so it is changed as it was opened.
-        const auto folder = owner->GetHomeSubdirAbs(path);
+        const auto folder = owner->GetHome().GetFolder(inside.substr(0, inside.find('/', inside.find('/') + 1)));
         if (!folder) continue;
-        const auto is_foreign = [&](uid_t now) { return now == uid || axo_user::NameByUid(now).empty(); };
+        const uid_t his = axo_user::Uid(name);
+        const auto is_foreign = [&](uid_t now) {
+          return now != his && (now == uid || axo_user::NameByUid(now).empty());
+        };
         uid_t now = folder.Info().Owner();
-        for (auto dir = folder.GetDir(); !is_foreign(now) && dir.Read();) now = dir.Info().Owner();  // as tar brings it
-        auto& [former, until] = coming[site];
+        // As tar brings it. A single folder can be a container's, such as its database.
+        for (auto dir = folder.GetDir(); !is_foreign(now) && dir.Read();)
+          if (const auto entry = dir.Info(); entry.IsFile()) now = entry.Owner();
+        auto& [former, until] = coming[folder.name()];
         if (is_foreign(now)) {
-          AXO_LOG(logger, WARNING, "'%s' goes back to its owner", path.c_str());
+          AXO_LOG(logger, WARNING, "'%s' goes back to its owner", folder.name().c_str());
           former = now;
           until = time(nullptr) + 3600;
         }

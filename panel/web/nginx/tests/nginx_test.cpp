@@ -43,6 +43,12 @@ TEST_F(Nginx, EverySettingGoesAsItCame) {
   }
 }
 
+TEST_F(Nginx, ShowsNoScriptsThatApacheRanThereBefore) {
+  EXPECT_THAT(Sh("mkdir -p /var/www/html; echo Secret >/var/www/html/wp-config.php; "
+                 "curl -s http://127.0.0.1/wp-config.php"),
+              Not(HasSubstr("Secret")));
+}
+
 // Earlier versions followed includes in all pages, also in strangers' comments.
 TEST_F(Nginx, AnUpdateEndsIncludesInOtherPagesThanShtml) {
   AddSite("old.example", "secure=on");
@@ -102,12 +108,31 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Sh("chown -R www-data:www-data " + Root("hand.example") + "/* && ln -s /etc/hostname " + Root("hand.example") + "/in");
   Must("webdomain.owners");
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
+  // A container's database can't do without its files.
+  Sh("install -d -o 999 " + Root("hand.example") + "/db");
+  Must("webdomain.owners");
+  EXPECT_EQ(Sh("stat -c %u " + Root("hand.example") + "/db"), "999\n");
 
   // And to purge nginx and install it anew when it is to have its first settings back.
   for (const auto& [line, told] : {std::pair{"mv vhosts.conf /root", true}, {"mv /root/vhosts.conf .", false}}) {
     Sh(std::string("cd /etc/nginx/conf.d && ") + line);
     Must("feature.removed");
     EXPECT_EQ(Must("-o xml problems").find("sbin/feature --update") != std::string::npos, told) << line;
+  }
+}
+
+// Visitors see only a folder of it. What was written meanwhile comes with a second copy.
+TEST_F(Nginx, AnApplicationThatRootCopiesGoesBackAsAWhole) {
+  const std::string site = "program.example";
+  AddSite(site);
+  Put(site, ".htaccess", "RewriteRule ^(.*)$ public/$1 [L]\n");
+  Put(site, "public/index.html", "The program");
+  Put(site, "storage/log", "");
+  for (int copies = 0; copies < 2; ++copies) {
+    Sh("chown -R 1234:1234 " + Root(site));
+    Must("webdomain.owners");
+    EXPECT_EQ(Sh("stat -c %U:%G " + Root(site) + "/storage/log"), "bob:bob\n");
+    EXPECT_TRUE(Answers("http://program.example/", "The program"));
   }
 }
 

@@ -21,7 +21,7 @@ sites() {
     case $site in
     default | 000-default.conf | default-ssl.conf)
       # These show /var/www/html, where many a guide puts a WordPress.
-      find /var/www/html/[!.]* -maxdepth 0 ! -name 'index.*' 2>/dev/null | grep -q . ||
+      [ ! -L "$site" ] || find /var/www/html/[!.]* -maxdepth 0 ! -name 'index.*' 2>/dev/null | grep -q . ||
         dpkg --verify apache2 nginx-common 2>/dev/null | grep -q "/sites-available/$site$" || continue
       ;;
     esac
