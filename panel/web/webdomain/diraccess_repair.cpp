@@ -17,6 +17,7 @@
 #include <web/webdomain/site_lists.h>
 
 #include <algorithm>
+#include <climits>
 #include <array>
 #include <sstream>
 #include <utility>
@@ -73,6 +74,7 @@ Htaccess ParseHtaccess(const std::string& text) {
 /// Where a password file of the other server lies here; empty when nowhere. `root` is the site's folder.
 std::string LocalPath(std::string path, const std::string& remote_homes, const UserCursor& owner,
                       const std::string& root) {
+  if (path.size() > PATH_MAX) return {};  // a customer can write a million folders into it
   const std::string homes = axo_cf::GetPath("DefaultHomeDir");
   if (!remote_homes.empty() && remote_homes != homes && path.size() > remote_homes.size() &&
       path.starts_with(remote_homes))

@@ -41,6 +41,7 @@ struct ReturnFolders : tvo_api::Action {
     const char* const sql = "SELECT w.docroot, u.name, w.name FROM webdomain w JOIN users u ON w.users=u.id";
     for (auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
       sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2)});
+    StringSet changed;  // several sites can share a folder
     for (const auto& [path, name, site] : sites) {
       try {
         const auto owner = tvo_db::UserByName(name);
@@ -66,9 +67,12 @@ struct ReturnFolders : tvo_api::Action {
         }
         if (time(nullptr) > until) continue;
         const std::string opened = "/proc/" + str::Str(getpid()) + "/fd/" + str::Str(int(folder.fd())) + "/.";
-        const StringVector command = {"chown", "-R", "--from=" + str::Str(int(former)), "--", name + ":", opened};
-        axo_proc::Execute(command, 0).Result();
-        RepairDirAccess(site, owner);    // Apache may have read there what a .htaccess closes
+        // Its last word tells whether anything came: else the owner can have opened a folder again.
+        const char* const change = "chown -Rc --from=$0 -- $1: $2 | sed -n '$q1'";
+        if (axo_proc::Execute({"sh", "-c", change, str::Str(int(former)), name, opened}, 0).Result() == 1)
+          changed.insert(folder.name());
+        // Apache may have read there what a .htaccess closes.
+        if (changed.contains(folder.name())) RepairDirAccess(site, owner);
       } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
       }
     }

@@ -128,12 +128,19 @@ TEST_F(Nginx, AnApplicationThatRootCopiesGoesBackAsAWhole) {
   Put(site, ".htaccess", "RewriteRule ^(.*)$ public/$1 [L]\n");
   Put(site, "public/index.html", "The program");
   Put(site, "storage/log", "");
+  Put(site, "public/data/.htaccess", "Deny from all\n");
   for (int copies = 0; copies < 2; ++copies) {
     Sh("chown -R 1234:1234 " + Root(site));
     Must("webdomain.owners");
     EXPECT_EQ(Sh("stat -c %U:%G " + Root(site) + "/storage/log"), "bob:bob\n");
     EXPECT_TRUE(Answers("http://program.example/", "The program"));
   }
+  // What its owner opens again stays open.
+  EXPECT_TRUE(Soon("stat -c %a " + Root(site) + "/public/data", "700"));
+  Sh("chmod 755 " + Root(site) + "/public/data");
+  Must("webdomain.owners");
+  Sh("sleep 1");
+  EXPECT_EQ(Sh("stat -c %a " + Root(site) + "/public/data"), "755\n");
 }
 
 TEST_F(Nginx, WhatItsTestRefusesLeavesNothing) {
