@@ -29,8 +29,9 @@ bool IsAbovePanelsName(const std::string& domain);
 /// Whether a zone holds one, its own name included.
 bool HoldsPanelsName(const std::string& zone);
 
-/// The name for mail programs that a mail domain gets with its first certificate. A customer gets none for the server's
-/// own name, which is "mail." and his domain on many servers.
+/// The name for mail programs that a mail domain gets with its first certificate: "mail." and the domain. Many servers
+/// are called so themselves, and no customer gets one for that. There it is the domain, which every certificate and
+/// every name server has.
 std::string MailProgramsName(const std::string& domain);
 
 /// Where the front server listens, by its file.

@@ -160,7 +160,7 @@ bool IsServersName(const std::string& name) {
 
 std::string MailProgramsName(const std::string& domain) {
   const std::string usual = "mail." + domain;
-  return IsServersName(usual) ? "smtp." + domain : usual;
+  return IsServersName(usual) ? domain : usual;
 }
 
 bool IsPanelsName(const std::string& name) {

@@ -120,7 +120,7 @@ TEST_F(MailTest, FormsBeginWithWhatCanServe) {
   Sh("hostname mail.fays.example");
   AddDomain("fays.example", "secure=on", "fay");
   Sh("hostname server.example");
-  EXPECT_THAT(Must("emaildomain.edit elid=fays.example"), HasSubstr("secure_alias: smtp.fays.example\n"));
+  EXPECT_THAT(Must("emaildomain.edit elid=fays.example"), HasSubstr("secure_alias: fays.example\n"));
   AddDomain("alias.example", "defaction=redir_domain redirval=fays.example", "fay");
   EXPECT_EQ(Value("email.edit su=fay", "string(//slist[@name='domainname']/*[1])"), "fays.example");
   Must("emaildomain.delete elid=fays.example");
@@ -135,7 +135,7 @@ TEST_F(MailTest, FormsBeginWithWhatCanServe) {
   Must(dump + "restore");
   Sh("hostname server.example");
   EXPECT_EQ(Value("email su=fay", "string(//elem/domain)"), "moves.example");
-  EXPECT_THAT(Must("emaildomain.edit elid=moves.example"), HasSubstr("secure_alias: smtp.moves.example\n"));
+  EXPECT_THAT(Must("emaildomain.edit elid=moves.example"), HasSubstr("secure_alias: moves.example\n"));
   Must("emaildomain.delete elid=moves.example");
 }
 

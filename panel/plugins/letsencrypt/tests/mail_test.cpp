@@ -35,6 +35,18 @@ TEST_F(Neighbours, MailServersShowIt) {
              port + " </dev/null"))
         << port;
 
+  // Here the server itself has that name, and the domain's records are at its registrar.
+  Must("emaildomain.edit sok=ok name=ours.example owner=bob");
+  Point("ours.example");
+  Sh("hostname mail.ours.example");
+  Must(Order("@ours.example"));
+  ASSERT_TRUE(Marked("ours.example_mail_le", "letsencrypt"));
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml email.edit plid=ours.example", "<server>ours.example<"));
+  EXPECT_TRUE(
+      Soon("openssl s_client -CAfile /root/root.crt -verify_return_error -verify_hostname ours.example -connect "
+           "ours.example:993 </dev/null"));
+  Sh("hostname server.example");
+
   // A mail domain gives no right to the name of a stranger's site.
   const auto added = Call("emaildomain.edit sok=ok name=alias.example owner=eve");
   EXPECT_THAT(added.code ? added.text : Call(Order("@alias.example", "eve")).text, HasSubstr("another account"));
