@@ -19,6 +19,9 @@
 #include <algorithm>
 #include <climits>
 #include <array>
+#include <chrono>
+#include <map>
+#include <mutex>
 #include <sstream>
 #include <utility>
 
@@ -177,6 +180,8 @@ struct Plan {
   long size = 0;             // the folders and log-ins that this request makes
   long long read = 0;        // bytes
   bool only_denied = false;  // visitors already use the sites
+  const StringSet roots =    // of his sites
+      tvo_db::GetCache()->Column<StringSet>("SELECT docroot FROM webdomain WHERE users=?", owner->Id);
 };
 constexpr long MostMade = 5000;
 constexpr long long MostRead = 256 << 20;  // one file can have thousands of names
@@ -236,10 +241,22 @@ void PutAtOnce(const Folder& folder, const std::string& name, const std::string&
   file.Move(folder, name);
 }
 
-/// Whether something in there is open to others than the folder itself.
+/// Scripts run as the site's owner and read on, but no web server does. What root has unpacked there stays root's, and
+/// the owner goes on to do what everybody could.
+void Shut(const Folder& folder, const UserCursor& owner) {
+  const auto now = folder.Info();
+  const int others = now.GetAttrs().mode() & 7;
+  if (now.Owner() == OwnedBy(owner).owner()) {
+    folder.Set(axo_file::Attrs(0700), false);
+  } else if (others) {
+    folder.Set(axo_file::Attrs(0700 | others << 3, axo_file::Attrs::NoId, owner->Gid), false);
+  }
+}
+
+/// Whether something in there is open to others than the folder itself, such as another site.
 bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const std::string& path, bool on_apache) {
   if (convert::IsTooDeep(path)) return false;  // each level keeps files open that the whole panel needs
-  bool denied = false, open = false;
+  bool denied = false, open = path != "/" && plan.roots.contains(folder.name());
   AXO_DEBUG(logger, "scan '%s'", folder.name().c_str());
   for (auto dir = folder.GetDir(); dir.Read();) {
     const std::string name = dir.name();
@@ -270,8 +287,7 @@ bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const st
       }
     }
   }
-  // Scripts run as the owner and read on, but no web server does.
-  if (denied && !open && !on_apache) folder.Set(axo_file::Attrs(0700), false);
+  if (denied && !open && !on_apache) Shut(folder, plan.owner);
   return open;
 }
 
@@ -327,13 +343,28 @@ void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
   tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
 }
 
+/// Whether visitors only know addresses of a program that shows them such a folder, as Laravel does. With another one,
+/// such as "wordpress", that can be part of the addresses; and a blog that lies beside it would be gone.
+bool CanMoveRoot(const UserCursor& owner, const std::string& site, const Folder& root) {
+  const StringSet usual = {"/public", "/web", "/webroot"};
+  const std::string page = "index.php";
+  if (!root.Info(page).IsMissed()) return false;
+  const std::string shown = ShownFolder(owner, site, root);
+  if (!usual.contains(shown) || !HasFirstPageAtMost(root, site)) return false;
+  for (auto dir = root.GetDir(); dir.Read();)
+    if ("/" + dir.name() != shown && dir.Info().IsDir() && !root.GetFolder(dir.name()).Info(page).IsMissed())
+      return false;
+  return true;
+}
+
 /// Below a site's own folder. One that is closed by now can hold all the files of a cloud.
 StringVector FilesWithRules(const std::string& owner, const std::string& root) {
   axo_proc::Execute find({"find", root, "-mindepth", "2", "-maxdepth", "7", "-type", "d", "-perm", "0700", "-prune",
                           "-o", "-type", "f", "-name", Rules, "-printf", "%P\\n"},
                          axo_proc::Execute::OutPipe);
-  const auto found = axo_stream::ReadAtMost(find.SetUser(owner).SetPriority(19).SetTimeout(300).Out(), 1 << 20);
-  if (!found) find.Terminate();
+  std::istream& paths = find.SetUser(owner).SetPriority(19).SetTimeout(300).Out();
+  const auto found = axo_stream::ReadAtMost(paths, 1 << 20);
+  if (!found || paths.bad()) find.Terminate();  // the panel's end doesn't wait for it
   return str::Split<StringVector>(found.value_or(""), "\n");
 }
 
@@ -350,13 +381,19 @@ struct CloseFolders : tvo_api::Action {
                                               "ON w.users=u.id WHERE w.apache_used!='on'");
          !row->Eof(); row->Next())
       sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2)});
+    // On a slow disk a walk takes minutes. All of them together get a hundredth of the time. Ten minutes go by anyway.
+    using Clock = std::chrono::steady_clock;
+    static std::map<std::string, Clock::time_point> next;
+    static std::mutex one_at_a_time;
+    const std::lock_guard lock(one_at_a_time);
     for (const auto& [site, path, user] : sites) {
+      const auto began = Clock::now();
+      if (began < next[site]) continue;
       try {
         Plan plan{.owner = tvo_db::UserByName(user), .only_denied = true};
         const Folder root = plan.owner->GetHomeSubdirAbs(path);
         if (!root) continue;
-        if (root.Info("index.php").IsMissed() && !ShownFolder(plan.owner, site, root).empty())
-          RepairDirAccess(site, plan.owner);
+        if (CanMoveRoot(plan.owner, site, root)) RepairDirAccess(site, plan.owner);
         for (const auto& file : FilesWithRules(user, path)) {
           const std::string place = axo_file::SplitPath(file).first;
           const Folder folder = root.GetFolder(place);
@@ -366,6 +403,7 @@ struct CloseFolders : tvo_api::Action {
         }
       } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
       }
+      next[site] = Clock::now() + 100 * std::ssize(sites) * (Clock::now() - began) - std::chrono::minutes(10);
     }
   }
 };

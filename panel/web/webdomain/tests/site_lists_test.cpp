@@ -234,18 +234,37 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   Put(site, "friends/.htaccess", "AuthType Basic\nAuthUserFile /lost\nRequire valid-user\n");
   Put(site, "mixed/.htaccess", "Deny from all\n");
   Put(site, "mixed/img/.htaccess", "Allow from all\n");
+  // This one root has unpacked, and the application reads it. In the other lies a site of its own.
+  for (const std::string folder : {"inc", "app"}) Put(site, folder + "/.htaccess", "Deny from all\n");
+  Put(site, "inc/a.txt", "Settings");
+  Sh("chown -R root: " + Root(site) + "/inc");
+  Put(site, "app/public/a.txt", "Inner site");
+  AddSite("inner.example", "home=/www/wiki.example/app/public");
   for (int times = 0; times < 2; ++times) Must("webdomain.closed");
   EXPECT_THAT(Get("http://wiki.example/data/a.txt"), Not(HasSubstr("Salaries")));
   for (const std::string folder : {"media", "friends", "mixed"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
   EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm 0700 -o -name .user.ini"), "./data\n");
 
-  // This one had no page to show.
-  AddSite("laravel.example");
-  Put("laravel.example", ".htaccess", "RewriteRule ^(.*)$ public/$1 [L]\n");
-  Put("laravel.example", "public/index.html", "The program");
+  EXPECT_THAT(Get("http://wiki.example/inc/a.txt"), Not(HasSubstr("Settings")));
+  EXPECT_EQ(As("bob", "cat " + Root(site) + "/inc/a.txt"), "Settings");
+  EXPECT_THAT(Get("http://inner.example/a.txt"), HasSubstr("Inner site"));
+
+  // The last one had no page to show; visitors know those of the others.
+  for (const std::string name : {"static.example", "blog.example", "press.example", "laravel.example"}) {
+    const std::string shown = name == "press.example" ? "wordpress" : "public";
+    AddSite(name);
+    Put(name, ".htaccess", "RewriteRule ^(.*)$ " + shown + "/$1 [L]\n");
+    Put(name, shown + "/index.html", "The program");
+  }
+  Put("static.example", "index.html", "My page");
+  Put("blog.example", "blog/index.php", "");
+  Put("blog.example", "blog/a.txt", "My blog");
   Must("webdomain.closed");
   EXPECT_TRUE(Answers("http://laravel.example/", "The program"));
+  EXPECT_THAT(Get("http://static.example/"), HasSubstr("My page"));
+  EXPECT_THAT(Get("http://blog.example/blog/a.txt"), HasSubstr("My blog"));
+  EXPECT_THAT(Get("http://press.example/wordpress/"), HasSubstr("The program"));
 }
 
 /// Such as one that is still being made.
