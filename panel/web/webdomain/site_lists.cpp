@@ -552,8 +552,13 @@ void ActionWebdomainAccessDirAdd::WizDone(Session& ses) const {
 
 void ActionWebDomainAccessUserAdd::WizDone(Session& ses) const {
   tvo_api::SessionConnection request(ses);
-  request.set_param("plid", FolderKey(ses.Param("plid"), ses.Param(ses.Has("stored_path") ? "stored_path" : "path")));
+  const std::string path = ses.Param(ses.Has("stored_path") ? "stored_path" : "path");
+  request.set_param("plid", FolderKey(ses.Param("plid"), path));
   tvo_api::Submit(request, ses.auth, form_);
+  // Whoever meant a single page, or wrote the folder's name in other letters, would believe it closed.
+  const std::string root = GetDomain(ses, ses.Param("plid"))->DocRoot;
+  if (!axo_file::Info(root + path, axo_file::IgnoreMissed).IsDir())
+    ses.NewBanner("webdomain_no_such_folder", Session::Banner::Warning).SetParam("path", path);
 }
 
 }  // namespace tvopriv_action_webdomain

@@ -244,6 +244,7 @@ void WizardAction::Finish(Session& ses, const StringVector& steps, bool outputs)
     if (!action.Authorize(ses.auth) && !LacksRight(connection, ses.auth, action)) continue;
     const auto reply = Submit(connection, ses.auth, name);
     TakeValues(ses, reply);
+    for (const auto& note : reply.GetNodes("/doc/banner")) result.AppendChild(note);
     if (outputs)
       for (const auto& node : reply.GetNodes("/doc/*[@saveoutput='yes']")) result.AppendChild(node);
     if (const auto id = reply.GetNode("/doc/id")) result.AppendChild(id).SetProp("step", name);

@@ -310,6 +310,14 @@ TEST_F(SiteLists, ACustomerPicksAFolderAndFindsHisWayBack) {
   EXPECT_TRUE(Answers("http://pick.example/a/b/c/d/e.txt", " 401 "));
   EXPECT_THAT(Get("http://pick.example/a/b/c/d/e.txt", Ann), HasSubstr("Deep"));
 
+  browser.Press(".toolbar button.new");
+  browser.Type("[name=path]", "/A/b");
+  browser.Press("form.sheet button.main");
+  browser.Type("[name=name]", "ann");
+  browser.Type("[name=passwd]", "ann-secret");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text("main"), HasSubstr("This site has no folder /A/b"));
+
   browser.Open(PanelUrl + "?func=webdomain.error&elid=" + site);
   browser.Press(".toolbar button.new");
   browser.Type("[name=uri]", "missing.html");
