@@ -212,10 +212,15 @@ TEST_F(FeatureTest, WorksWithoutSystemdAndKeepsTheServersOwnPolicy) {
 }
 
 TEST_F(FeatureTest, EndsNothingThatWasServedBeforeThePanel) {
-  InPanel("mkdir -p /etc/nginx/sites-enabled /var/www/html && cd /etc/nginx/sites-enabled && echo mine >own && "
-          "touch default /var/www/html/wp-login.php; systemd-run -u dovecot sleep 99");
-  const std::string aside = "cd /etc/nginx/sites-enabled && mkdir -p ../sites-ended && mv default own ../sites-ended";
-  for (const std::string& way : {std::string("systemctl disable --now dovecot"), aside}) {
+  InPanel(
+      "mkdir -p /etc/nginx/sites-enabled /var/www/html && cd /etc/nginx/sites-enabled && echo mine >own && "
+      "touch default /var/www/html/wp-login.php; mkdir ../conf.d && cd ../conf.d && "
+      "echo 'server_name shop.example;' >shop.conf && echo 'server_name 127.0.0.1;' >status.conf; "
+      "systemd-run -u dovecot sleep 99");
+  for (const std::string way :
+       {"systemctl disable --now dovecot",
+        "cd /etc/nginx/sites-enabled && mkdir -p ../sites-ended && mv default own ../sites-ended",
+        "cd /etc/nginx/conf.d && mkdir -p ../sites-ended && mv shop.conf ../sites-ended"}) {
     const std::string refused = InPanel("sbin/feature +pkg-nginx +pkg-dovecot").text;
     EXPECT_THAT(refused, AllOf(HasSubstr("Nothing was changed"), HasSubstr(way)));
     EXPECT_THAT(Debs(), Not(HasSubstr("gate")));

@@ -37,7 +37,14 @@ for package; do
   httpd | httpd-itk)
     [ -e /etc/apache2/conf-available/panvera.conf ] || sites Apache /etc/apache2/sites-enabled '*.conf'
     ;;
-  nginx) [ -e /etc/nginx/vhosts ] || sites nginx /etc/nginx/sites-enabled '*' ;;
+  nginx)
+    [ -e /etc/nginx/vhosts ] || {
+      sites nginx /etc/nginx/sites-enabled '*'
+      # Where other systems have theirs. Those without a domain are a monitoring's.
+      sites nginx /etc/nginx/conf.d \
+        "$(cd /etc/nginx/conf.d 2>/dev/null && grep -ls '^[[:blank:]]*server_name .*\.[a-z]' -- *.conf)"
+    }
+    ;;
   dovecot) # every mail server needs it
     [ -e /etc/dovecot/conf.d/99-panvera.conf ] || ! systemctl -q is-active dovecot 2>/dev/null ||
       refuse "Dovecot has mailboxes that were made by hand" "systemctl disable --now dovecot"

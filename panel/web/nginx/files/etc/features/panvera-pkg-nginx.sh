@@ -11,8 +11,9 @@ limits=/etc/systemd/system/nginx.service.d/panvera.conf
 
 keep_logs nginx 755 root adm
 # Where Apache showed /var/www/html before, Debian's first site would show the text of its scripts.
-[ -e /etc/nginx/vhosts ] || dpkg --verify nginx-common | grep -q /sites-available/default$ ||
-  sed -i 's|root /var/www/html;|root /usr/share/nginx/html;|' /etc/nginx/sites-available/default
+first=/etc/nginx/sites-available/default
+[ -e /etc/nginx/vhosts ] || [ ! -e $first ] || dpkg --verify nginx-common | grep -q $first$ ||
+  sed -i 's|root /var/www/html;|root /usr/share/nginx/html;|' $first
 mkdir -p /etc/nginx/vhosts /etc/nginx/vhosts-includes /etc/nginx/vhosts-resources
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 for lines in catalog challenges old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
