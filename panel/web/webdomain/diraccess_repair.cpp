@@ -17,9 +17,9 @@
 #include <web/webdomain/site_lists.h>
 
 #include <algorithm>
-#include <climits>
 #include <array>
 #include <chrono>
+#include <climits>
 #include <map>
 #include <mutex>
 #include <sstream>
@@ -241,13 +241,17 @@ void PutAtOnce(const Folder& folder, const std::string& name, const std::string&
   file.Move(folder, name);
 }
 
+/// The mode of a folder that is closed as its ".htaccess" says. Its first digit, which does nothing else here, tells it
+/// from one that its owner has closed himself.
+constexpr int ShutMode = 01700;
+
 /// Scripts run as the site's owner and read on, but no web server does. What root has unpacked there stays root's, and
 /// the owner goes on to do what everybody could.
 void Shut(const Folder& folder, const UserCursor& owner) {
   const auto now = folder.Info();
   const int others = now.GetAttrs().mode() & 7;
   if (now.Owner() == OwnedBy(owner).owner()) {
-    folder.Set(axo_file::Attrs(0700), false);
+    folder.Set(axo_file::Attrs(ShutMode), false);
   } else if (others) {
     folder.Set(axo_file::Attrs(0700 | others << 3, axo_file::Attrs::NoId, owner->Gid), false);
   }
@@ -357,11 +361,13 @@ bool CanMoveRoot(const UserCursor& owner, const std::string& site, const Folder&
   return true;
 }
 
-/// Below a site's own folder. One that is closed by now can hold all the files of a cloud.
+/// In a site's folder. Of a closed one, which can hold all the files of a cloud, only where its own lies or has lain.
 StringVector FilesWithRules(const std::string& owner, const std::string& root) {
-  axo_proc::Execute find({"find", root, "-mindepth", "2", "-maxdepth", "7", "-type", "d", "-perm", "0700", "-prune",
-                          "-o", "-type", "f", "-name", Rules, "-printf", "%P\\n"},
-                         axo_proc::Execute::OutPipe);
+  const std::string closed = "%P/" + Rules + "\\n";
+  axo_proc::Execute find(
+      {"find",   root,      "-mindepth", "1",  "-maxdepth", "7", "-type", "d",   "!",       "-perm", "/7",
+       "-prune", "-printf", closed,      "-o", "-type",     "f", "-name", Rules, "-printf", "%P\\n"},
+      axo_proc::Execute::OutPipe);
   std::istream& paths = find.SetUser(owner).SetPriority(19).SetTimeout(300).Out();
   const auto found = axo_stream::ReadAtMost(paths, 1 << 20);
   if (!found || paths.bad()) find.Terminate();  // the panel's end doesn't wait for it
@@ -396,10 +402,14 @@ struct CloseFolders : tvo_api::Action {
         if (CanMoveRoot(plan.owner, site, root)) RepairDirAccess(site, plan.owner);
         for (const auto& file : FilesWithRules(user, path)) {
           const std::string place = axo_file::SplitPath(file).first;
-          const Folder folder = root.GetFolder(place);
-          if (!folder || folder.Info(Rules).IsMissed()) continue;
-          const auto entrance = ParseHtaccess(ReadFile(folder, Rules)).entrance;
-          if (entrance.IsDenied() && !entrance.LetsIn()) ScanDir(plan, folder, site, "/" + place, false);
+          const Folder folder = place.empty() ? Folder() : root.GetFolder(place);  // the site itself is its owner's
+          if (!folder) continue;
+          const std::string text = folder.Info(Rules).IsMissed() ? "" : ReadFile(folder, Rules);
+          const auto entrance = ParseHtaccess(text).entrance;
+          const bool denied = entrance.IsDenied() && !entrance.LetsIn();
+          const int mode = folder.Info().GetAttrs().mode();
+          if (denied && mode & 7) ScanDir(plan, folder, site, "/" + place, false);
+          if (!denied && mode == ShutMode) folder.Set(axo_file::Attrs(0755), false);
         }
       } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
       }

@@ -66,7 +66,7 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
   const std::string shut = "/var/www/ann/data/www/ann.own/shut";
   Sh("mkdir " + shut + "; echo 'Deny from all' >" + shut + "/.htaccess; chown -R ann: " + shut);
   Edit("ann.own", "php_mode=php_mode_fcgi_nginxfpm");
-  EXPECT_TRUE(Soon("stat -c %a " + shut, "700")) << "no .htaccess counts there";
+  EXPECT_TRUE(Soon("stat -c %a " + shut, "1700")) << "no .htaccess counts there";
   EXPECT_EQ(Sh("php-fpm8.2 -tt 2>&1 | grep -c 'user = bin' || true"), "0\n");
   EXPECT_TRUE(Answers("http://ann.own/who.php", "Run by ann in fpm-fcgi"));
   for (const auto& [name, value] :

@@ -169,7 +169,7 @@ TEST_F(Reconfigure, SitesFollowEveryChangeOfTheServersWithTheLinesOfTheAdministr
   EXPECT_TRUE(Answers("http://n1.example/closed/file.txt", "403 Forbidden"));
   Software("+nginx");
   EXPECT_TRUE(Answers("http://n1.example/", "Server: nginx"));
-  EXPECT_TRUE(Soon("stat -c %a /var/www/bob/data/www/n1.example/closed", "700"));
+  EXPECT_TRUE(Soon("stat -c %a /var/www/bob/data/www/n1.example/closed", "1700"));
   EXPECT_THAT(Get("http://n1.example/closed/file.txt"), Not(HasSubstr("secret")));
 }
 

@@ -218,7 +218,7 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   EXPECT_THAT(Get(url + "/moved/a.txt", Ann), HasSubstr("For friends"));
   EXPECT_THAT(Get(url + "/blog/a.txt"), HasSubstr("For all"));
   EXPECT_EQ(Sh("cd " + Root(site) + "/public; stat -c '%a %n' s[ho]* */.user.ini"),
-            "700 sh\"y\n700 shut\n700 sold\n755 some\n644 sent/.user.ini\n");
+            "700 sh\"y\n1700 shut\n1700 sold\n755 some\n644 sent/.user.ini\n");
   EXPECT_EQ(Sh("stat -c %a " + Root(site) + "/public/many"), "700\n");
 }
 
@@ -244,7 +244,11 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   EXPECT_THAT(Get("http://wiki.example/data/a.txt"), Not(HasSubstr("Salaries")));
   for (const std::string folder : {"media", "friends", "mixed"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
-  EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm 0700 -o -name .user.ini"), "./data\n");
+  EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini"), "./data\n");
+  // A shop changes its mind so about what it sells.
+  Put(site, "data/.htaccess", "Options -Indexes\n");
+  Must("webdomain.closed");
+  EXPECT_THAT(Get("http://wiki.example/data/a.txt"), HasSubstr("Salaries"));
 
   EXPECT_THAT(Get("http://wiki.example/inc/a.txt"), Not(HasSubstr("Settings")));
   EXPECT_EQ(As("bob", "cat " + Root(site) + "/inc/a.txt"), "Settings");
