@@ -27,6 +27,11 @@ std::string Enabled(const axo_db::QueryPtr& row) {
   return row->IsNull(row->ColId("enabled")) ? "off" : row->AsString("enabled");
 }
 
+// In MiB. Who is told only when nothing is left never reads it: all letters to his mailboxes here are refused then.
+bool HasRoom(std::int64_t limit, std::int64_t used, std::int64_t enough) {
+  return !limit || limit - std::min(limit / 10, enough) > used;
+}
+
 }  // namespace
 
 void ShowDiskSpaceBanner(Session& ses, const std::string& total, const std::string& used,
@@ -81,10 +86,8 @@ void EventDiskSpaceEmailNotify::BeforeExecute(Session& ses) const {
     const std::string id = row->AsString("user");
     user->Assert(id);
     const std::string quota = tvo_limit::GetLimit(user, "quota");
-    const std::int64_t limit = str::Int64(quota);
-    if (!limit) continue;
     const std::string used = tvo_limit::GetUsed(user, "quota");
-    if (limit > str::Int64(used)) continue;
+    if (HasRoom(str::Int64(quota), str::Int64(used), 250)) continue;
     ses.NewElem();
     ses.AddChildNode("key", "free_space.disk");
     ses.AddChildNode("user", id);
@@ -102,10 +105,7 @@ void EventEmailBoxFreeSpaceNotify::BeforeExecute(Session& ses) const {
            " LEFT JOIN email_notify_settings AS ens ON ed.users=ens.users AND ens.name='free_space'");
        !row->Eof(); row->Next()) {
     const std::string size = row->AsString("maxsize"), used = row->AsString("used");
-    const std::int64_t limit = str::Int64(size);
-    // Letters with large files are refused before a box is full.
-    constexpr std::int64_t large = 25;  // MiB
-    if (!limit || limit - std::min(limit / 10, large) > str::Int64(used)) continue;
+    if (HasRoom(str::Int64(size), str::Int64(used), 25)) continue;  // a letter with large files may take that
     ses.NewElem();
     ses.AddChildNode("key", "free_space.email");
     ses.AddChildNode("maxsize", size);

@@ -21,14 +21,14 @@ class EventHideDiskSpace : public tvo_api::Event {
   void AfterExecute(tvo_api::Session& ses) const override;
 };
 
-/// Tells the function that mails notices which users have used up their disk space.
+/// Tells the function that mails notices which users have nearly used up their disk space.
 class EventDiskSpaceEmailNotify : public tvo_api::Event {
  public:
   using Event::Event;
   void BeforeExecute(tvo_api::Session& ses) const override;
 };
 
-/// The same for full mailboxes.
+/// The same for mailboxes.
 class EventEmailBoxFreeSpaceNotify : public tvo_api::Event {
  public:
   using Event::Event;

@@ -212,9 +212,10 @@ while (my $client = $server->accept) {
                     "printf 'SMTPServer 127.0.0.1\\nSMTPPort 2525\\n' >>etc/panvera.conf")
                 .code,
             0);
-  for (const std::string name : {"fay", "gil"})
-    ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 limit_quota=1 name=" + name).code, 0);
-  ASSERT_EQ(InPanel("for u in fay gil; do head -c 2097152 /dev/zero >/var/www/$u/data/file; done; "
+  // Fay hears of it before letters to her are refused.
+  for (const std::string user : {"name=fay limit_quota=20", "name=gil limit_quota=1"})
+    ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 " + user).code, 0);
+  ASSERT_EQ(InPanel("head -c 18M /dev/zero >/var/www/fay/data/file; head -c 2M /dev/zero >/var/www/gil/data/file; "
                     "chown fay:fay /var/www/fay/data/file; chown gil:gil /var/www/gil/data/file; sync; "
                     "quotacheck -ugm /var/www")
                 .code,
@@ -230,11 +231,11 @@ while (my $client = $server->accept) {
   ASSERT_EQ(InPanel(": >/tmp/mails").code, 0);
 
   ASSERT_EQ(Call("free_space_notify").code, 0);
-  const std::string full = "<p>Disk space: 2 MiB in use, 1 MiB granted.</p>";
   EXPECT_THAT(InPanel("tr -d '\\0' </tmp/mails").text,
               testing::AllOf(HasSubstr("RCPT TO:<fay@example.com>\n<!DOCTYPE html>"), Not(HasSubstr("gil@example.com")),
                              HasSubstr("RCPT TO:<root@example.com>\n<!DOCTYPE html>"),
-                             HasSubstr("<h3>fay</h3>" + full + "<h3>gil</h3>" + full)));
+                             HasSubstr("<h3>fay</h3><p>Disk space: 18 MiB in use, 20 MiB granted.</p>"
+                                       "<h3>gil</h3><p>Disk space: 2 MiB in use, 1 MiB granted.</p>")));
 
   // An address that is refused costs nobody else his mail.
   ASSERT_EQ(InPanel(": >/tmp/mails; touch /tmp/refuse").code, 0);
