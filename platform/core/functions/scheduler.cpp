@@ -93,10 +93,15 @@ std::string CutTime(std::string& command) {
 /// Nobody sees what most jobs print, so one that can't run isn't missed. People paste the address of a page, and paths as
 /// the file manager and FTP show them.
 void WarnOfNoProgram(Session& ses, const std::string& command) {
-  if (command.starts_with("http://") || command.starts_with("https://"))
+  const auto is_address = [](const std::string& text) {
+    return text.starts_with("http://") || text.starts_with("https://");
+  };
+  if (is_address(command))
     ses.NewBanner("job_is_address", Session::Banner::Warning).SetParam("command", "curl -sS '" + command + "'");
   for (std::string rest = command; !rest.empty();) {
     const std::string word = str::GetWord(rest);
+    if (is_address(word) && !is_address(command) && word.find('&') < word.size() - 1)
+      ses.NewBanner("job_cuts_address", Session::Banner::Warning).SetParam("address", word);
     const size_t end = word.find('/', 1);
     if (word.starts_with('/') && word.ends_with(".php") && end != word.npos && !axo_file::Exists(word.substr(0, end)))
       ses.NewBanner("job_without_file", Session::Banner::Warning).SetParam("path", word).SetParam("own", "~" + word);
