@@ -49,7 +49,8 @@ void UseCode(const Session& ses, TotpTable& row) {
   // Counted before it is looked at, as others may try at the same time.
   if (tries.With(user, [](int& count) { return ++count; }) > AllowedTries)
     throw axo_err::Error("auth", "manycodes", "").add_param("input", "code");
-  const int step = tvo_api::totp::FindStep(row.Secret.AsString(), str::Trim(ses.Param("code")));
+  // Apps show it with a blank in its middle.
+  const int step = tvo_api::totp::FindStep(row.Secret.AsString(), str::Replace(ses.Param("code"), " ", ""));
   if (!step) throw axo_err::Value("code", "");
   if (step <= row.LastStep) throw axo_err::Error("used", "code", "");
   row.LastStep = step;

@@ -576,7 +576,8 @@ TEST_F(CoreProcess, AsksForTheSecondFactor) {
     EXPECT_EQ(Error(eve.Ask("func=totp&sok=ok&code=" + wrong)), "value code") << wrong;
   // Nobody can bring a secret that he knows.
   EXPECT_EQ(Text(eve.Ask("func=totp&secret=" + std::string(64, 'A')), "/doc/secret"), Text(page, "/doc/secret"));
-  ASSERT_TRUE(eve.Ask("func=totp&sok=ok&code=" + code(-1)).GetNode("/doc/ok"));
+  const std::string shown = code(-1).insert(3, "%20");
+  ASSERT_TRUE(eve.Ask("func=totp&sok=ok&code=" + shown).GetNode("/doc/ok"));
   EXPECT_EQ(Text(before.Ask("func=echo&text=in"), "/doc/text"), "");
   EXPECT_THAT(late.Receive(), HasSubstr("badid")) << "what she had begun there ends, too";
   EXPECT_EQ(Text(eve.Ask("func=echo&text=in"), "/doc/text"), "in");
