@@ -1,5 +1,6 @@
 #include <database/driver_tools.h>
 #include <database/postgresql/postgresql.h>
+#include <libaxo/axofile/raw.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/db/driver.h>
@@ -119,6 +120,20 @@ void PostgreSQL::DumpTo(const std::string& owner, const std::string& db, const R
   AwaitTables(db, owner);
   tvopriv_dbms::WriteDump(Execute(command, 0).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file,
                           [&] { return GetDatabaseSize(db); });
+  // What ALTER DATABASE and ALTER ROLE have set, as the search_path without which a site may not find its tables. The
+  // database and its account can have other names later.
+  const auto settings = connection_->Query(R"(
+SELECT string_agg(format(E'DO %L;\n', format('BEGIN PERFORM pg_catalog.set_config(%L, %L, true);'
+    ' EXECUTE pg_catalog.format(%L, current_database()); EXCEPTION WHEN OTHERS THEN NULL; END',
+    name, substr(setting, length(name) + 2), format('ALTER DATABASE %%I SET %I FROM CURRENT', name))), ''
+  ORDER BY setrole <> 0, setdatabase <> 0)
+FROM pg_database d JOIN pg_db_role_setting s ON setrole IN (0, datdba) AND setdatabase IN (0, d.oid) AND
+    (setrole, setdatabase) <> (0, 0) AND pg_column_size(setconfig) < 10000,
+  unnest(setconfig) setting, split_part(setting, '=', 1) name
+WHERE datname = ?)",
+                                           db);
+  if (!axo_file::raw::WriteAll(file, settings->AsString(0)))
+    throw ClientFailure("dump_error", "There is no room left for it on this server");
 }
 
 void PostgreSQL::Restore(RestoreParams& params) const {

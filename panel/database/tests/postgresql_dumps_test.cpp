@@ -76,6 +76,20 @@ TEST_F(Dumps, HoldFunctionsThatNameTablesWithoutTheirSchema) {
   EXPECT_EQ(As("plain", "plain", "SELECT * FROM m").text, "1\n");
 }
 
+TEST_F(Dumps, TellWhereASiteFindsItsTables) {
+  AddFilled("app");
+  ASSERT_EQ(As("app", "app",
+               "CREATE SCHEMA own; ALTER TABLE t SET SCHEMA own; ALTER DATABASE app SET search_path = own, public;"
+               "ALTER ROLE app SET timezone = 'Asia/Tokyo'")
+                .code,
+            0);
+  Must("db.dump name=app server=PostgreSQL backuptmpdir=" + home);
+  Must("db.delete elid='app->PostgreSQL'");
+  AddFilled("later");
+  Must("db.restore type=db su=ann server=PostgreSQL name=later path=" + home + "/app.sql");
+  EXPECT_EQ(As("later", "later", "SELECT n, current_setting('timezone') FROM t").text, "7|Asia/Tokyo\n");
+}
+
 TEST_F(Dumps, HoldATableThatItsSiteJustFillsAnew) {
   AddFilled("filled");
   Leave(Server::Client("filled", "filled-secret", "filled", "localhost") +
