@@ -90,7 +90,7 @@ StringVector Words(const std::string& text) {
 }
 
 StringVector Listed(const std::string& text) {
-  return Words(Replace(text, ",", " "));
+  return Words(Replace(text, {{",", " "}, {";", " "}}));
 }
 
 std::string Str(long value) {

@@ -138,7 +138,7 @@ Container Split(std::string text, const std::string& delimiter) {
 
 /// What stands between blanks.
 StringVector Words(const std::string& text);
-/// The same of a list, in which commas can stand, too.
+/// The same of a list, in which commas and semicolons can stand, too.
 StringVector Listed(const std::string& text);
 
 /// What check boxes, and most settings, hold.

@@ -88,7 +88,7 @@ TEST(Split, FillsAnyContainer) {
   EXPECT_THAT(set, ElementsAre("a", "b"));
   EXPECT_THAT(str::Words(" a\r\n\tb  c"), ElementsAre("a", "b", "c"));
   EXPECT_THAT(str::Words(" \n"), ElementsAre());
-  EXPECT_THAT(str::Listed("a,b , c\td"), ElementsAre("a", "b", "c", "d"));
+  EXPECT_THAT(str::Listed("a,b ; c\td"), ElementsAre("a", "b", "c", "d"));
 }
 
 TEST(CompareVersion, OrdersLikePeopleDo) {
