@@ -170,6 +170,8 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   As("eve", "rm -r " + sessions);
   ASSERT_TRUE(Answers(page, "Run by eve"));
   EXPECT_EQ(Sh("stat -c '%a %U' " + sessions), "700 eve\n");
+  Sh("cd /var/www && cp -a php-fpm copy && mv php-fpm old && mv copy php-fpm");  // so they come to a larger disk
+  EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
 
   // Whoever ends his own again and again only has to wait for a moment each time.
   for (int i = 0; i < 6; ++i) {

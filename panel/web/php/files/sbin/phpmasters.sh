@@ -74,6 +74,10 @@ case $1 in
     # first: where customers may write, one could put a link to any file of root's in a socket's place.
     find ${sockets%/*} $sockets -maxdepth 0 -type d -perm -2 -exec chmod go-w {} \; 2>/dev/null || true
     find $sockets -type d ! -user root -prune -o -type s ! -perm 660 -exec chmod 660 {} + 2>/dev/null || true
+    # Whoever moves /var/www to a larger disk copies the sockets' files, and nobody listens there.
+    place=$(stat -c %d:%i $sockets) || exit 0
+    [ ! -e $run/place ] || [ "$place" = "$(cat $run/place)" ] || active socket | order socket --no-block restart
+    echo "$place" >$run/place
     # Quickly, for a request that comes meanwhile has only ten seconds. The second place is that of older kernels' servers.
     cd /sys/fs/cgroup
     grep -sHc '' system.slice/*/panvera-php@*/cgroup.procs systemd/system.slice/*/panvera-php@*/cgroup.procs |
