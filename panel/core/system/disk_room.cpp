@@ -1,5 +1,6 @@
 // Tells administrators of a disk that fills up, while there is still time: on a full one databases and mail stand still.
 #include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -26,9 +27,12 @@ std::optional<dev_t> DeviceOf(const std::string& path) {
 /// The top folders of the disks that hold what is the panel's or its customers'.
 StringSet Disks() {
   StringSet disks;
-  for (std::string path : {axo_file::GetCurrentDir(), axo_cf::GetPath("DefaultHomeDir"), std::string("/var/lib/mysql"),
-                           std::string("/var/lib/postgresql"), std::string("/var/lib/docker"), std::string("/var/log"),
-                           std::string("/var/spool"), std::string("/tmp"), std::string("/")}) {
+  StringVector paths = {axo_file::GetCurrentDir(), axo_cf::GetPath("DefaultHomeDir"), "/var/lib/mysql",
+                        "/var/lib/postgresql", "/var/lib/docker", "/var/log", "/var/spool", "/tmp", "/"};
+  // Databases that have moved to a larger disk.
+  const std::string moved = "my_print_defaults mysqld | sed -n 's/^--datadir=//p'; pg_lsclusters -h | awk '{print $6}'";
+  for (const auto& path : str::Words(axo_proc::Execute(moved, axo_proc::Execute::OutPipe).Str())) paths.push_back(path);
+  for (std::string path : paths) {
     const auto device = DeviceOf(path);
     if (!device) continue;
     path = axo_file::RealPath(path);  // two links can lead to one disk

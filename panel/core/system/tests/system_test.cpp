@@ -65,7 +65,13 @@ TEST_F(SystemPages, AdministratorsAreToldOfADiskThatFillsUp) {
     EXPECT_EQ(Call("disk.room").code, 0);
     EXPECT_EQ(Call("-o xml problems").text.find(notice) != std::string::npos, told) << taken << Call("problems").text;
   }
-  InPanel("umount /var/lib/docker");
+  // Databases that have moved to a disk of their own, as many guides say.
+  InPanel("mkdir /data; mount --move /var/lib/docker /data; mkdir /data/15; fallocate -l 940K /data/x; "
+          "sed -i.was \"s|^data_directory.*|data_directory = '/data/15'|\" /etc/postgresql/15/main/postgresql.conf");
+  EXPECT_EQ(Call("disk.room").code, 0);
+  EXPECT_THAT(Call("-o xml problems").text, HasSubstr("The disk at /data runs out of space"));
+  InPanel("umount /data; cd /etc/postgresql/15/main; mv postgresql.conf.was postgresql.conf");
+  EXPECT_EQ(Call("disk.room").code, 0);
 }
 
 TEST_F(SystemPages, AnotherServersShareIsNotAskedForItsRoom) {
