@@ -75,8 +75,7 @@ done)sh";
 
 void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists) {
   // The first line is "3 V1798492501 N4 G...": the next letter gets number 4. No box gets a letter each second, so what
-  // a clock shows is higher than all before, also after several restores. Dovecot overlooks letters in a folder that has
-  // come with its old time when a new one is delivered before somebody looks.
+  // a clock shows is higher than all before, also after several restores.
   constexpr char script[] = R"(umask 077
 least=$(($(date +%s) - 1577836800))
 for list; do
@@ -85,8 +84,6 @@ for list; do
     for (i = 2; i <= NF; i++) if ($i ~ /^N[0-9]+$/ && substr($i, 2) + 0 < least) $i = "N" least
   } 1' <"$list" >"$list.new" && mv -f "$list.new" "$place" || rm -f "$list.new"
   [ "$list" = "$place" ] || rm -f "$list"
-  box=./$list
-  touch -c "${box%/*}/cur"
 done)";
   RunOn({"sh", "-c", script, "sh"}, user, folder, lists);
 }

@@ -159,13 +159,10 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
     const int result = files.Result();
     return std::to_string(result) + files.Output();
   };
-  testkit::Must(
-      "echo '3 V7 N4 Gff' >homes/old/dovecot-uidlist && mkdir homes/old/cur && touch -d 2026-01-04 homes/old/cur && "
-      "chown -R games homes/old/dovecot-uidlist homes/old/cur");
+  testkit::Must("echo '3 V7 N4 Gff' >homes/old/dovecot-uidlist && chown games homes/old/dovecot-uidlist");
   EXPECT_EQ(copy(false), "0");
   EXPECT_THAT(testkit::ReadFile("homes/new/dovecot-uidlist"), testing::ContainsRegex("^3 V7 N[2-9]........ Gff"))
       << "until the mail domain leads here more letters come there";
-  EXPECT_EQ(Shell("date -r homes/new/cur +%F").text, Shell("date +%F").text) << "by which Dovecot sees what came";
   EXPECT_EQ(
       Shell("cd homes/new && cat www/page .mail/letter logs/access; readlink link www/site; ls -- -rf; stat -c %a%U .")
           .text,
