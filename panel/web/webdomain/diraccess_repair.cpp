@@ -1,4 +1,5 @@
 #include <backup_common/convert/objects.h>
+#include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axojob_safe.h>
@@ -7,6 +8,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axostream_misc.h>
 #include <libaxo/axotask.h>
+#include <sys/stat.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/periodic.h>
@@ -347,12 +349,20 @@ void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
   tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
 }
 
+/// Whether the site's rules came after this version of the panel. An older site may well live at "/public/", the only
+/// address that nginx had for it: links, apps and payment services know it by that.
+bool HasNewRules(const Folder& root) {
+  struct stat rules = {};
+  return !fstatat(root.fd().fd(), Rules.c_str(), &rules, AT_SYMLINK_NOFOLLOW) &&
+         rules.st_ctime >= axo_file::Info("lib/web.so").Time();
+}
+
 /// Whether visitors only know addresses of a program that shows them such a folder, as Laravel does. With another one,
 /// such as "wordpress", that can be part of the addresses; and a blog that lies beside it would be gone.
 bool CanMoveRoot(const UserCursor& owner, const std::string& site, const Folder& root) {
   const StringSet usual = {"/public", "/web", "/webroot"};
   const std::string page = "index.php";
-  if (!root.Info(page).IsMissed()) return false;
+  if (!HasNewRules(root) || !root.Info(page).IsMissed()) return false;
   const std::string shown = ShownFolder(owner, site, root);
   if (!usual.contains(shown) || !HasFirstPageAtMost(root, site)) return false;
   for (auto dir = root.GetDir(); dir.Read();)
