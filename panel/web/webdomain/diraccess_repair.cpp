@@ -349,11 +349,11 @@ void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
   tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
 }
 
-/// Whether the site's rules came after this version of the panel. An older site may well live at "/public/", the only
+/// Whether a folder's rules came after this version of the panel. An older site may well live at "/public/", the only
 /// address that nginx had for it: links, apps and payment services know it by that.
-bool HasNewRules(const Folder& root) {
+bool HasNewRules(const Folder& folder) {
   struct stat rules = {};
-  return !fstatat(root.fd().fd(), Rules.c_str(), &rules, AT_SYMLINK_NOFOLLOW) &&
+  return !fstatat(folder.fd().fd(), Rules.c_str(), &rules, AT_SYMLINK_NOFOLLOW) &&
          rules.st_ctime >= axo_file::Info("lib/web.so").Time();
 }
 
@@ -418,7 +418,9 @@ struct CloseFolders : tvo_api::Action {
           const auto entrance = ParseHtaccess(text).entrance;
           const bool denied = entrance.IsDenied() && !entrance.LetsIn();
           const int mode = folder.Info().GetAttrs().mode();
-          if (denied && mode & 7) ScanDir(plan, folder, site, "/" + place, false);
+          // An older shop may let nginx hand out from there what it has sold.
+          const bool sells = place.ends_with("/woocommerce_uploads") && !HasNewRules(folder);
+          if (denied && !sells && mode & 7) ScanDir(plan, folder, site, "/" + place, false);
           if (!denied && mode == ShutMode) folder.Set(axo_file::Attrs(0755), false);
         }
       } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going

@@ -260,6 +260,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
     AddSite(name);
     Put(name, ".htaccess", "RewriteRule ^(.*)$ " + shown + "/$1 [L]\n");
     Put(name, shown + "/index.html", "The program");
+    Put(name, "a/woocommerce_uploads/.htaccess", "deny from all");
     if (name == "old.example") InPanel("sleep 1; touch lib/web.so");
   }
   Put("static.example", "index.html", "My page");
@@ -271,6 +272,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   EXPECT_THAT(Get("http://blog.example/blog/a.txt"), HasSubstr("My blog"));
   EXPECT_THAT(Get("http://press.example/wordpress/"), HasSubstr("The program"));
   EXPECT_THAT(Get("http://old.example/public/"), HasSubstr("The program"));
+  EXPECT_EQ(Sh("stat -c %a " + Root("old.example") + "/a/* " + Root("static.example") + "/a/*"), "755\n1700\n");
 }
 
 /// Such as one that is still being made.
