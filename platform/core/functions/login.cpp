@@ -68,8 +68,8 @@ class ActionAuth : public tvo_api::ConstAction {
       return Enter(ses, who);
     }
     if (!ses.Has("username")) return;
-    std::string name = ses.Param("username");
-    // "Amy" was made as "amy", and phones begin with a capital by themselves.
+    // "Amy" was made as "amy", and phones begin with a capital by themselves. They also put a blank behind a word.
+    std::string name = str::Trim(ses.Param("username"));
     if (!tvo_api::UserExists(name)) name = str::Lower(name);
     Authen who = tvo_api::AuthenByPassword(ses.conn, name, ses.Param("password"));
     CheckAddress(ses.conn, who);

@@ -27,7 +27,7 @@ class AccountTest : public PanelTest {
 
 TEST_F(AccountTest, StaysLoggedInWhenThePanelStartsAnew) {
   Must("user.edit sok=ok name=Zoe passwd=secret1");
-  const std::string session = LogIn("Zoe", "secret1");  // she is told the name that was typed, and is called "zoe"
+  const std::string session = LogIn("'Zoe '", "secret1");  // as her phone types what she was told; she is called "zoe"
   EXPECT_THAT(Call("-o xml whoami auth=" + session).text, HasSubstr("name=\"zoe\""));
   Restart();
   EXPECT_THAT(Call("-o xml whoami auth=" + session).text, HasSubstr("name=\"zoe\""));
