@@ -7,6 +7,8 @@
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 
+#include <mutex>
+
 #include "dns_common.h"
 
 namespace tvopriv_action_dnsparam {
@@ -180,16 +182,36 @@ class DnsParam : public tvo_api::FormAction {
   }
 };
 
+/// Where nothing else is set, new domains get names of the server's own. Many give it its full name only when the panel,
+/// which runs by then, asks for one.
+class FollowHostName : public tvo_api::GlobalEvent {
+ public:
+  FollowHostName() : GlobalEvent("dnsparam.host", Before, "") { Follow(); }
+
+  void BeforeAction(Session&) const override { Follow(); }
+
+ private:
+  void Follow() const {
+    const std::string host = axo_net::GetHostName();
+    const std::lock_guard lock(mutex_);
+    if (host == host_) return;
+    host_ = host;
+    axo_cf::AddParam("NameServers", "ns1." + host + ". ns2." + host + ".");
+    axo_cf::AddParam("DomainContact", "root@" + host);
+  }
+
+  mutable std::mutex mutex_;
+  mutable std::string host_;
+};
+
 TVO_MODULE(dnsparam, "dnsdomain") {
-  const std::string host = axo_net::GetHostName();
-  axo_cf::AddParam("NameServers", "ns1." + host + ". ns2." + host + ".");
   axo_cf::AddParam("MailServers", "mail mail");
   axo_cf::AddParam("FormerMailServers", "");
-  axo_cf::AddParam("DomainContact", "root@" + host);
   axo_cf::AddParam("DefaultARecords", "www ftp mail smtp pop");
   axo_cf::AddParam("DefaultDMARC", "v=DMARC1; p=none; aspf=r; sp=none");
   axo_cf::AddParam("DefaultSPF", "v=spf1 _ip_ a mx ~all");
   new DnsParam;
+  new FollowHostName;
 }
 
 }  // namespace

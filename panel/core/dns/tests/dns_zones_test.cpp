@@ -104,10 +104,19 @@ TEST_F(Zones, NobodyReachesAZoneThatIsNotHis) {
   EXPECT_THAT(Must("domain"), ContainsRegex("admins.test +owner.admins"));
 }
 
+// The start page asks for a full name when the panel has run for a while.
+TEST_F(Zones, NewDomainsGetNameServersOfTheServersNewName) {
+  Shell("hostname panel.late.test");
+  AddZone("late.example", "ann");
+  EXPECT_TRUE(Answers("late.example NS", "ns1.panel.late.test.|ns2.panel.late.test."));
+  Must("domain.delete elid=late.example");
+  Shell("hostname server.example");
+}
+
 TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   Shell("hostname panel.own.test");
   Must("admin.edit sok=ok name=low passwd=low-secret1");
-  AddZone("own.test", "ann");
+  AddZone("own.test", "ann", "ns='ns1.server.example. ns2.server.example.'");  // no wildcard counts above a name in it
   AddZone("far.test", "ann");
   const std::string words = "People log in to this server at panel.own.test", low = " authinfo=low:low-secret1";
   const std::string unnamed = "domain.record.delete plid=own.test elid='panel.own.test. A  192.0.2.1, "
