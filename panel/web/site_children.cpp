@@ -49,6 +49,19 @@ bool HasChangedChild(const Session& ses) {
   return ses.IHas("owner") && (ses.IHas("int_checked") || ses.IsSubmitted());
 }
 
+bool IsProtected(const Session& ses, const std::string& path) {
+  return !tvo_db::GetCache()
+              ->Query(
+                  "SELECT d.id FROM webdomain_access_dir d JOIN webdomain w ON w.id = d.webdomain WHERE w.name = ? AND "
+                  "d.path = ?",
+                  ses.Param("name"), path)
+              ->Eof();
+}
+
+bool HasPublicScript(const Session& ses) {
+  return ses.Param("path").ends_with("/wp-admin") && !IsProtected(ses, "/");
+}
+
 void ChildRoute::Merge(Session& ses, const std::function<void(Parser&)>& apply) const {
   const std::string target = HasChangedChild(ses) ? server.ChildTarget(ses, stored) : "";
   if (target.empty()) return;

@@ -133,6 +133,7 @@ void MergeAccess(const Session& ses, ParserTemplate& parser, const StringSet& lo
   parser.SetValue("ACCESS", NullValue(), str::OnOff(locked));
   parser.SetValue("AUTH_REALM", NullValue(), locked ? '"' + realm + '"' : realm);
   parser.SetValue("AUTH_FILE", NullValue(), web::SafeInQuotes(ses.IParam("served_path")));
+  parser.SetValue("PUBLIC_SCRIPT", NullValue(), str::OnOff(locked && web::HasPublicScript(ses)));
   MergeEach(parser, locations, "apache2-access.template");
   if (const std::string path = ses.Param("path"); path != "/") {
     parser.SetValue("DETOUR", NullValue(), web::DetourPattern(path));

@@ -133,27 +133,19 @@ void MergeDetours(const Session& ses, ParserTemplate& parser) {
   web::ApplyTemplate(parser, "nginx-detour.template");
 }
 
-bool IsProtected(const Session& ses, const std::string& path) {
-  return !tvo_db::GetCache()
-              ->Query(
-                  "SELECT d.id FROM webdomain_access_dir d JOIN webdomain w ON w.id = d.webdomain WHERE w.name = ? AND "
-                  "d.path = ?",
-                  ses.Param("name"), path)
-              ->Eof();
-}
-
 /// The location of the statistics stands beside that of "/". Without a password of its own it gets the whole site's.
 void MergeStatistics(const Session& ses, ParserTemplate& parser) {
-  if (IsProtected(ses, "/webstat")) return;
+  if (web::IsProtected(ses, "/webstat")) return;
   const std::string analyzer = ses.Param("analyzer");
   parser.SetValue("LOCATION_PATH", NullValue(), "/webstat/");
-  MergeLocation(parser, IsProtected(ses, "/"), analyzer == "awstats" || analyzer == "webalizer",
+  MergeLocation(parser, web::IsProtected(ses, "/"), analyzer == "awstats" || analyzer == "webalizer",
                 ses.IParam("site_served_path"));
 }
 
 void MergeAccess(Session& ses, bool locked, bool location) {
   AccessRoute.Merge(ses, [&](ParserTemplate& parser) {
     const std::string path = ses.Param("path");
+    parser.SetValue("PUBLIC_SCRIPT", NullValue(), str::OnOff(web::HasPublicScript(ses)));
     MergeLocation(parser, locked, location, ses.IParam("served_path"));
     if (path != "/") MergeDetours(ses, parser);
     if (path == "/" || path == "/webstat") MergeStatistics(ses, parser);

@@ -163,6 +163,26 @@ TEST_F(Sites, ASiteFollowsItsFilesAndWhatIsClosedStaysClosed) {
   EXPECT_THAT(Get("http://moved.example/closed/a.txt"), testing::HasSubstr(" 401 "));
 }
 
+// Public pages call it, and their visitors would be asked for a password.
+TEST_F(Sites, OfWordPressAClosedFolderOfItsEditorsLeavesOneScriptOpen) {
+  const std::string protect = "webdomain.diraccess.edit sok=ok mode=manual plid=";
+  for (const std::string site : {"press.example", "staging.example"}) {
+    AddSite(site, "secure=on");
+    if (site == "staging.example") Must(protect + site + " path=/");
+    Must(protect + site + " path=/wp-admin");
+  }
+  Put("press.example", "wp-admin/admin-ajax.php", "<?php");
+  for (const std::string scheme : {"http://", "https://"}) {
+    const std::string script = "/wp-admin/admin-ajax.php?action=cart";
+    EXPECT_THAT(Get(scheme + "press.example" + script), Not(AnyOf(HasSubstr(" 401 "), HasSubstr("<?php"))));
+    EXPECT_THAT(Get(scheme + "press.example/wp-admin/a.php"), HasSubstr(" 401 "));
+    EXPECT_THAT(Get(scheme + "staging.example" + script), HasSubstr(" 401 "));
+  }
+  Must("webdomain.diraccess.delete plid=press.example elid=/wp-admin");
+  EXPECT_THAT(Get("https://press.example/wp-admin/a.php"), Not(HasSubstr(" 401 ")));
+  EXPECT_NE(InPanel("grep -rs admin-ajax /etc/*/vhosts/bob/press.example.conf").code, 0);
+}
+
 // Who doesn't think of the panel removes a customer so.
 TEST_F(Sites, OthersStayUpAndChangeWhenAnOwnersAccountWasRemovedByHand) {
   AddUser("gil", "limit_webdomains=");
