@@ -89,6 +89,8 @@ class UnixQuota : public sys_quota::Interface {
   void GuardSharedGroups() const;
   /// For the users of a version that limited more than their groups.
   void FreeOwners() const;
+  /// For homes that have moved to a larger disk.
+  void LimitOnNewDisk() const;
 
  protected:
   void SetQuota(const User& user, std::uint64_t size) const override;
@@ -266,6 +268,24 @@ void UnixQuota::FreeOwners() const {
   }
 }
 
+// There nobody is limited yet, while the panel's pages show what each may store.
+void UnixQuota::LimitOnNewDisk() const {
+  std::string report;
+  if (!Report("-g", report)) return;
+  auto figures = Parse(report);
+  StringVector limited;
+  const auto row = tvo_db::GetCache()->Query("SELECT name, gid FROM users WHERE level = ?", account::User);
+  for (; !row->Eof(); row->Next()) {
+    if (!str::Int64(tvo_limit::GetLimit(tvo_db::UserByName(row->AsString(0)), "quota"))) continue;
+    if (figures[row->AsInt(1)].limit) return;
+    limited.push_back(row->AsString(1));
+  }
+  for (const auto& gid : limited) {
+    tvo_api::StartupProgress();
+    Repair(gid);
+  }
+}
+
 void UnixQuota::SetGroup(const std::string& gid, std::uint64_t size) const {
   Cache(false);
   tvo_api::NoteUnfinished(NoteKind, gid);
@@ -428,6 +448,7 @@ TVO_MODULE(sysquota, "sysuser tvolimit") {
   sys_quota::RegisterInterface(quota);
   quota->GuardSharedGroups();
   quota->FreeOwners();
+  quota->LimitOnNewDisk();
   new CheckId<QuotaUser>("checkuid", "uid");
   new CheckId<QuotaGroup>("checkgid", "gid");
   new EventUserDelete;

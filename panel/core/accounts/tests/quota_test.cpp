@@ -129,6 +129,14 @@ TEST_F(QuotaTest, AgreesWithThePanelAfterAKill) {
   Must("user.delete elid=kit");
 }
 
+TEST_F(QuotaTest, LimitsHoldAlsoOnADiskToWhichTheHomesHaveMoved) {
+  Must("user.edit sok=ok name=kit passwd=secret1 limit_quota=2");
+  InPanel("setquota -g kit 0 0 0 0 /var/www");  // as there
+  Restart();
+  EXPECT_EQ(Limits("kit"), "2048 2048 50000 50000\n");
+  Must("user.delete elid=kit");
+}
+
 TEST_F(QuotaTest, LetsOthersWorkWhileAUserIsDeleted) {
   for (const std::string name : {"big", "ned"})
     ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 limit_quota=1 name=" + name).code, 0);
