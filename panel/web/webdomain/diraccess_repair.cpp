@@ -415,6 +415,7 @@ struct CloseFolders : tvo_api::Action {
           const Folder folder = place.empty() ? Folder() : root.GetFolder(place);  // the site itself is its owner's
           if (!folder) continue;
           const std::string text = folder.Info(Rules).IsMissed() ? "" : ReadFile(folder, Rules);
+          if ((plan.read += std::ssize(text)) > MostRead) break;  // one file can have thousands of names
           const auto entrance = ParseHtaccess(text).entrance;
           const bool denied = entrance.IsDenied() && !entrance.LetsIn();
           const int mode = folder.Info().GetAttrs().mode();
