@@ -11,6 +11,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <libaxo/axouser.h>
 #include <storage/names.h>
 #include <storage/token.h>
 
@@ -53,6 +54,23 @@ std::string Missing(const std::string& said) {
   return lines;
 }
 
+/// Folders of his that somebody has moved to a larger disk, and linked to: the archive has only the links.
+std::string LinkedAway(const std::string& user) {
+  std::string lines;
+  if (user == "root") return lines;
+  const std::string home = axo_user::GetHome(user), inside = axo_file::RealPath(home) + "/";
+  for (const std::string& folder : {home, axo_file::ConcatPath(home, "www")})
+    for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();) {
+      if (!dir.Info(true).IsLink()) continue;
+      const axo_file::Info there = dir.Info(axo_file::IgnoreMissed);
+      if (there.IsMissed() || !there.IsDir() || there.Owner() != axo_user::Uid(user)) continue;
+      const std::string path = axo_file::RealPath(dir.FullName());
+      if (!path.starts_with(inside) && lines.size() < 4000)
+        str::inpl::Append(lines, dir.FullName() + ": all that lies in " + path, "\n");
+    }
+  return lines;
+}
+
 /// Packs and stores everything. Then the backup's own files lie in the folder `fresh`. Returns what it lacks.
 std::string Store(const Settings& settings, const std::string& date, const std::string& base, const std::string& run,
                   const std::string& fresh) {
@@ -67,7 +85,8 @@ std::string Store(const Settings& settings, const std::string& date, const std::
   const std::string info_file = axo_file::ConcatPath(run, name + ".info");
   SetInfo(info_file, info);
   const std::string archive = axo_file::ConcatPath(run, (base.empty() ? "F" : "I") + name + ".tgz");
-  return Missing(BackupLocal(settings, info_file, archive, axo_file::ConcatPath(fresh, name + ".tgz"), base));
+  const std::string said = BackupLocal(settings, info_file, archive, axo_file::ConcatPath(fresh, name + ".tgz"), base);
+  return str::Append(Missing(said), LinkedAway(user), "\n");
 }
 
 /// The reason in words, with what the programs have said.

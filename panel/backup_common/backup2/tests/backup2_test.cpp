@@ -88,6 +88,16 @@ TEST_F(Backup2Test, WhatItsOwnerMayNotReadIsToldToBeMissing) {
   EXPECT_EQ(InPanel("cd " + Home("ann") + " && rm -r closed shut; ls /srv/backups/ann/2026-01-12 | wc -l").text, "3\n");
 }
 
+TEST_F(Backup2Test, AFolderThatIsLinkedToAnotherDiskIsToldToBeMissing) {
+  InPanel("cd " + Home("ann") +
+          " && mkdir -p www /srv/big && chown ann /srv/big && ln -s /srv/big www/shop && "
+          "ln -s . www/here && ln -s /usr/share www/shared");
+  EXPECT_EQ(Backup("ann", "2026-01-14").code, 1);
+  EXPECT_THAT(InPanel("cat var/run/backup2/backup2.ann").text,
+              testing::EndsWith("lacks:\n" + Home("ann") + "/www/shop: all that lies in /srv/big"));
+  InPanel("cd " + Home("ann") + " && rm -r www/shop www/here www/shared /srv/big");
+}
+
 TEST_F(Backup2Test, WhatTheDiskCantReadIsToldToBeMissing) {
   const std::string says = "tar: data/worn: Warning: Read error at byte 0, while reading 9 bytes: Input/output error";
   InPanel("printf '#!/bin/sh\necho \"" + says + "\" >&2\nexec /usr/bin/tar \"$@\"' >/usr/local/bin/tar");
