@@ -349,26 +349,11 @@ void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
   tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
 }
 
-/// Whether a folder's rules came after this version of the panel. An older site may well live at "/public/", the only
-/// address that nginx had for it: links, apps and payment services know it by that.
+/// Whether a folder's rules came after this version of the panel.
 bool HasNewRules(const Folder& folder) {
   struct stat rules = {};
   return !fstatat(folder.fd().fd(), Rules.c_str(), &rules, AT_SYMLINK_NOFOLLOW) &&
          rules.st_ctime >= axo_file::Info("lib/web.so").Time();
-}
-
-/// Whether visitors only know addresses of a program that shows them such a folder, as Laravel does. With another one,
-/// such as "wordpress", that can be part of the addresses; and a blog that lies beside it would be gone.
-bool CanMoveRoot(const UserCursor& owner, const std::string& site, const Folder& root) {
-  const StringSet usual = {"/public", "/web", "/webroot"};
-  const std::string page = "index.php";
-  if (!HasNewRules(root) || !root.Info(page).IsMissed()) return false;
-  const std::string shown = ShownFolder(owner, site, root);
-  if (!usual.contains(shown) || !HasFirstPageAtMost(root, site)) return false;
-  for (auto dir = root.GetDir(); dir.Read();)
-    if ("/" + dir.name() != shown && dir.Info().IsDir() && !root.GetFolder(dir.name()).Info(page).IsMissed())
-      return false;
-  return true;
 }
 
 /// In a site's folder. Of a closed one, which can hold all the files of a cloud, only where its own lies or has lain.
@@ -385,8 +370,7 @@ StringVector FilesWithRules(const std::string& owner, const std::string& root) {
 }
 
 /// Where nginx serves a site alone, nobody reads the ".htaccess" by which a wiki, a shop or a cloud closes its folders
-/// to everybody. So no web server gets into them any more; its scripts do. Where such a file leads all visitors into a
-/// folder, as with Laravel and CakePHP, and the site has no pages of its own, that folder becomes the site's.
+/// to everybody. So no web server gets into them any more; its scripts do.
 struct CloseFolders : tvo_api::Action {
   CloseFolders() : Action("webdomain.closed", axo_access::AccessSuper) {}
 
@@ -409,7 +393,6 @@ struct CloseFolders : tvo_api::Action {
         Plan plan{.owner = tvo_db::UserByName(user), .only_denied = true};
         const Folder root = plan.owner->GetHomeSubdirAbs(path);
         if (!root) continue;
-        if (CanMoveRoot(plan.owner, site, root)) RepairDirAccess(site, plan.owner);
         for (const auto& file : FilesWithRules(user, path)) {
           const std::string place = axo_file::SplitPath(file).first;
           const Folder folder = place.empty() ? Folder() : root.GetFolder(place);  // the site itself is its owner's

@@ -128,14 +128,6 @@ Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty
   return docroot;
 }
 
-bool HasFirstPageAtMost(const Folder& docroot, const std::string& site) {
-  const std::string page = "index.html";
-  if (docroot.Info(page).IsMissed()) return true;
-  const auto file = docroot.GetFile(page);
-  return file && file.Info().Size() < 1 << 20 &&
-         file.Read() == WithSiteName(axo_file::ReadE("etc/" + Skeleton + "/" + page), site);
-}
-
 bool DropFirstPage(const SiteCursor& site, const UserCursor& owner) {
   const Folder docroot = Untouched(site, owner);
   if (!docroot) return false;

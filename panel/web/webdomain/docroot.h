@@ -22,9 +22,6 @@ std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, cons
 /// something else stands in its place.
 axo_file::safe::Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty);
 
-/// Whether a site's index.html is missing, or still the one that it was made with.
-bool HasFirstPageAtMost(const axo_file::safe::Folder& docroot, const std::string& site);
-
 /// Removes the first page of a site with which its owner has done nothing yet: it can lie elsewhere then. False for
 /// another one, which stays as it is.
 bool DropFirstPage(const SiteCursor& site, const UserCursor& owner);

@@ -254,25 +254,14 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   EXPECT_EQ(As("bob", "cat " + Root(site) + "/inc/a.txt"), "Settings");
   EXPECT_THAT(Get("http://inner.example/a.txt"), HasSubstr("Inner site"));
 
-  // The last one had no page to show; visitors know those of the others. The first was there before an update.
-  for (const std::string name : {"old.example", "static.example", "blog.example", "press.example", "laravel.example"}) {
-    const std::string shown = name == "press.example" ? "wordpress" : "public";
+  // Who bought there before an update may get it from nginx.
+  for (const std::string name : {"old.example", "new.example"}) {
     AddSite(name);
-    Put(name, ".htaccess", "RewriteRule ^(.*)$ " + shown + "/$1 [L]\n");
-    Put(name, shown + "/index.html", "The program");
     Put(name, "a/woocommerce_uploads/.htaccess", "deny from all");
     if (name == "old.example") InPanel("sleep 1; touch lib/web.so");
   }
-  Put("static.example", "index.html", "My page");
-  Put("blog.example", "blog/index.php", "");
-  Put("blog.example", "blog/a.txt", "My blog");
   Must("webdomain.closed");
-  EXPECT_TRUE(Answers("http://laravel.example/", "The program"));
-  EXPECT_THAT(Get("http://static.example/"), HasSubstr("My page"));
-  EXPECT_THAT(Get("http://blog.example/blog/a.txt"), HasSubstr("My blog"));
-  EXPECT_THAT(Get("http://press.example/wordpress/"), HasSubstr("The program"));
-  EXPECT_THAT(Get("http://old.example/public/"), HasSubstr("The program"));
-  EXPECT_EQ(Sh("stat -c %a " + Root("old.example") + "/a/* " + Root("static.example") + "/a/*"), "755\n1700\n");
+  EXPECT_EQ(Sh("stat -c %a " + Root("old.example") + "/a/* " + Root("new.example") + "/a/*"), "755\n1700\n");
 }
 
 /// Such as one that is still being made.
