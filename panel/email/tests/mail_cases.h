@@ -700,10 +700,11 @@ TEST_F(MailTest, NorCanAProgramOnTheServer) {
 import os, socket, time
 held = []
 for number in range(200):
-    try:
-        held.append(socket.create_connection(("127.0.0.1", 25), 1))
-    except OSError:
-        pass
+    for source in "127.0.0.1", "127.0.1.%d" % number:
+        try:
+            held.append(socket.create_connection(("127.0.0.1", 25), 1, (source, 0)))
+        except OSError:
+            pass
 open("/tmp/taken-here", "w")
 while not os.path.exists("/tmp/free-here"):
     time.sleep(0.3)' >/dev/null 2>&1 & true)");

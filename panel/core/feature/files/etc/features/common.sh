@@ -152,9 +152,10 @@ bound_programs() (
     earlier=$(getent group axosecure | awk -F: 'NR == 1 { for (n = split($4, name, ","); n; --n) his[name[n]]; next }
       $1 in his && $3 > 899 && $3 < 1200 && !seen[$3]++ { printf "%s, ", $3 }' - /etc/passwd)
     sed "s/500-899, /&$earlier/" etc/features/cloud.nft | put - $rules
-  elif ! grep -q 'udp dport' $rules; then # an earlier version's lacks that line and its comment
-    grep -B 2 'udp dport' etc/features/cloud.nft | sed -i '/hook output/r /dev/stdin' $rules
   fi
+  for rule in 'udp dport' 'ip saddr 127.0.0.3'; do # an earlier version's lacks these lines and their comments
+    grep -q "$rule" $rules || grep -B 2 "$rule" etc/features/cloud.nft | sed -i '/hook output/r /dev/stdin' $rules
+  done
   # With CloudStack it is the network's router that tells. nft takes no address twice.
   told=/run/cloud-init/instance-data.json
   router=$(sed -n '/"metadata (http:/ { s|.*http://\([0-9.]*\)/).*|\1|p; q }' $told 2>/dev/null) || true
