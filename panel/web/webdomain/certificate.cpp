@@ -64,6 +64,23 @@ void WarnOfMissingChain(Session& ses, const SiteCursor& site) {
     ses.NewBanner("webdomain_unchained", Session::Banner::Warning).SetParam("domain", str::puny::Decode(site->Name));
 }
 
+/// As by a second domain that leads here later. Their visitors came to http:// before, and see a warning now.
+void WarnOfMissingNames(Session& ses, const SiteCursor& site, bool all) {
+  if (ses.conn.isInternal() || !site->RedirectHttp) return;
+  const StringMap extensions = axo_crypto::x509::Decode(axo_file::Read(ses.IParam("ssl_crt"))).GetExtensions();
+  const auto names = extensions.find("subjectAltName");
+  if (names == extensions.end()) return;
+  const auto covered = str::Split<StringSet>(str::Lower(names->second), ",");
+  const auto known = str::Split<StringSet>(all ? "" : site->Name.AsString() + " " + ses.OldValue("aliases"), " ");
+  std::string missing;
+  for (const auto& name : str::Words(site->Name.AsString() + " " + ses.Param("aliases"))) {
+    const std::string wildcard = "dns:*" + name.substr(std::min(name.find('.'), name.size()));
+    if (!known.contains(name) && !covered.contains("dns:" + name) && !covered.contains(wildcard))
+      str::inpl::Append(missing, str::puny::Decode(name), ", ");
+  }
+  if (!missing.empty()) ses.NewBanner("webdomain_missing_names", Session::Banner::Warning).SetParam("domain", missing);
+}
+
 }  // namespace
 
 axo_xml::XmlNode ListCertificates(const Session& ses, const std::string& owner, const std::string& names) {
@@ -92,6 +109,7 @@ void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& o
   for (const auto& [file, path] : GetCertificateFiles(owner->Name, name)) ses.SetIParam(file, path);
   if (is_chosen || ses.OldValue("redirect_http") != "on") WarnOfSelfSigned(ses, site);
   if (is_chosen) WarnOfMissingChain(ses, site);
+  WarnOfMissingNames(ses, site, is_chosen || ses.OldValue("redirect_http") != "on");
 
   const std::string http2 = tvo_db::GetProp("http2_global");
   AXO_DEBUG(logger, "Set webdomain HTTP2 %s", http2.c_str());

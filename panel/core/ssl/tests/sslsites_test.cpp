@@ -4,7 +4,9 @@
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 // Certificates as the visitors of sites get them.
 class CertsOnSites : public CertTest {
@@ -54,11 +56,23 @@ TEST_F(CertsOnSites, WhoForgetsTheChainIsTold) {
   Issue("bare", "a", "bare.example", "DNS:bare.example' -addext 'authorityInfoAccess=caIssuers;URI:http://ca.example/");
   Must(Import("bob", "bare", "bare", "a"));
   AddSite("bare.example");
-  EXPECT_THAT(Must("webdomain.edit sok=ok elid=bare.example secure=on ssl_cert=bare"), HasSubstr("webdomain_unchained"));
+  EXPECT_THAT(Must("webdomain.edit sok=ok elid=bare.example secure=on ssl_cert=bare"),
+              HasSubstr("webdomain_unchained"));
   Must("sslcert.prolong sok=ok su=bob elid=bare" + Pem("crt", "bare.crt") + Pem("cacrt", "chain.crt"));
   EXPECT_TRUE(Shows("bare.example", "bare"));
   Edit("bare.example", "secure=off");
-  EXPECT_EQ(Must("webdomain.edit sok=ok elid=bare.example secure=on ssl_cert=bare").find("unchained"), std::string::npos);
+  EXPECT_EQ(Must("webdomain.edit sok=ok elid=bare.example secure=on ssl_cert=bare").find("unchained"),
+            std::string::npos);
+}
+
+TEST_F(CertsOnSites, WhoSendsVisitorsOfANameWithoutACertificateToHttpsIsTold) {
+  Add("bob", "some", "DNS:old.example,DNS:*.old.example");
+  AddSite("old.example", "secure=on ssl_cert=some aliases=www.old.example");
+  const std::string save = "-o xml webdomain.edit sok=ok elid=old.example redirect_http=on ";
+  EXPECT_THAT(Must(save), Not(HasSubstr("webdomain_missing_names")));
+  const std::string aliases = "'aliases=www.old.example second.example'";
+  EXPECT_THAT(Must(save + aliases), AllOf(HasSubstr("webdomain_missing_names"), HasSubstr("second.example")));
+  EXPECT_THAT(Must(save + aliases), Not(HasSubstr("webdomain_missing_names"))) << "he knows";
 }
 
 TEST_F(CertsOnSites, AKeyOnAnEllipticCurveServesToo) {
