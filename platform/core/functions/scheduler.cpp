@@ -100,7 +100,8 @@ void WarnOfNoProgram(Session& ses, const std::string& command) {
     ses.NewBanner("job_is_address", Session::Banner::Warning).SetParam("command", "curl -sS '" + command + "'");
   for (std::string rest = command; !rest.empty();) {
     const std::string word = str::GetWord(rest);
-    if (is_address(word) && !is_address(command) && word.find('&') < word.size() - 1)
+    const std::string bare = str::Replace(word, "\\&", "");  // which the shell takes for a letter
+    if (is_address(word) && !is_address(command) && bare.find('&') < bare.size() - 1)
       ses.NewBanner("job_cuts_address", Session::Banner::Warning).SetParam("address", word);
     const size_t end = word.find('/', 1);
     if (word.starts_with('/') && word.ends_with(".php") && end != word.npos && !axo_file::Exists(word.substr(0, end)))

@@ -259,6 +259,8 @@ TEST_F(SystemPages, AWholeLineOfACronTableBringsItsTime) {
   EXPECT_THAT(Must("-o xml " + form + "command=https://shop.example/cron.php"), HasSubstr("job_is_address"));
   const std::string fetch = Must("-o xml " + form + "'command=curl https://shop.example/?task=news&run=1'");
   EXPECT_THAT(fetch, HasSubstr("job_cuts_address"));
+  EXPECT_THAT(Must("-o xml " + form + "'command=curl https://shop.example/?task=news\\&run=1'"),
+              testing::Not(HasSubstr("job_cuts_address")));
   for (const auto& [time, told] : {std::pair{"* 3 * * *", "job_each_minute"}, {"0 3 31 * *", "job_skips_months"}})
     EXPECT_THAT(Must("-o xml " + form + "'command=" + time + " true'"), HasSubstr(told));
   EXPECT_THAT(Must("-o xml " + form + "'command=* * * * * true'"), testing::Not(HasSubstr("job_")));
