@@ -308,8 +308,12 @@ TEST_F(Zones, AnswerBehindAFirewallThatGoesByStateAndFillNoTableOfConnections) {
       "  except ConnectionRefusedError: print(\"refused\")\n"
       "  else: print(\"in\")\n"
       "try: socket.socket(type=socket.SOCK_DGRAM).sendto(b\"\", (\"192.0.2.1\", 68))\n"
-      "except PermissionError: print(\"no DHCP\")'";
-  EXPECT_EQ(InPanel(ask).text, "in\nrefused\nin\nrefused\nno DHCP\n");
+      "except PermissionError: print(\"no DHCP\")\n"
+      "os.seteuid(0)\n"
+      "own = socket.create_server((\"127.0.1.1\", 80))\n"  // the place of a site that is called like the server
+      "visitor = socket.create_connection(own.getsockname())\n"
+      "print(own.accept()[1][0])'";
+  EXPECT_EQ(InPanel(ask).text, "in\nrefused\nin\nrefused\nno DHCP\n127.0.1.1\n");
   Shell("ip address delete 169.254.169.254/32 dev lo");
 }
 

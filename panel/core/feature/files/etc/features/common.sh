@@ -153,8 +153,8 @@ bound_programs() (
       $1 in his && $3 > 899 && $3 < 1200 && !seen[$3]++ { printf "%s, ", $3 }' - /etc/passwd)
     sed "s/500-899, /&$earlier/" etc/features/cloud.nft | put - $rules
   fi
-  for rule in 'udp dport' 'ip saddr 127.0.0.3'; do # an earlier version's lacks these lines and their comments
-    grep -q "$rule" $rules || grep -B 2 "$rule" etc/features/cloud.nft | sed -i '/hook output/r /dev/stdin' $rules
+  for rule in 'udp dport' 'ip saddr 127.0.0.3'; do # an earlier version's lacks these paragraphs
+    grep -q "$rule" $rules || awk -v RS= "/$rule/" etc/features/cloud.nft | sed -i '/hook output/r /dev/stdin' $rules
   done
   # With CloudStack it is the network's router that tells. nft takes no address twice.
   told=/run/cloud-init/instance-data.json
