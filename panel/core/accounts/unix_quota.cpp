@@ -69,7 +69,7 @@ struct QuotaGroup : Quota {
 
 /// The file system with the users' homes.
 struct Place {
-  std::string mount;  // empty: it can't limit anybody
+  std::string mount;       // empty: it can't limit anybody
   std::uint64_t size = 0;  // in KiB
   double inodes_per_kib = 0;
 };
@@ -282,7 +282,11 @@ void UnixQuota::LimitOnNewDisk() const {
   }
   for (const auto& gid : limited) {
     tvo_api::StartupProgress();
-    Repair(gid);
+    try {
+      Repair(gid);
+    } catch (const axo_err::Error&) {
+      // A limit that this disk can't hold keeps nobody from the panel.
+    }
   }
 }
 

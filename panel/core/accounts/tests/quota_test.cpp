@@ -131,9 +131,13 @@ TEST_F(QuotaTest, AgreesWithThePanelAfterAKill) {
 
 TEST_F(QuotaTest, LimitsHoldAlsoOnADiskToWhichTheHomesHaveMoved) {
   Must("user.edit sok=ok name=kit passwd=secret1 limit_quota=2");
-  InPanel("setquota -g kit 0 0 0 0 /var/www");  // as there
+  // As there. Where nobody was limited, some have a number that no disk can hold.
+  InPanel(
+      "setquota -g kit 0 0 0 0 /var/www; sqlite3 etc/panvera.db \"INSERT INTO userprops (users, name, value) "
+      "SELECT id, 'limit_quota', '99999999999999' FROM users WHERE name='first'\"");
   Restart();
   EXPECT_EQ(Limits("kit"), "2048 2048 50000 50000\n");
+  Must("user.edit sok=ok elid=first limit_quota=0");
   Must("user.delete elid=kit");
 }
 
