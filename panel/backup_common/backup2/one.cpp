@@ -6,6 +6,7 @@
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
+#include <fnmatch.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
@@ -55,19 +56,27 @@ std::string Missing(const std::string& said) {
 }
 
 /// Folders of his that somebody has moved to a larger disk, and linked to: the archive has only the links.
-std::string LinkedAway(const std::string& user) {
+std::string LinkedAway(const Settings& settings) {
   std::string lines;
+  const std::string user = settings.user();
   if (user == "root") return lines;
-  const std::string home = axo_user::GetHome(user), inside = axo_file::RealPath(home) + "/";
-  for (const std::string& folder : {home, axo_file::ConcatPath(home, "www")})
-    for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();) {
-      if (!dir.Info(true).IsLink()) continue;
-      const axo_file::Info there = dir.Info(axo_file::IgnoreMissed);
-      if (there.IsMissed() || !there.IsDir() || there.Owner() != axo_user::Uid(user)) continue;
-      const std::string path = axo_file::RealPath(dir.FullName());
-      if (!path.starts_with(inside) && lines.size() < 4000)
-        str::inpl::Append(lines, dir.FullName() + ": all that lies in " + path, "\n");
-    }
+  try {
+    const std::string home = axo_user::GetHome(user), inside = axo_file::RealPath(home) + "/";
+    for (const std::string part : {"", "www/"})
+      for (axo_file::Dir dir(axo_file::ConcatPath(home, part), axo_file::IgnoreMissed); dir.Read();) {
+        if (!dir.Info(true).IsLink()) continue;
+        const axo_file::Info there = dir.Info(axo_file::IgnoreMissed);
+        if (there.IsMissed() || !there.IsDir() || there.Owner() != axo_user::Uid(user)) continue;
+        const std::string path = axo_file::RealPath(dir.FullName()), packed = "data/" + part + dir.name();
+        const auto excludes = [&](const std::string& pattern) {
+          return fnmatch(pattern.c_str(), packed.c_str(), FNM_LEADING_DIR) == 0;
+        };
+        if (path.starts_with(inside) || std::ranges::any_of(settings.exclude_files(), excludes)) continue;
+        if (lines.size() < 4000) str::inpl::Append(lines, dir.FullName() + ": all that lies in " + path, "\n");
+      }
+  } catch (const std::exception&) {
+    // The archive is good, whatever stands in these folders' place.
+  }
   return lines;
 }
 
@@ -86,7 +95,7 @@ std::string Store(const Settings& settings, const std::string& date, const std::
   SetInfo(info_file, info);
   const std::string archive = axo_file::ConcatPath(run, (base.empty() ? "F" : "I") + name + ".tgz");
   const std::string said = BackupLocal(settings, info_file, archive, axo_file::ConcatPath(fresh, name + ".tgz"), base);
-  return str::Append(Missing(said), LinkedAway(user), "\n");
+  return str::Append(Missing(said), LinkedAway(settings), "\n");
 }
 
 /// The reason in words, with what the programs have said.

@@ -95,7 +95,11 @@ TEST_F(Backup2Test, AFolderThatIsLinkedToAnotherDiskIsToldToBeMissing) {
   EXPECT_EQ(Backup("ann", "2026-01-14").code, 1);
   EXPECT_THAT(InPanel("cat var/run/backup2/backup2.ann").text,
               testing::EndsWith("lacks:\n" + Home("ann") + "/www/shop: all that lies in /srv/big"));
-  InPanel("cd " + Home("ann") + " && rm -r www/shop www/here www/shared /srv/big");
+  InPanel("echo /data/www/shop >etc/panvera_backup2.exclude");  // somebody saves it otherwise
+  EXPECT_EQ(Backup("ann", "2026-01-15").code, 0);
+  InPanel("rm etc/panvera_backup2.exclude; cd " + Home("ann") + " && mv www was && touch www");
+  EXPECT_EQ(Backup("ann", "2026-01-16").code, 0);
+  InPanel("cd " + Home("ann") + " && rm www && mv was www && rm -r www/shop www/here www/shared /srv/big");
 }
 
 TEST_F(Backup2Test, WhatTheDiskCantReadIsToldToBeMissing) {
