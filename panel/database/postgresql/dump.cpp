@@ -118,10 +118,9 @@ void PostgreSQL::DumpTo(const std::string& owner, const std::string& db, const R
   command.push_back("--no-owner");
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("PGDumpOptions"))) command.push_back(option);
   AwaitTables(db, owner);
-  tvopriv_dbms::WriteDump(Execute(command, 0).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file,
-                          [&] { return GetDatabaseSize(db); });
   // What ALTER DATABASE and ALTER ROLE have set, as the search_path without which a site may not find its tables. The
-  // database and its account can have other names later.
+  // database and its account can have other names later. Who moves a site stops its writing there, but not where it
+  // goes.
   const auto settings = connection_->Query(R"(
 SELECT string_agg(format(E'DO %L;\n', format('BEGIN PERFORM pg_catalog.set_config(%L, %L, true);'
     ' EXECUTE pg_catalog.format(%L, current_database()); EXCEPTION WHEN OTHERS THEN NULL; END',
@@ -130,8 +129,10 @@ SELECT string_agg(format(E'DO %L;\n', format('BEGIN PERFORM pg_catalog.set_confi
 FROM pg_database d JOIN pg_db_role_setting s ON setrole IN (0, datdba) AND setdatabase IN (0, d.oid) AND
     (setrole, setdatabase) <> (0, 0) AND pg_column_size(setconfig) < 10000,
   unnest(setconfig) setting, split_part(setting, '=', 1) name
-WHERE datname = ?)",
+WHERE name <> 'default_transaction_read_only' AND datname = ?)",
                                            db);
+  tvopriv_dbms::WriteDump(Execute(command, 0).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file,
+                          [&] { return GetDatabaseSize(db); });
   if (!axo_file::raw::WriteAll(file, settings->AsString(0)))
     throw ClientFailure("dump_error", "There is no room left for it on this server");
 }

@@ -80,7 +80,7 @@ TEST_F(Dumps, TellWhereASiteFindsItsTables) {
   AddFilled("app");
   ASSERT_EQ(As("app", "app",
                "CREATE SCHEMA own; ALTER TABLE t SET SCHEMA own; ALTER DATABASE app SET search_path = own, public;"
-               "ALTER ROLE app SET timezone = 'Asia/Tokyo'")
+               "ALTER ROLE app SET timezone = 'Asia/Tokyo'; ALTER DATABASE app SET default_transaction_read_only = on")
                 .code,
             0);
   Must("db.dump name=app server=PostgreSQL backuptmpdir=" + home);
@@ -88,6 +88,7 @@ TEST_F(Dumps, TellWhereASiteFindsItsTables) {
   AddFilled("later");
   Must("db.restore type=db su=ann server=PostgreSQL name=later path=" + home + "/app.sql");
   EXPECT_EQ(As("later", "later", "SELECT n, current_setting('timezone') FROM t").text, "7|Asia/Tokyo\n");
+  EXPECT_EQ(As("later", "later", "UPDATE t SET n = 8 RETURNING n").text, "8\n");
 }
 
 TEST_F(Dumps, HoldATableThatItsSiteJustFillsAnew) {
