@@ -87,7 +87,9 @@ void EventDiskSpaceEmailNotify::BeforeExecute(Session& ses) const {
     user->Assert(id);
     const std::string quota = tvo_limit::GetLimit(user, "quota");
     const std::string used = tvo_limit::GetUsed(user, "quota");
-    if (HasRoom(str::Int64(quota), str::Int64(used), 250)) continue;
+    // Of resellers it is what they have given away, and nothing is refused for that.
+    const int enough = user->Level == axo_access::User ? 250 : 0;
+    if (HasRoom(str::Int64(quota), str::Int64(used), enough)) continue;
     ses.NewElem();
     ses.AddChildNode("key", "free_space.disk");
     ses.AddChildNode("user", id);
