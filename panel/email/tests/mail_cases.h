@@ -161,6 +161,12 @@ TEST_F(MailTest, ADomainShowsItsOwnCertificate) {
   Must("sslcert.hardreplace elid=ann%#%mail.tls.example \"crt=$(cat /tmp/crt)\" \"key=$(cat /tmp/key)\"");
   for (const int port : ports)
     EXPECT_TRUE(Soon(Shown("mail.tls.example", port), "renewed.example")) << port;
+  // Many authorities and programs hand out both in one file.
+  Must("sslcert.hardreplace elid=ann%#%mail.tls.example \"crt=$(cat /tmp/crt /tmp/key)\" \"key=$(cat /tmp/key)\"");
+  if (server.software == "postfix") {
+    EXPECT_TRUE(Soon("! postmap -s hash:/etc/postfix/certificates | grep tls.example"));
+  }
+  for (const int port : ports) EXPECT_TRUE(Soon(Shown("mail.tls.example", port), "subject=")) << port;
   Must("emaildomain.delete elid=tls.example");
   EXPECT_EQ(Sh("find /etc -name '*tls.example*'"), "");
   if (server.software == "postfix") {
