@@ -5,6 +5,8 @@
 #include <web/site_children.h>
 #include <web/web_misc.h>
 
+#include <algorithm>
+
 namespace web {
 namespace {
 
@@ -59,7 +61,13 @@ bool IsProtected(const Session& ses, const std::string& path) {
 }
 
 bool HasPublicScript(const Session& ses) {
-  return ses.Param("path").ends_with("/wp-admin") && !IsProtected(ses, "/");
+  std::string folder = ses.Param("path");
+  if (!folder.ends_with("/wp-admin")) return false;
+  do {
+    folder.resize(std::max<size_t>(folder.rfind('/'), 1));
+    if (IsProtected(ses, folder)) return false;
+  } while (folder != "/");
+  return true;
 }
 
 void ChildRoute::Merge(Session& ses, const std::function<void(Parser&)>& apply) const {

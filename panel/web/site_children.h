@@ -16,7 +16,7 @@ bool HasChangedChild(const tvo_api::Session& ses);
 /// Whether the site asks for a password in its folder `path`.
 bool IsProtected(const tvo_api::Session& ses, const std::string& path);
 /// Whether the protected folder of the request has a script that public pages call, as that of WordPress's editors has.
-/// A site that is closed as a whole stays so.
+/// Where a folder around it is closed, or the whole site, it is closed too.
 bool HasPublicScript(const tvo_api::Session& ses);
 
 /// The way of such a change into the site's file on one web server: a hook merges it into a temporary file, and the

@@ -15,6 +15,7 @@
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
+#include <web/site_children.h>
 #include <web/webdomain/docroot.h>
 
 namespace tvopriv_web_access {
@@ -153,6 +154,23 @@ struct EventAccessDelete : Event {
   }
 };
 
+/// Whether WordPress's public script is open in a folder depends on those around it: see web::HasPublicScript.
+struct EventAccessAround : Event {
+  explicit EventAccessAround(const std::string& function) : Event(function, "inner_folders", After, "#5") {}
+
+  void AfterExecute(Session& ses) const override {
+    // A save of the site writes them all.
+    if (!web::HasChangedChild(ses) || ses.IHas("site_going") || ses.Checked("child_restore")) return;
+    const std::string site = ses.Param("plid");
+    const auto inner = tvo_db::GetCache()->Query(
+        "SELECT d.path FROM webdomain_access_dir d JOIN webdomain w ON w.id = d.webdomain WHERE w.name = ? AND "
+        "d.path LIKE ?",
+        str::puny::Encode(site), ConcatPath(ses.Param("path"), "%wp-admin"));
+    for (; !inner->Eof(); inner->Next())
+      tvo_api::Submit("webdomain.diraccess.edit", {{"plid", site}, {"elid", inner->AsString(0)}});
+  }
+};
+
 // ---- Their users
 
 /// The served file of the folder `plid`, in which the lines of these users are about to change.
@@ -262,6 +280,8 @@ TVO_MODULE(web_access, "") {
   new EventAccessDeleteUser("webdomain.diraccess.user.suspend.one");
   new EventAccessEdit;
   new EventAccessDelete;
+  new EventAccessAround("webdomain.diraccess.edit");
+  new EventAccessAround("webdomain.diraccess.delete.one");
   new EventRecacheWebdomainDirAccess;
   tvo_api::OnUnfinished(LineNote, RepairLine);
   tvo_api::OnUnfinished(FolderNote, [](const std::string&, const StringMap&) {});  // its files are back, or gone
