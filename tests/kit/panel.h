@@ -58,6 +58,10 @@ class PanelTest : public SystemTest {
   static void LogIn(Browser& browser, const std::string& user);
   static inline const std::string PanelUrl = "https://127.0.0.1:1500/panvera";
 
+  /// A line of shell that ends the panel as a crash does. Who asks it while it is still going gets no answer.
+  static inline const std::string CrashPanel =
+      "{ pid=$(cat var/panvera.pid); kill -9 $pid; tail --pid=$pid -f /dev/null; rm var/panvera.pid; }";
+
   /// Lets this program ask the core itself, by axo_client, without a process for each request.
   static void ReachCore();
 

@@ -94,9 +94,8 @@ TEST_F(Databases, TheNextStartTakesBackRenamingsThatNoRowKnows) {
 TEST_F(Databases, TheNextStartTakesBackASettingForWhichTheServerJustRestarts) {
   const std::string written = "grep -Eqrs '^max.connections.*77' /etc/mysql /etc/postgresql";
   const std::string setting = Server::name == "MySQL" ? "max-connections" : "max_connections";
-  InPanel("(sbin/axoctl -m panvera db.server.settings.edit sok=ok type_str=on str_value=77 elid=" + setting +
-          " plid=" + Server::name + " >/dev/null 2>&1 &); timeout 60 sh -c \"until " + written +
-          "; do :; done\"; kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
+  InPanel("(sbin/axoctl -m panvera db.server.settings.edit sok=ok type_str=on str_value=77 elid=" + setting + " plid=" +
+          Server::name + " >/dev/null 2>&1 &); timeout 60 sh -c \"until " + written + "; do :; done\"; " + CrashPanel);
   ASSERT_EQ(InPanel(written).code, 0);
   Restart();
   EXPECT_TRUE(Soon("! " + written));

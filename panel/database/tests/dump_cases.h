@@ -223,7 +223,7 @@ TEST_F(Dumps, ALongRestoreHoldsUpNobodyAndIsTakenBackAfterAKill) {
   InPanel("echo 'database 1%2Fagain' >var/unfinished/1");
   Must("db.unfinished");
   EXPECT_TRUE(Has("again"));
-  InPanel("kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
+  InPanel(CrashPanel);
   Restart();
   EXPECT_EQ(Number("slow"), "7\n");
   EXPECT_FALSE(Has("again"));

@@ -148,7 +148,7 @@ TEST_F(Dumps, TheTriggersOutlastAKillWhileTheOldDatabaseIsPutAside) {
   AddFilled("fired");
   ASSERT_EQ(As("fired", "fired", "CREATE TRIGGER twice BEFORE INSERT ON t FOR EACH ROW SET NEW.n = 2 * NEW.n").code, 0);
   StartEndlessRestore("fired");
-  InPanel("kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
+  InPanel(CrashPanel);
   const auto name = [](const std::string& sql) { return AsRoot(sql).substr(0, AsRoot(sql).find('\n')); };
   const std::string aside = name("SHOW DATABASES LIKE 'backup%'");
   // As it is just before the tables move. The panel may also have been measuring a database.

@@ -223,9 +223,7 @@ TEST_F(Container, StartsBeforeItsAddressIsThere) {
 TEST_F(Container, IsPutBackAfterAKill) {
   InPanel(
       "(setsid sbin/axoctl -m panvera db.server.edit sok=ok elid=crate name=half remote_access=off >/dev/null 2>&1 &)");
-  InPanel(
-      "timeout 60 sh -c 'until docker container inspect half; do :; done'; kill -9 $(cat var/panvera.pid); rm "
-      "var/panvera.pid");
+  InPanel("timeout 60 sh -c 'until docker container inspect half; do :; done'; " + CrashPanel);
   Restart();
   const bool renamed = Must("db.server").find("half") != std::string::npos;
   EXPECT_EQ(Containers(), renamed ? "half 127.0.0.1:3310->3306/tcp\n" : "crate 192.0.2.1:3310->3306/tcp\n");
@@ -253,7 +251,7 @@ TEST_F(Container, GoesWithItsServerAndComesBackOnItsData) {
   // Nor may what a kill has left of a new server pass for those data.
   InPanel("(setsid sbin/axoctl -m panvera " + Add("cut") + " >/dev/null 2>&1 &)");
   ASSERT_TRUE(Slowly("test -d /var/lib/mariadb-10.11"));
-  InPanel("kill -9 $(cat var/panvera.pid); rm var/panvera.pid");
+  InPanel(CrashPanel);
   Restart();
   Call("db.server.delete elid=cut");
   Must(Add("fresh"));

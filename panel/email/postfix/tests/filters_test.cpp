@@ -11,7 +11,8 @@ TEST_F(FilterTest, AKillWhileAKeyIsReplacedLeavesTheOldOneAtWork) {
   Sh(R"(g=$(command -v opendkim-genkey); mv $g /tmp/genkey; printf '#!/bin/sh\ntouch begun; sleep 20\n' >$g; chmod +x $g
     sbin/axoctl -m panvera emaildomain.edit sok=ok elid=killed.example dkim_selector=next >/dev/null 2>&1 &
     timeout 60 sh -c 'until [ -e /etc/opendkim/keys/.new.*/begun ]; do sleep 0.1; done'
-    pid=$(cat var/panvera.pid); kill -9 $! $pid; tail --pid=$pid -f /dev/null; mv /tmp/genkey $g)");
+    kill -9 $!; mv /tmp/genkey $g; )" +
+     CrashPanel);
   EXPECT_THAT(Must("emaildomain.edit elid=killed.example"), HasSubstr("dkim_selector: dkim\n"));
   EXPECT_EQ(Sh("ls -A /etc/opendkim/keys"), "killed.example.private\nkilled.example.txt\n");
   ASSERT_TRUE(Sent("you@far.example", "killed", LoggedIn("ann@killed.example")));

@@ -147,7 +147,7 @@ TEST_F(ApsFeed, AKillDuringTheScriptBringsBackWhatWasReplaced) {
   EXPECT_THAT(Refusal("aps.install sok=ok common_pin=pin-secret" + fields), HasSubstr("aps_install(busy)"));
   EXPECT_EQ(Pass("a.example"), "failed");
   EXPECT_THAT(Newest("error"), HasSubstr("being installed"));
-  Sh("mkdir var/aps/.unpack.01234567.tmp && kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
+  Sh("mkdir var/aps/.unpack.01234567.tmp && " + CrashPanel);
   Restart();
   EXPECT_EQ(Sh("cat " + Root("a.example") + "/kill/index.php"), "The old page");
   EXPECT_THAT(Must("-o xml problems su=bob"), HasSubstr(Root("a.example") + "/kill"));
