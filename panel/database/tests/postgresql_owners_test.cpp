@@ -66,7 +66,8 @@ TEST_F(Owners, AreSuspendedThoughTheyHaveTakenAllOfTheServersLocks) {
       "DO $$ BEGIN FOR i IN 1..99999999 LOOP BEGIN PERFORM pg_advisory_lock(i); EXCEPTION WHEN OTHERS THEN EXIT; END;"
       " END LOOP; PERFORM pg_sleep(600); END $$";
   const std::string client = Server::Client("greedy", "greedy-secret", "greedy", "localhost") + testkit::Quote(take);
-  InPanel("(setsid timeout 60 sh -c " + testkit::Quote("while :; do " + client + "; done") + " >/dev/null 2>&1 &)");
+  InPanel("(setsid timeout 60 sh -c " + testkit::Quote("while :; do " + client + "; sleep 1; done") +
+          " >/dev/null 2>&1 &)");
   ASSERT_TRUE(Soon("! " + Server::root + "'SELECT 1'"));
   Must("user.suspend elid=max");
   EXPECT_FALSE(GetsIn("greedy", "greedy"));

@@ -181,16 +181,16 @@ TEST_F(Sites, OfWordPressAClosedFolderOfItsEditorsLeavesOneScriptOpen) {
   // One that is closed as a whole afterwards, or a folder around it.
   for (const std::string around : {"/", "/shop"}) {
     const std::string folder = around == "/" ? "" : around;
-    AddSite("later.example", "secure=on");
-    Put("later.example", folder + "/wp-admin/a.txt", "a");
-    Must(protect + "later.example path=" + folder + "/wp-admin");
-    Must(protect + "later.example path=" + around);
-    const std::string url = "later.example" + folder + "/wp-admin/admin-ajax.php";
+    AddSite("editors.example", "secure=on");
+    Put("editors.example", folder + "/wp-admin/a.txt", "a");
+    Must(protect + "editors.example path=" + folder + "/wp-admin");
+    Must(protect + "editors.example path=" + around);
+    const std::string url = "editors.example" + folder + "/wp-admin/admin-ajax.php";
     EXPECT_THAT(Get("http://" + url), HasSubstr(" 401 "));
     EXPECT_THAT(Get("https://" + url), HasSubstr(" 401 "));
-    Must("webdomain.diraccess.delete plid=later.example elid=" + around);
+    Must("webdomain.diraccess.delete plid=editors.example elid=" + around);
     EXPECT_THAT(Get("http://" + url), Not(HasSubstr(" 401 ")));
-    Must("webdomain.delete elid=later.example");
+    Must("webdomain.delete elid=editors.example");
   }
   Must("webdomain.diraccess.delete plid=press.example elid=/wp-admin");
   EXPECT_THAT(Get("https://press.example/wp-admin/a.php"), Not(HasSubstr(" 401 ")));
