@@ -83,10 +83,9 @@ std::string ActionWebDomain::GetIpAddrs(Session& ses) {
   StringVector server;
   tvo_api::GetIpAddrList(server);
   const auto stored = str::Split<StringSet>(ses.OldValue("ipaddrs"), " ");
-  const std::string addresses =
-      ses.Param("ipsrc") == "auto"
-          ? LeastUsed(server)
-          : Chosen(ses.Param("ipaddrs"), server, stored, ses.Checked("webdomain.lostaddresses"));
+  const std::string addresses = ses.Param("ipsrc") == "auto" ? LeastUsed(server)
+                                                             : Chosen(ses.Param("ipaddrs"), server, stored,
+                                                                      ses.Checked("webdomain.lostaddresses"));
   ses.SetParam("ipaddrs", addresses);
   std::string binds = GetUnusedIp(addresses);
   if (ses.Checked("secure")) str::inpl::Append(binds, GetUnusedBind(addresses, ses.Param("ssl_port")), " ");

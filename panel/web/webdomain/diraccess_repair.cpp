@@ -8,10 +8,10 @@
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axostream_misc.h>
 #include <libaxo/axotask.h>
+#include <libaxo/axouser.h>
 #include <sys/stat.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
-#include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/htaccess.h>
@@ -19,11 +19,9 @@
 #include <web/webdomain/site_lists.h>
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <climits>
 #include <map>
-#include <mutex>
 #include <sstream>
 #include <utility>
 
@@ -356,71 +354,59 @@ bool HasNewRules(const Folder& folder) {
          rules.st_ctime >= axo_file::Info("lib/web.so").Time();
 }
 
+/// Whether a web server gets in, also by its group, which guides give to a site's files.
+bool IsShown(const axo_file::Info& folder) {
+  const int mode = folder.GetAttrs().mode();
+  return mode & 7 || (mode & 070 && folder.Group() == axo_user::Gid(axo_cf::GetParam("WebGroup")));
+}
+
 /// In a site's folder. Of a closed one, which can hold all the files of a cloud, only where its own lies or has lain.
 StringVector FilesWithRules(const std::string& owner, const std::string& root) {
-  const std::string closed = "%P/" + Rules + "\\n";
-  axo_proc::Execute find(
-      {"find",   root,      "-mindepth", "1",  "-maxdepth", "7", "-type", "d",   "!",       "-perm", "/7",
-       "-prune", "-printf", closed,      "-o", "-type",     "f", "-name", Rules, "-printf", "%P\\n"},
-      axo_proc::Execute::OutPipe);
+  const std::string closed = "%P/" + Rules + "\\n", servers = axo_cf::GetParam("WebGroup");
+  axo_proc::Execute find({"find", root,    "-mindepth", "1", "-maxdepth", "7",     "-type",   "d",
+                          "!",    "-perm", "/7",        "!", "-group",    servers, "-prune",  "-printf",
+                          closed, "-o",    "-type",     "f", "-name",     Rules,   "-printf", "%P\\n"},
+                         axo_proc::Execute::OutPipe);
   std::istream& paths = find.SetUser(owner).SetPriority(19).SetTimeout(300).Out();
   const auto found = axo_stream::ReadAtMost(paths, 1 << 20);
   if (!found || paths.bad()) find.Terminate();  // the panel's end doesn't wait for it
   return str::Split<StringVector>(found.value_or(""), "\n");
 }
 
-/// Where nginx serves a site alone, nobody reads the ".htaccess" by which a wiki, a shop or a cloud closes its folders
-/// to everybody. So no web server gets into them any more; its scripts do.
-struct CloseFolders : tvo_api::Action {
-  CloseFolders() : Action("webdomain.closed", axo_access::AccessSuper) {}
-
-  void Execute(Session&) const override {
-    if (!tvo_api::HasFeature("nginx")) return;
-    std::vector<std::array<std::string, 3>> sites;  // a large one takes long, and nobody is to wait for it
-    for (auto row = tvo_db::GetCache()->Query("SELECT w.name, w.docroot, u.name FROM webdomain w JOIN users u "
-                                              "ON w.users=u.id WHERE w.apache_used!='on'");
-         !row->Eof(); row->Next())
-      sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2)});
-    // On a slow disk a walk takes minutes. All of them together get a hundredth of the time. Ten minutes go by anyway.
-    using Clock = std::chrono::steady_clock;
-    static std::map<std::string, Clock::time_point> next;
-    static std::mutex one_at_a_time;
-    const std::lock_guard lock(one_at_a_time);
-    for (const auto& [site, path, user] : sites) {
-      const auto began = Clock::now();
-      if (began < next[site]) continue;
-      try {
-        Plan plan{.owner = tvo_db::UserByName(user), .only_denied = true};
-        const Folder root = plan.owner->GetHomeSubdirAbs(path);
-        if (!root) continue;
-        for (const auto& file : FilesWithRules(user, path)) {
-          const std::string place = axo_file::SplitPath(file).first;
-          const Folder folder = place.empty() ? Folder() : root.GetFolder(place);  // the site itself is its owner's
-          if (!folder) continue;
-          const std::string text = folder.Info(Rules).IsMissed() ? "" : ReadFile(folder, Rules);
-          if ((plan.read += std::ssize(text)) > MostRead) break;  // one file can have thousands of names
-          const auto entrance = ParseHtaccess(text).entrance;
-          const bool denied = entrance.IsDenied() && !entrance.LetsIn();
-          const int mode = folder.Info().GetAttrs().mode();
-          // An older shop may let nginx hand out from there what it has sold.
-          const bool sells = place.ends_with("/woocommerce_uploads") && !HasNewRules(folder);
-          if (denied && !sells && mode & 7) ScanDir(plan, folder, site, "/" + place, false);
-          if (!denied && mode == ShutMode) folder.Set(axo_file::Attrs(0755), false);
-        }
-      } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
-      }
-      next[site] = Clock::now() + 100 * std::ssize(sites) * (Clock::now() - began) - std::chrono::minutes(10);
-    }
-  }
-};
-
-TVO_MODULE(webdomain_closed, "webdomain periodic") {
-  new CloseFolders;
-  axo_cf::AddParam("WebClosedPeriod", "10");
-  periodic::RegisterAction("webdomain.closed", "", "WebClosedPeriod");
+/// Does what the ".htaccess" of one folder says.
+void Follow(Plan& plan, const Folder& folder, const std::string& site, const std::string& place) {
+  const std::string text = folder.Info(Rules).IsMissed() ? "" : ReadFile(folder, Rules);
+  plan.read += std::ssize(text);
+  const auto entrance = ParseHtaccess(text).entrance;
+  const bool denied = entrance.IsDenied() && !entrance.LetsIn();
+  // An older shop may let nginx hand out from there what it has sold.
+  const bool sells = place.ends_with("/woocommerce_uploads") && !HasNewRules(folder);
+  if (denied && !sells && IsShown(folder.Info())) ScanDir(plan, folder, site, "/" + place, false);
+  if (!denied && folder.Info().GetAttrs().mode() == ShutMode) folder.Set(axo_file::Attrs(0755), false);
 }
 
 }  // namespace
+
+void CloseFolders(const std::string& site, const std::string& path, const UserCursor& owner, size_t sites) {
+  // On a slow disk a walk takes minutes. All of them together get a hundredth of the time. Five minutes go by anyway.
+  using Clock = std::chrono::steady_clock;
+  static std::map<std::string, Clock::time_point> next;
+  const auto began = Clock::now();
+  if (began < next[site]) return;
+  Plan plan{.owner = owner, .only_denied = true};
+  const Folder root = owner->GetHomeSubdirAbs(path);
+  if (!root) return;
+  for (const auto& file : FilesWithRules(owner->Name, path)) {
+    const std::string place = axo_file::SplitPath(file).first;
+    if (place.empty()) continue;      // the site itself is its owner's
+    if (plan.read > MostRead) break;  // one file can have thousands of names
+    try {
+      if (const Folder folder = root.GetFolder(place)) Follow(plan, folder, site, place);
+    } catch (const axo_err::Error&) {  // one that nobody can read, or that is just going
+    }
+  }
+  next[site] = Clock::now() + 100 * sites * (Clock::now() - began) - std::chrono::minutes(5);
+}
 
 void RepairDirAccess(const std::string& site, const UserCursor& owner) {
   axo_task::LongTask("sbin/axoctl", site, "diraccess#" + owner->Id)

@@ -26,6 +26,11 @@ struct ActionDirAccessRepair : tvo_api::Action {
 /// Has that done for a site that isn't on Apache, once the request is through.
 void RepairDirAccess(const std::string& site, const UserCursor& owner);
 
+/// Where nginx serves a site alone, nobody reads the ".htaccess" by which a wiki, a shop or a cloud closes its folders
+/// to everybody. So no web server gets into them any more; its scripts do. With many `sites` it looks at each less
+/// often.
+void CloseFolders(const std::string& site, const std::string& path, const UserCursor& owner, size_t sites);
+
 /// "webdomain.firstpage.drop", before files come that replace nothing: they take the place of the first page of a site
 /// with which nobody has done anything yet. It then lies in `home`, as a new one would.
 struct ActionDropFirstPage : tvo_api::Action {

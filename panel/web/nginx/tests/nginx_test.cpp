@@ -94,24 +94,34 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   // As they say when a site can't change its files.
   Put("hand.example", "in/page.html", "Own");
   Sh("chown -R 1234:1234 " + Root("hand.example"));  // as "rsync -a" brings it from elsewhere
-  Must("webdomain.owners");
+  Must("webdomain.upkeep");
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
   // A large site still comes. There Apache read what its .htaccess closes.
   Put("hand.example", "orders/list.txt", "Secret");
   Put("hand.example", "orders/.htaccess", "AuthType Basic\nAuthUserFile /srv/shop/.htpasswd\nRequire valid-user\n");
   Put("hand.example", ".htpasswd", "ann:$apr1$aaaaaaaa$Bjm7lC2.s7NHJ0Yd1pSJ90\n");
   Sh("chown 1234:1234 " + Root("hand.example") + "/orders/*");
-  Must("webdomain.owners");
+  Must("webdomain.upkeep");
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/orders/list.txt"), "bob:bob\n");
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera webdomain.diraccess.user plid=hand.example elid=/orders su=bob", "ann"));
   EXPECT_TRUE(Answers("http://hand.example/orders/list.txt", " 401 "));
-  Sh("chown -R www-data:www-data " + Root("hand.example") + "/* && ln -s /etc/hostname " + Root("hand.example") + "/in");
-  Must("webdomain.owners");
+  Sh("chown -R www-data:www-data " + Root("hand.example") + "/* && ln -s /etc/hostname " + Root("hand.example") +
+     "/in");
+  Must("webdomain.upkeep");
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
   // A container's database can't do without its files.
   Sh("install -d -o 999 " + Root("hand.example") + "/db");
-  Must("webdomain.owners");
+  Must("webdomain.upkeep");
   EXPECT_EQ(Sh("stat -c %u " + Root("hand.example") + "/db"), "999\n");
+  // Nor can one that has the whole site, and is www-data in there: it writes some files, and reads all.
+  Put("hand.example", "inc/.htaccess", "Deny from all\n");
+  Sh("cd " + Root("hand.example") +
+     " && install -o www-data /dev/null config.php; unshare -m sh -c \"mount --bind $PWD /srv; exec sleep 99\" "
+     ">/dev/null 2>&1 & echo $! >/tmp/container; sleep 1");
+  Must("webdomain.upkeep");
+  Sh("kill $(cat /tmp/container)");  // for an update
+  Must("webdomain.upkeep");
+  EXPECT_EQ(Sh("cd " + Root("hand.example") + "; stat -c '%U %a' config.php inc"), "www-data 755\nbob 755\n");
 
   // And to purge nginx and install it anew when it is to have its first settings back.
   for (const auto& [line, told] : {std::pair{"mv vhosts.conf /root", true}, {"mv /root/vhosts.conf .", false}}) {
@@ -131,16 +141,11 @@ TEST_F(Nginx, AnApplicationThatRootCopiesGoesBackAsAWhole) {
   Put(site, "public/data/.htaccess", "Deny from all\n");
   for (int copies = 0; copies < 2; ++copies) {
     Sh("chown -R 1234:1234 " + Root(site));
-    Must("webdomain.owners");
+    Must("webdomain.upkeep");
     EXPECT_EQ(Sh("stat -c %U:%G " + Root(site) + "/storage/log"), "bob:bob\n");
     EXPECT_TRUE(Answers("http://program.example/", "The program"));
   }
-  // What its owner opens again stays open.
   EXPECT_TRUE(Soon("stat -c %a " + Root(site) + "/public/data", "700"));
-  Sh("chmod 755 " + Root(site) + "/public/data");
-  Must("webdomain.owners");
-  Sh("sleep 1");
-  EXPECT_EQ(Sh("stat -c %a " + Root(site) + "/public/data"), "755\n");
 }
 
 TEST_F(Nginx, WhatItsTestRefusesLeavesNothing) {

@@ -234,20 +234,25 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   Put(site, "friends/.htaccess", "AuthType Basic\nAuthUserFile /lost\nRequire valid-user\n");
   Put(site, "mixed/.htaccess", "Deny from all\n");
   Put(site, "mixed/img/.htaccess", "Allow from all\n");
+  // Guides give the web server's group to a site's files.
+  Put(site, "cloud/files/a.txt", "Salaries");
+  Put(site, "cloud/.htaccess", "Deny from all\n");
+  Sh("cd " + Root(site) + " && chgrp -R www-data cloud && chmod 770 cloud");
   // This one root has unpacked, and the application reads it. In the other lies a site of its own.
   for (const std::string folder : {"inc", "app"}) Put(site, folder + "/.htaccess", "Deny from all\n");
   Put(site, "inc/a.txt", "Settings");
   Sh("chown -R root: " + Root(site) + "/inc");
   Put(site, "app/public/a.txt", "Inner site");
   AddSite("inner.example", "home=/www/wiki.example/app/public");
-  for (int times = 0; times < 2; ++times) Must("webdomain.closed");
-  EXPECT_THAT(Get("http://wiki.example/data/a.txt"), Not(HasSubstr("Salaries")));
+  for (int times = 0; times < 2; ++times) Must("webdomain.upkeep");
+  for (const std::string folder : {"data", "cloud/files"})
+    EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), Not(HasSubstr("Salaries")));
   for (const std::string folder : {"media", "friends", "mixed"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
-  EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini"), "./data\n");
+  EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"), "./cloud\n./data\n");
   // A shop changes its mind so about what it sells.
   Put(site, "data/.htaccess", "Options -Indexes\n");
-  Must("webdomain.closed");
+  Must("webdomain.upkeep");
   EXPECT_THAT(Get("http://wiki.example/data/a.txt"), HasSubstr("Salaries"));
 
   EXPECT_THAT(Get("http://wiki.example/inc/a.txt"), Not(HasSubstr("Settings")));
@@ -260,7 +265,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
     Put(name, "a/woocommerce_uploads/.htaccess", "deny from all");
     if (name == "old.example") InPanel("sleep 1; touch lib/web.so");
   }
-  Must("webdomain.closed");
+  Must("webdomain.upkeep");
   EXPECT_EQ(Sh("stat -c %a " + Root("old.example") + "/a/* " + Root("new.example") + "/a/*"), "755\n1700\n");
 }
 

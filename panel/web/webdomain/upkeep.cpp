@@ -1,0 +1,111 @@
+// What puts the files of all sites right, every few minutes.
+#include <libaxo/axofile_safe.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axouser.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvocommonbase/periodic.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+#include <unistd.h>
+#include <web/webdomain/repairs.h>
+
+#include <array>
+#include <chrono>
+#include <ctime>
+#include <map>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+axo_log::Module logger("web", "panvera");
+
+/// What guides say first when a WordPress can't change its files: "chown -R www-data" on the site's folder. Here its
+/// scripts run as the site's owner, who could then change nothing at all. And "rsync -a", by which root fetches a site
+/// from an old server, leaves it to a number that nobody has here. True when anything came back to its owner.
+bool ReturnFiles(const axo_file::safe::Folder& folder, const std::string& owner) {
+  // The copying of a large site goes on, and what comes later follows.
+  static std::map<std::string, std::pair<uid_t, time_t>> coming;
+  const uid_t his = axo_user::Uid(owner), server = axo_user::Uid(axo_cf::GetParam("WebUser"));
+  const auto is_foreign = [&](uid_t now) { return now != his && (now == server || axo_user::NameByUid(now).empty()); };
+  uid_t now = folder.Info().Owner();
+  // As tar brings it. A single folder can be a container's, such as its database.
+  for (auto dir = folder.GetDir(); !is_foreign(now) && dir.Read();)
+    if (const auto entry = dir.Info(); entry.IsFile()) now = entry.Owner();
+  auto& [former, until] = coming[folder.name()];
+  if (is_foreign(now)) {
+    AXO_LOG(logger, WARNING, "'%s' goes back to its owner", folder.name().c_str());
+    former = now;
+    until = time(nullptr) + 3600;
+  }
+  if (time(nullptr) > until) return false;
+  // Its owner can put a link in any place on the way, so it is changed as it was opened.
+  const std::string opened = "/proc/" + str::Str(getpid()) + "/fd/" + str::Str(int(folder.fd())) + "/.";
+  // Its last word tells whether anything came: else the owner can have opened a folder again.
+  const char* const change = "chown -Rc --from=$0 -- $1: $2 | sed -n '$q1'";
+  const bool came = axo_proc::Execute({"sh", "-c", change, str::Str(int(former)), owner, opened}, 0).Result() == 1;
+  if (came) until = time(nullptr) + 3600;
+  return came;
+}
+
+/// The folders that containers have as their own, each with a slash at its end: what is mounted, but not here.
+std::string InContainers() {
+  const char* const look =
+      "cut -sd' ' -f3,4 /proc/[0-9]*/mountinfo 2>/dev/null | sort -u | "
+      "grep -vxF \"$(cut -d' ' -f3,4 /proc/self/mountinfo)\" | sed 's|$|/|'";
+  return axo_proc::Execute(look, axo_proc::Execute::OutPipe).Str();
+}
+
+struct Upkeep : tvo_api::Action {
+  Upkeep() : Action("webdomain.upkeep", axo_access::AccessSuper) {}
+
+  void Execute(tvo_api::Session&) const override {
+    static std::mutex one_at_a_time;
+    const std::lock_guard lock(one_at_a_time);
+    if (axo_cf::GetParam("WebUser").empty()) return;
+    std::vector<std::array<std::string, 4>> sites;  // a large one takes long, and nobody is to wait for it
+    const char* const sql =
+        "SELECT w.docroot, u.name, w.name, w.apache_used FROM webdomain w JOIN users u ON w.users=u.id";
+    for (auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
+      sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2), row->AsString(3)});
+    const std::string in_containers = InContainers();
+    const auto began = std::chrono::steady_clock::now();
+    static StringSet theirs;
+    StringSet returned;  // several sites can share a folder
+    for (const auto& [path, name, site, on_apache] : sites) {
+      try {
+        const auto owner = tvo_db::UserByName(name);
+        // Visitors may see only a folder of the application that was copied, such as "www/example.com/public".
+        const std::string inside = owner->GetHomeRelPath(path);
+        const std::string whole = inside.substr(0, inside.find('/', inside.find('/') + 1));
+        // A container's programs are others here, and read and write there again when it has been away for a while.
+        if (in_containers.find("/" + whole + "/") != in_containers.npos) theirs.insert(path);
+        if (inside.empty() || theirs.contains(path)) continue;
+        const auto folder = owner->GetHome().GetFolder(whole);
+        if (!folder) continue;
+        if (ReturnFiles(folder, name)) returned.insert(folder.name());
+        // Apache may have read there what a .htaccess closes.
+        if (returned.contains(folder.name())) RepairDirAccess(site, owner);
+        // After a restart a slow disk takes long for all of them. The rest has its turn in the next round.
+        const bool in_time = std::chrono::steady_clock::now() - began < std::chrono::minutes(4);
+        if (on_apache != "on" && in_time && tvo_api::HasFeature("nginx")) CloseFolders(site, path, owner, sites.size());
+      } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
+      }
+    }
+  }
+};
+
+TVO_MODULE(webdomain_upkeep, "webdomain periodic") {
+  new Upkeep;
+  axo_cf::AddParam("WebUpkeepPeriod", "5");
+  periodic::RegisterAction("webdomain.upkeep", "", "WebUpkeepPeriod");
+}
+
+}  // namespace
+}  // namespace tvopriv_action_webdomain
