@@ -474,7 +474,7 @@ void Converter::FindRules(const OldFiles& home, const std::string& root, const S
     if (below != open.end() && below->starts_with(path + "/"))
       found.folders.emplace_back(path.substr(root.size()), Rules{.for_some_requests = true});
     else
-      work_.GetFolder(home.place + path).Set(axo_file::Attrs(0700), false);
+      work_.GetFolder(home.place + path).Set(axo_file::Attrs(htaccess::ShutMode), false);
   }
   found.whole = true;
 } catch (const axo_file::Fail& error) {

@@ -241,17 +241,13 @@ void PutAtOnce(const Folder& folder, const std::string& name, const std::string&
   file.Move(folder, name);
 }
 
-/// The mode of a folder that is closed as its ".htaccess" says. Its first digit, which does nothing else here, tells it
-/// from one that its owner has closed himself.
-constexpr int ShutMode = 01700;
-
 /// Scripts run as the site's owner and read on, but no web server does. What root has unpacked there stays root's, and
 /// the owner goes on to do what everybody could.
 void Shut(const Folder& folder, const UserCursor& owner) {
   const auto now = folder.Info();
   const int others = now.GetAttrs().mode() & 7;
   if (now.Owner() == OwnedBy(owner).owner()) {
-    folder.Set(axo_file::Attrs(ShutMode), false);
+    folder.Set(axo_file::Attrs(htaccess::ShutMode), false);
   } else if (others) {
     folder.Set(axo_file::Attrs(0700 | others << 3, axo_file::Attrs::NoId, owner->Gid), false);
   }
@@ -382,7 +378,7 @@ void Follow(Plan& plan, const Folder& folder, const std::string& site, const std
   // An older shop may let nginx hand out from there what it has sold.
   const bool sells = place.ends_with("/woocommerce_uploads") && !HasNewRules(folder);
   if (denied && !sells && IsShown(folder.Info())) ScanDir(plan, folder, site, "/" + place, false);
-  if (!denied && folder.Info().GetAttrs().mode() == ShutMode) folder.Set(axo_file::Attrs(0755), false);
+  if (!denied && folder.Info().GetAttrs().mode() == htaccess::ShutMode) folder.Set(axo_file::Attrs(0755), false);
 }
 
 }  // namespace

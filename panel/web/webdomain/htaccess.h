@@ -13,6 +13,10 @@ inline constexpr char NoScripts[] =
 /// to none any more.
 inline constexpr char NoScriptsByModule[] = "\n<IfModule php_module>\nphp_flag engine off\n</IfModule>\n";
 
+/// The mode of a folder that is closed as its ".htaccess" says. Its first digit, which does nothing else here, tells it
+/// from one that its owner has closed himself: it opens again when that says so.
+inline constexpr int ShutMode = 01700;
+
 /// Whom a ".htaccess" keeps from its folder. It takes the file line by line: the first word in small letters, and what
 /// follows it.
 class Entrance {

@@ -235,7 +235,7 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "printf '%s\\n' 'Deny from all' '<FilesMatch js$>' 'Allow from all' '</FilesMatch>' >$plugin/.htaccess",
        "stat -c %a out/data/www/main.test/s[ho]*; grep -oE '<unread[^>]*\"|elid=[^ ]* active=.off' "
        "out/.system/metadata.xml",
-       "700\n700\n755\nelid=\"shop.test\" active=\"off\n<unread name=\"webdomain.diraccess\" elid=\"main.test/some\"\n"
+       "1700\n1700\n755\nelid=\"shop.test\" active=\"off\n<unread name=\"webdomain.diraccess\" elid=\"main.test/some\"\n"
        "<unread name=\"webdomain.diraccess\" elid=\"shop.test/\"\n"},
       {"mkdir -p homedir/public_html/$(printf 'cloud/%.0s' $(seq 120)) homedir/public_ftp; "
        "truncate -s 65M homedir/public_ftp/.user.ini",
