@@ -215,11 +215,47 @@ struct EventAddressesGone : tvo_api::Event {
   }
 };
 
+/// Once no site or mail domain has a lost address any more, the names go that nothing else brings along, such as those
+/// of the name servers.
+struct EventLostAddresses : tvo_api::Event {
+  explicit EventLostAddresses(const std::string& problem) : Event(problem, "domain_lost", After, "") {}
+
+  void BeforeExecute(Session& ses) const override { ses.SetIParam("former_lost", str::Join(Lost(), " ")); }
+
+  void AfterExecute(Session& ses) const override {
+    StringSet gone = str::Split<StringSet>(ses.IParam("former_lost"), " ");
+    for (const std::string& address : Lost()) gone.erase(address);
+    if (gone.empty()) return;
+    const StringVector server = ServerAddresses();
+    const auto place = [&](const std::string& ip) {
+      if (!gone.contains(ip)) return ip;
+      const auto successor = std::ranges::find(server, AddressType(ip), AddressType);
+      return successor == server.end() ? "" : *successor;
+    };
+    ChangeAll([&](tvo_dns::Zone& zone) {
+      for (const std::string& ip : gone) Replace(zone, ip, place(ip));
+      MoveSenders(zone, place);
+    });
+  }
+
+ private:
+  static StringSet Lost() {
+    StringSet lost;
+    for (const std::string query : {"SELECT value FROM webdomain_ipaddr", "SELECT ipsrc FROM emaildomain"})
+      if (tvo_api::HasAction(query.ends_with("emaildomain") ? "emaildomain" : "webdomain"))
+        for (auto rows = tvo_db::GetCache()->Query(query); !rows->Eof(); rows->Next())
+          if (std::string ip = rows->AsString(0); test::Ip(ip)) lost.insert(NormalAddress(ip));
+    for (const std::string& address : ServerAddresses()) lost.erase(address);
+    return lost;
+  }
+};
+
 TVO_MODULE(dnsaddresses, "dnsdomain") {
   if (!tvo_api::HasFeature("dns")) return;
   new EventDomainIps;
   new EventPublicAddress;
   new EventAddressesGone;
+  for (const char* problem : {"webdomain.lostaddresses", "emaildomain.lostaddresses"}) new EventLostAddresses(problem);
 }
 
 }  // namespace

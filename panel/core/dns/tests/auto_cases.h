@@ -232,6 +232,8 @@ TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   Must(Site("su=ann name=moves.example ipaddrs=192.0.2.9"));
   Must(Mail("su=ann name=moves.example ipsrc=192.0.2.9"));
   EXPECT_TRUE(Answers("ftp.moves.example A", "192.0.2.9"));
+  Must("domain.edit sok=ok su=ann name=servers.example ip=192.0.2.9");  // without site and mail
+  Must(Record("servers.example", "name=ns1 rtype=aaaa ip=2001:db8::9"));
   AddUser("moe", Limits);
   Must(Site("su=moe name=saved.example ipaddrs=192.0.2.1"));
   Must(Site("su=moe name=six.saved.example 'ipaddrs=192.0.2.1 2001:db8::9'"));
@@ -247,6 +249,8 @@ TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   EXPECT_THAT(Must("domain.record elid=moves.example"), Not(HasSubstr("192.0.2.9")));
   EXPECT_THAT(Must("domain.record elid=half.example"), Not(HasSubstr("2001:db8::9")));
   EXPECT_TRUE(Answers("mail.half.example A", "192.0.2.1"));
+  EXPECT_THAT(Must("domain.record elid=servers.example"),
+              testing::AllOf(Not(HasSubstr("192.0.2.9")), Not(HasSubstr("2001:db8::9")), HasSubstr("2001:db8::1")));
   Must("backup2.metadata command=restore report_owner=root ours=on user=moe filename=tmp/moe.xml");
   EXPECT_THAT(Must("domain.record elid=saved.example"), Not(HasSubstr("2001:db8::9")));
   EXPECT_THAT(Must("webdomain su=moe"), HasSubstr("192.0.2.1, 2001:db8::1"));
