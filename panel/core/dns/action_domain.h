@@ -39,9 +39,11 @@ class DomainManagement : public tvo_api::TableNameListAction<dns_db::DomainTable
   static std::string GetMasterDomainIpList(const std::string& name);
   /// Brings the A and AAAA records from the old addresses to the new ones. Where one takes the place of another of its
   /// family, all records follow. Those of an address that is gone are deleted, and a further address gets records for
-  /// the zone itself, for the hosts, and for the name servers that lie in the zone. The caller commits.
+  /// the zone itself, for the hosts, and for the name servers that lie in the zone. What the names of `staying` have
+  /// is left alone. The caller commits.
   static void CreateARecords(tvo_dns::Zone& zone, const std::string& apex, const std::string& new_ips,
-                             const std::string& old_ips, const std::string& hosts, const std::string& name_servers);
+                             const std::string& old_ips, const std::string& hosts, const std::string& name_servers,
+                             const StringSet& staying = {});
 
  private:
   class Filter;

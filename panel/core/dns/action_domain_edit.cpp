@@ -10,8 +10,11 @@
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
+
 #include "action_domain.h"
 #include "delegation.h"
+#include "event_dns.h"
 #include "reverse.h"
 
 namespace tvopriv_action_dns {
@@ -156,11 +159,27 @@ void CreateSlave(Session& ses, tvo_dns::View& view, const std::string& name) {
   }
 }
 
+/// Whoever leads a domain to another server means its site. Its mail is still here, and so is what all others find by
+/// names in it, such as those of the name servers.
+StringSet StayingHosts(const Session& ses, const std::string& apex) {
+  using namespace tvopriv_event_dns;
+  StringSet hosts;
+  const StringVector server = ServerAddresses();
+  const auto is_here = [&](const std::string& address) { return std::ranges::count(server, address) > 0; };
+  if (std::ranges::any_of(NormalAddresses(ses.IParam("ips")), is_here)) return hosts;
+  ZoneRecords records(ses);
+  for (const auto& row : ZoneRecords::Rows(records.All()))
+    if (row.name != apex && is_here(row.value) && (IsCommonHost(row.name) || !MailAddress(records, row.name).empty()))
+      hosts.insert(row.name);
+  return hosts;
+}
+
 void ChangeAddresses(const Session& ses, tvo_dns::View& view, const std::string& name) {
   if (!ses.IHas("ips")) return;
+  const StringSet staying = StayingHosts(ses, tvo_dns::AppendLastDot(name));
   auto zone = view.GetZone(name);
   DomainManagement::CreateARecords(zone, zone.Name(), ses.IParam("ips"), DomainManagement::GetMasterDomainIpList(name),
-                                   axo_cf::GetParam("DefaultARecords"), axo_cf::GetParam("NameServers"));
+                                   axo_cf::GetParam("DefaultARecords"), axo_cf::GetParam("NameServers"), staying);
 }
 
 void SwitchDnssec(Session& ses, tvo_dns::View& view, const Domain& domain, bool is_new) {

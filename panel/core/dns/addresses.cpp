@@ -26,14 +26,15 @@ StringVector Addresses(const std::string& list) {
 }
 
 /// Without a successor the records go.
-void Replace(tvo_dns::Zone& zone, const std::string& address, const std::string& successor) {
+void Replace(tvo_dns::Zone& zone, const std::string& address, const std::string& successor,
+             const StringSet& staying = {}) {
   StringSet served;  // names that point to the successor already
   for (zone.First(); !zone.Eof(); zone.Next())
     if (IsAddress(zone.Current()) && zone.Current().Addr() == successor) served.insert(zone.Current().Name());
 
   for (zone.First(); !zone.Eof();) {
     auto record = zone.Current();
-    if (!IsAddress(record) || record.Addr() != address) {
+    if (!IsAddress(record) || record.Addr() != address || staying.contains(record.Name())) {
       zone.Next();
     } else if (successor.empty() || served.contains(record.Name())) {
       AXO_DEBUG(logger, "Deleting %s", address.c_str());
@@ -108,13 +109,13 @@ std::string DomainManagement::GetMasterDomainIpList(const std::string& name) {
 
 void DomainManagement::CreateARecords(tvo_dns::Zone& zone, const std::string& apex, const std::string& new_ips,
                                       const std::string& old_ips, const std::string& hosts,
-                                      const std::string& name_servers) {
+                                      const std::string& name_servers, const StringSet& staying) {
   StringVector coming = Addresses(new_ips), going = Addresses(old_ips);
   for (std::string& address : coming) address = tvo_api::PublicAddress(address);
   std::erase_if(going, [&](const std::string& address) { return std::erase(coming, address) > 0; });
   for (const std::string& address : going) {
     const auto successor = std::ranges::find(coming, AddressType(address), AddressType);
-    Replace(zone, address, successor == coming.end() ? "" : *successor);
+    Replace(zone, address, successor == coming.end() ? "" : *successor, staying);
     if (successor != coming.end()) coming.erase(successor);
   }
   for (const std::string& address : coming) AddAddress(zone, apex, address, hosts, name_servers);

@@ -224,6 +224,14 @@ TEST_F(Automatic, AnAddressMoreForADomainLeavesItsMailWhereItIs) {
   EXPECT_TRUE(Answers("mail.office.test AAAA", ""));
 }
 
+TEST_F(Automatic, WhoLeadsADomainToAnotherServerKeepsItsMailHere) {
+  AddZone("shop.test", "ann");
+  Must(Mail("su=ann name=shop.test ipsrc=192.0.2.1"));
+  Must("domain.edit sok=ok su=ann elid=shop.test ip=198.51.100.9");
+  EXPECT_TRUE(Answers("www.shop.test A", "198.51.100.9"));
+  EXPECT_TRUE(Answers("mail.shop.test A", "192.0.2.1"));
+}
+
 TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   InPanel("ip addr add 192.0.2.9/24 dev eth0; ip addr add 2001:db8::9/64 dev eth0 nodad");
   Must(Site("su=ann name=half.example 'ipaddrs=192.0.2.1 2001:db8::9'"));
