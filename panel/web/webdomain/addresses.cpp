@@ -25,7 +25,7 @@ StringVector ForVisitors(const StringVector& server) {
   StringVector open;
   std::set<int> families;
   for (const auto& ip : server)
-    if (!tvo_api::IsPrivate(ip)) families.insert(axo_net::Ip(open.emplace_back(ip)).Family());
+    if (!tvo_api::IsPrivate(tvo_api::PublicAddress(ip))) families.insert(axo_net::Ip(open.emplace_back(ip)).Family());
   for (const auto& ip : server)
     if (families.insert(axo_net::Ip(ip).Family()).second) open.push_back(ip);
   return open;
@@ -44,8 +44,9 @@ std::string LeastUsed(const StringVector& server) {
   return str::Append(ip4, ip6, " ");
 }
 
-// A site keeps an address that the server has lost, for it may only be late. With `moves` another one of that kind
-// takes its place, if there is one.
+// A site keeps an address that the server has lost, for it may only be late. With `moves` the server's first one of that
+// kind takes its place, if there is one: the others may be meant for single customers, or have come with a snapshot from
+// another provider.
 std::string Chosen(const std::string& list, const StringVector& server, const StringSet& stored, bool moves) {
   StringVector words = str::Listed(list), chosen;
   std::set<int> gone;  // families
@@ -60,10 +61,9 @@ std::string Chosen(const std::string& list, const StringVector& server, const St
   }
   if (gone.empty()) return str::Join(chosen, " ");
   for (const std::string& ip : chosen) gone.erase(axo_net::Ip(ip).Family());
-  const std::string all = LeastUsed(server);
-  for (const std::string& ip : str::Split<StringVector>(all, " "))
-    if (gone.contains(axo_net::Ip(ip).Family())) chosen.push_back(ip);
-  return chosen.empty() ? all : str::Join(chosen, " ");
+  for (const std::string& ip : ForVisitors(server))
+    if (gone.erase(axo_net::Ip(ip).Family())) chosen.push_back(ip);
+  return chosen.empty() ? LeastUsed(server) : str::Join(chosen, " ");
 }
 
 std::string UnusedBinds(std::string addresses, const std::string& port, const std::string& sites) {

@@ -112,9 +112,12 @@ TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOneOnlyWhenAsked) {
   // It was only late.
   Sh("ip addr add 192.0.2.9/24 dev eth0");
   EXPECT_TRUE(Answers("http://also.example/", "<h1>gone.example", "", "192.0.2.9"));
-  Sh("ip addr del 192.0.2.9/24 dev eth0");
+  // A further one is for those who were given it.
+  Sh("ip addr del 192.0.2.9/24 dev eth0; ip addr add 192.0.2.10/24 dev eth0");
   Must("problems.solve 'elid=webdomain.lostaddresses sites'");
-  EXPECT_THAT(list(), Not(HasSubstr("192.0.2.9")));
+  for (const std::string site : {"gone.example", "gone2.example"})
+    EXPECT_THAT(Must("-o xml webdomain.edit elid=" + site), HasSubstr("<ipaddrs>192.0.2.1<")) << site;
+  Sh("ip addr del 192.0.2.10/24 dev eth0");
   EXPECT_TRUE(Answers("http://also.example/", "<h1>gone.example"));
   EXPECT_TRUE(Answers("http://gone2.example/", "<h1>gone2.example"));
   EXPECT_NE(Call("webdomain.edit sok=ok elid=gone.example ipaddrs=192.0.2.9").code, 0);
