@@ -367,7 +367,7 @@ struct SolveLostAddresses : tvo_api::Problem {
 };
 
 TVO_MODULE(email_lostaddresses, "email problems") {
-  if (tvo_api::HasAction(LostAddresses)) tvo_api::ReportLostAddresses(LostAddresses, DomainsWithoutAddress());
+  if (tvo_api::HasAction(LostAddresses)) tvo_api::WatchLostAddresses(LostAddresses, DomainsWithoutAddress);
 }
 
 }  // namespace

@@ -8,6 +8,38 @@
 #include <algorithm>
 
 namespace tvo_api {
+namespace {
+
+constexpr char Id[] = "sites";
+
+void Report(const std::string& type, const StringVector& domains) {
+  constexpr size_t MostToName = 20;
+  std::string names;
+  for (size_t i = 0; i < domains.size() && i < MostToName; ++i)
+    str::inpl::Append(names, str::puny::Decode(domains[i]), ", ");
+  if (domains.size() > MostToName) names += ", ...";
+  RegisterProblem(type, Id, ProblemError, 60)
+      .add_param("names", names)
+      .add_param("count", str::Str(static_cast<long>(domains.size())))
+      .Post();
+}
+
+class EventLook : public Event {
+ public:
+  EventLook(const std::string& type, StringVector (*find)())
+      : Event("problems.autosolve", type, Before, ""), type_(type), find_(find) {}
+
+  void BeforeExecute(Session&) const override {
+    if (HasProblem(type_, Id)) return;
+    if (const StringVector domains = find_(); !domains.empty()) Report(type_, domains);
+  }
+
+ private:
+  const std::string type_;
+  StringVector (*const find_)();
+};
+
+}  // namespace
 
 StringVector WithLostAddress(const std::string& query) {
   StringVector own, domains;
@@ -20,21 +52,12 @@ StringVector WithLostAddress(const std::string& query) {
   return domains;
 }
 
-void ReportLostAddresses(const std::string& type, const StringVector& domains) {
-  constexpr size_t MostToName = 20;
-  const std::string id = "sites";
-  if (domains.empty()) {
-    DeleteProblem(type, id);
-    return;
-  }
-  std::string names;
-  for (size_t i = 0; i < domains.size() && i < MostToName; ++i)
-    str::inpl::Append(names, str::puny::Decode(domains[i]), ", ");
-  if (domains.size() > MostToName) names += ", ...";
-  RegisterProblem(type, id, ProblemError, 60)
-      .add_param("names", names)
-      .add_param("count", str::Str(static_cast<long>(domains.size())))
-      .Post();
+void WatchLostAddresses(const std::string& type, StringVector (*find)()) {
+  if (const StringVector domains = find(); domains.empty())
+    DeleteProblem(type, Id);
+  else
+    Report(type, domains);
+  new EventLook(type, find);
 }
 
 }  // namespace tvo_api

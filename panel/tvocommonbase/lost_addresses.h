@@ -10,8 +10,9 @@ namespace tvo_api {
 /// Those domains. `query` selects the names of all and their addresses, in the order of the names.
 StringVector WithLostAddress(const std::string& query);
 
-/// Reports them as the problem `type`, whose texts have "__count__" and "__names__"; or takes it back when there are
-/// none. For a module that depends on "problems".
-void ReportLostAddresses(const std::string& type, const StringVector& domains);
+/// Reports those that `find` finds as the problem `type`, whose texts have "__count__" and "__names__": now, in place of
+/// an earlier report, and every five minutes, as a server can get another address while it runs. For a module that
+/// depends on "problems".
+void WatchLostAddresses(const std::string& type, StringVector (*find)());
 
 }  // namespace tvo_api

@@ -282,7 +282,7 @@ struct SolveLostAddresses : tvo_api::Problem {
 };
 
 TVO_MODULE(weblostaddresses, "webreconfigure problems") {
-  tvo_api::ReportLostAddresses(LostAddresses, SitesWithoutAddress());
+  tvo_api::WatchLostAddresses(LostAddresses, SitesWithoutAddress);
 }
 
 TVO_MODULE(webreconfigure, "webdomain") {

@@ -101,7 +101,7 @@ TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOneOnlyWhenAsked) {
   AddSite("gone.example", "secure=on ssl_port=8443 ipaddrs=192.0.2.9");
   AddSite("gone2.example", "secure=on ipaddrs=192.0.2.9");
   Sh("ip addr del 192.0.2.9/24 dev eth0 && systemctl restart nginx");
-  Restart();
+  Must("problems.autosolve");  // as every five minutes
   Edit("n1.example", "aliases=another.example su=bob");
   EXPECT_TRUE(Answers("http://another.example/", "<h1>n1.example"));
   EXPECT_THAT(Must("problems"), HasSubstr("gone.example, gone2.example"));
