@@ -46,6 +46,12 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
                  " umount /tmp; rm /etc/cron.d/trial; grep LD_PRELOAD /root/ran; ls -A /var/spool/cron"),
             "HOME=/root\ncrontabs\n")
       << "a customer has taken all names in /tmp";
+  EXPECT_EQ(Home("install -d -o bob /var/www/php-bin-tmp/bob; echo '@reboot env >ran' | crontab -u bob -;"
+                 " rm /run/crond.reboot; systemctl restart cron;"
+                 " timeout 20 sh -c 'until grep -s ^TMPDIR= ~bob/ran; do sleep 0.1; done';"
+                 " su -s /bin/sh - bob -c 'echo $TMPDIR'"),
+            "TMPDIR=/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n")
+      << "a neighbour could lay what his programs run";
   Home("kill -9 $(cat var/panvera.pid var/webgated.pid)");
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
   // After a power cut an old number can be another one's of the panel.

@@ -24,6 +24,9 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/eve.sock").code, 0);
   for (const std::string site : {"eve.apart", "eve.example"})  // one process runs both
     EXPECT_TRUE(MailsAsItself(site));
+  // Nor does a neighbour lay in /tmp what the programs that a script starts look for.
+  Put("eve.example", "child.php", "<?php system('mktemp -u');", "eve");
+  EXPECT_TRUE(Answers("http://eve.example/child.php", "/var/www/php-bin-tmp/eve/tmp."));
 }
 
 // Plug-ins save all sites of an agency in the same minutes of the night.

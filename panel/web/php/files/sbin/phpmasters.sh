@@ -64,7 +64,8 @@ case $1 in
     { cat global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
       grep -vE '^ *(slowlog|request_slowlog.*|access\.log|php_admin_value.opcache\.restrict_api.) *=' "$2.conf" |
       sed "s/^pm.max_children = 10$/pm.max_children = ${places:-10}/" &&
-      { [ ! -d "$tmp" ] || grep -q open_basedir "$2.conf" || echo "php_admin_value[sys_temp_dir] = $tmp"; }; } |
+      { [ ! -d "$tmp" ] || grep -q open_basedir "$2.conf" ||
+        printf '%s = %s\n' 'php_admin_value[sys_temp_dir]' "$tmp" 'env[TMPDIR]' "$tmp"; }; } |
       install -m 640 -g "$(id -g "$2")" /dev/stdin "$run/$2.conf"
     echo "PROGRAM=${his% *}" >"$run/$2.php"
     exit
