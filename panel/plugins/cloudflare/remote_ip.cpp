@@ -50,7 +50,7 @@ bool Replace(const Server& server, const std::string& file, const std::string& t
   new axo_job::CreateFile(file, text, &attrs);
   try {
     server.test(file);
-    return true;
+    if (axo_file::Exists(file)) return true;  // nginx's test takes it away when an administrator's own stands against it
   } catch (const axo_err::Error& error) {
     AXO_LOG(logger, ERROR, "%s refuses '%s': %s", server.name, file.c_str(), error.what());
   }

@@ -58,11 +58,13 @@ TEST_F(Zones, AChangeRightAfterAnotherIsServedToo) {
   Must("domain.delete su=ann elid=quick.test");
 }
 
-// BIND takes no option twice, and the panel has set that one.
+// BIND takes no option twice, and the panel has set these.
 TEST_F(Zones, AnAdministratorSaysInBindsOwnSettingsWhoFetchesThem) {
   const std::string options = "/etc/bind/named.conf.options", restart = " && systemctl restart named";
-  Shell("cp -a " + options + " /root && sed -i 's/^options {/&allow-transfer { 192.0.2.53; };/' " + options + restart);
-  Shell("named-checkconf -p | grep -F 192.0.2.53 && cp -a /root/named.conf.options " + options + restart);
+  Shell("cp -a " + options + " /root && sed -i 's/^options {/&max-cache-size 64M; allow-transfer { 192.0.2.53; };/' " +
+        options + restart);
+  Shell("named-checkconf -p | grep -F -e 192.0.2.53 -e 'max-cache-size 67108864' | wc -l | grep 2");
+  Shell("cp -a /root/named.conf.options " + options + restart);
 }
 
 TEST_F(Zones, ThousandsOfAddressesOrNameServersAreRefusedAtOnce) {

@@ -85,7 +85,13 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   EXPECT_THAT(Sh("cat /etc/nginx/conf.d/uploads.conf"), HasSubstr("\nclient_max_body_size"));
 
   // Guides have him write into nginx.conf what the panel has set for all sites, and nginx takes nothing twice.
-  Sh("sed -i 's/^http {/&\\nclient_max_body_size 256m;/' /etc/nginx/nginx.conf && systemctl restart nginx");
+  Must("cloudflare.periodic");
+  Sh("grep -q real_ip_header /etc/nginx/conf.d/cloudflare.conf");
+  Sh("sed -i 's/^http {/&\\nclient_max_body_size 256m;\\nreal_ip_header X-Forwarded-For;/' /etc/nginx/nginx.conf && "
+     "systemctl restart nginx");
+  EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));
+  Must("cloudflare.periodic");
+  EXPECT_THAT(Must("problems"), HasSubstr("real_ip_header"));
   EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));
 
   // When the disk is full he deletes all logs.

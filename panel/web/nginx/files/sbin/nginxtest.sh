@@ -10,6 +10,9 @@ cd /etc/nginx/conf.d || exit
 last=
 until said=$(nginx -t -q 2>&1); do
   fault=$(echo "$said" | sed -n 's/.*\[emerg\][^"]*"/"/p' | head -n 1)
+  # Nor does it take two headers that name the visitor. By his, the rest of ours would believe what Cloudflare's visitors
+  # write themselves.
+  case $fault in '"real_ip_header" directive is duplicate'*) rm cloudflare.conf 2>/dev/null && continue ;; esac
   place=${fault##* in } place=${place%:*}
   # Of the sizes of answers his go together.
   line=$(echo "$fault" | sed -n 's/^"\([a-z_]*\)" directive is duplicate in .*/\1 /; T; s/_buffer.*/_buffer/; p')
