@@ -367,6 +367,8 @@ class LinuxInterface : public sys_user::Interface {
   mutable Ids gids_{{"MinGID", "checkgid", "gid", "free_gid", &GidExists}, "etc/gid.cache"};
 };
 
+const std::string TemporaryFolders = "/var/www/php-bin-tmp/";
+
 std::string HomeFolder(const std::string& name) {
   return axo_file::ConcatPath(axo_cf::GetPath("DefaultHomeDir"), name);
 }
@@ -638,6 +640,7 @@ void LinuxInterface::RemoveRemains(const User& user) const {
   const axo_file::Info mail(axo_file::ConcatPath("/var/mail", name), axo_file::NoFollow | axo_file::IgnoreMissed);
   if (!axo_user::Exists(name) && !mail.IsMissed() && mail.IsFile())
     new axo_job::RemoveFile(axo_file::ConcatPath("/var/mail", name));
+  new axo_job::RemoveFile(TemporaryFolders + name);
   user->JobDeleteAxoUserTmp();
   DeleteGroup(user);
   // Last, for it keeps all others from changing the database until the commit, and a home may hold millions of files.
@@ -957,6 +960,15 @@ void TakeFromWebServers(const StringSet& customers) {
         AXO_LOG(logger, WARNING, "%s", Run({"gpasswd", "-d", name, group}).output.c_str());  // what it did, or why not
 }
 
+/// His jobs and log-ins keep temporary files there. In /tmp a neighbour could lay what his programs look for, and run.
+void ObtainTemporaryFolder(const std::string& name, uid_t uid) try {
+  const axo_file::Attrs passable(0751, 0, 0), his(0700, uid, axo_user::Gid(name));
+  axo_file::MkDir(TemporaryFolders, &passable);
+  axo_file::MkDir(TemporaryFolders + name, &his);
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "'%s' has no folder for temporary files: %s", name.c_str(), error.what());
+}
+
 void CloseHomes() try {
   const StringSet members = Members(SecureGroupName);
   TakeFromWebServers(members);
@@ -968,8 +980,9 @@ void CloseHomes() try {
     str::GetWord(line, ':');  // the place of a password
     const auto uid = static_cast<uid_t>(str::Int(str::CGetWord(line, ':')));
     line.resize(line.rfind(':'));  // the shell
-    if (user->Name.Lookup(name) && user->Level == account::User && uid == static_cast<uid_t>(int(user->Uid)))
-      CloseHome(name, line.substr(line.rfind(':') + 1), uid, members.contains(name));
+    if (!user->Name.Lookup(name) || user->Level != account::User || uid != static_cast<uid_t>(int(user->Uid))) continue;
+    CloseHome(name, line.substr(line.rfind(':') + 1), uid, members.contains(name));
+    ObtainTemporaryFolder(name, uid);
   }
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());

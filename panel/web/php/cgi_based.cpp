@@ -32,7 +32,6 @@ struct EventUserDelete : tvo_api::Event {
   void BeforeExecute(Session& ses) const override {
     const auto user = tvo_db::UserByName(ses.Param("elid"));
     AXO_DEBUG(logger, "Deleting user secure PHP dir");
-    new axo_job::RemoveFile(php::GetTmpPath(user->Name));
     for (const auto& [version, module] : *php::cgi_modules) {
       if (php::IsSecureLayout()) new axo_job::RemoveFile(php::GetSecureBinPath(user->Name, version));
       // PHP-FPM would end at its next reload, for a pool whose user is gone.

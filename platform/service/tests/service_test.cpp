@@ -46,7 +46,7 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
                  " umount /tmp; rm /etc/cron.d/trial; grep LD_PRELOAD /root/ran; ls -A /var/spool/cron"),
             "HOME=/root\ncrontabs\n")
       << "a customer has taken all names in /tmp";
-  EXPECT_EQ(Home("install -d -o bob /var/www/php-bin-tmp/bob; echo '@reboot env >ran' | crontab -u bob -;"
+  EXPECT_EQ(Home("sbin/axoctl -m panvera periodic; echo '@reboot env >ran' | crontab -u bob -;"
                  " rm /run/crond.reboot; systemctl restart cron;"
                  " timeout 20 sh -c 'until grep -s ^TMPDIR= ~bob/ran; do sleep 0.1; done';"
                  " su -s /bin/sh - bob -c 'echo $TMPDIR'"),
