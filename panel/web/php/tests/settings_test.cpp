@@ -58,7 +58,7 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
      "8M\\n' "
      ">>/var/www/ann/data/php-bin/.php.ini");
   Must("phpconf.edit sok=ok elid=precision cgi_value=11");
-  Sh("cat /usr/lib/php/8.2/php.ini-production >" + fpm_ini + "; rm var/replaced" + fpm_ini);
+  Sh("cat /usr/lib/php/8.2/php.ini-production >" + fpm_ini);  // as after a purge
   Software("+phpfpm");
 
   Must("user.edit sok=ok elid=ann limit_php_mode_fcgi_nginxfpm=on " + rights);

@@ -40,6 +40,12 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   EXPECT_THAT(Refusal("package_tvophp82_fpm=off"), HasSubstr("bob"));
   EXPECT_THAT(Must("-o xml feature.edit elid=altphp82"), HasSubstr("<fpm_users>bob<"));
 
+  // Somebody removes the package, and "Problems" says how it comes back.
+  Sh("systemctl stop php-fpm82 && apt-get -qq remove tvo-php82-fpm && systemctl reload php8.2-fpm");
+  EXPECT_THAT(Get("http://bob.fpm/who.php"), HasSubstr(" 502 "));
+  Sh("sbin/feature +tvo-php82-fpm");
+  EXPECT_TRUE(Runs("bob.fpm", true));
+
   // His last site takes the pool with it, and his first brings it to the version that he has then.
   Edit("bob.fpm", "php=on php_mode=php_mode_cgi");
   EXPECT_TRUE(Soon("! systemctl is-active php-fpm82 && ! test -e /var/www/php-fpm/bob.sock"));

@@ -15,3 +15,5 @@ has_systemd || exit 0
 # Its own unit may want a daemon that goes to the background.
 printf '[Service]\nType=simple\nPIDFile=\n' | put - "/etc/systemd/system/$service.service.d/panvera-type.conf"
 own_masters "$service" "$program" "$pools"
+# Customers have it already when the package comes back.
+! systemctl -q is-enabled "$service" || systemctl start "$service"

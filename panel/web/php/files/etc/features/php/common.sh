@@ -14,7 +14,8 @@ share_extensions() {
 # and then waits a minute for its end; a few of these hold up all sites of a user. All modes begin alike, for a user has one
 # form for them.
 take_uploads() {
-  [ -e "var/replaced$1" ] || take_sizes "$1"
+  # Who has purged PHP and installed it anew has its first settings again.
+  { [ -e "var/replaced$1" ] && grep -q '^max_input_vars *=' "$1"; } || take_sizes "$1"
   # PHP drops the fields and files beyond these numbers, and programs store that as if a user had deleted them.
   grep -q '^max_input_vars *=' "$1" ||
     sed -i 's/^\[PHP\]$/&\nmax_input_vars = 10000/; s/^max_file_uploads = 20$/max_file_uploads = 200/' "$1"
