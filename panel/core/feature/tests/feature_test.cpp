@@ -157,8 +157,9 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   for (const std::string line : {"dpkg -r tool", "sbin/feature +pkg-tool"}) {
     EXPECT_EQ(InPanel(line).code, 0);
     Must("feature.removed");
-    EXPECT_EQ(Must("-o xml problems").find("tool is gone from this server") != std::string::npos,
-              line == "dpkg -r tool");
+    const std::string problems = Must("-o xml problems");
+    EXPECT_EQ(problems.find("tool is gone from this server") != std::string::npos, line == "dpkg -r tool");
+    EXPECT_THAT(problems, Not(HasSubstr("__name__")));
   }
   // Or nothing shall: then its form is saved as it is.
   EXPECT_EQ(InPanel("dpkg -r tool").code, 0);
