@@ -51,6 +51,12 @@ TEST_F(BrowserTest, CreatesChangesAndDeletesAUser) {
   browser.Tick("tbody [value=bob]");
   browser.Press(".toolbar [value='user.suspend']");
   EXPECT_THAT(browser.Text("tbody"), testing::HasSubstr("Suspended"));
+  // After a break-in his jobs are looked at before they run again.
+  browser.Tick("tbody [value=bob]");
+  browser.Press(".toolbar [value=su]");
+  browser.Press("nav a[href='?func=scheduler']");
+  browser.Press("header [value=chlevel]");
+  browser.Open(PanelUrl + "?func=user");
   browser.Tick("tbody [value=bob]");
   browser.Press(".toolbar [value='user.delete']");
   EXPECT_FALSE(browser.Has("tbody [value=bob]"));
