@@ -12,6 +12,8 @@
 #include <tvoapi/userconf.h>
 #include <tvoapi/xmlcache.h>
 
+#include "page.h"
+
 #include <algorithm>
 
 namespace core {
@@ -124,7 +126,12 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
     if (func != "totp.confirm" && !connection.format().IsHtml()) throw axo_err::Error("auth", "second_factor", "");
     return "totp.confirm";
   }
-  if (func.empty()) return known ? "desktop" : "auth";
+  if (func.empty()) {
+    // Who may use only a few pages begins with the first of them.
+    if (known && !tvo_api::GetAction("desktop").Authorize(who))
+      if (const auto first = UserMenu(connection, who).GetNode("/mainmenu/node/node/@name")) return first.Str();
+    return known ? "desktop" : "auth";
+  }
 
   if (!known || !connection.hasCookie() || !MayBeLed(connection) || !tvo_api::HasAction(func)) return func;
   const auto& action = tvo_api::GetAction(func);

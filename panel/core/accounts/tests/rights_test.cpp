@@ -178,6 +178,11 @@ TEST_F(RightsTest, WhoIsDeniedEverythingIsDeniedItAsAUserToo) {
       "set -f; for f in $(sbin/axoctl -m panvera -o xml actionlist | grep -o '<action>[^<]*' | cut -c9-); do"
       " sbin/axoctl -m panvera -o xml $f authinfo=dan:secret1 su=eve | grep -q '<error type=.access' || echo $f; done";
   EXPECT_EQ(InPanel(walk).text, "");
+  // What he is given again is what he sees first.
+  Must("userrights.resume plid=dan elid=user");
+  ReachCore();
+  EXPECT_THAT(axo_client::Connect("panvera", false)->Ask("out=xml&authinfo=dan:secret1", "192.0.2.2"),
+              HasSubstr("func=\"user\""));
 }
 
 /// Whatever an administrator loses he has lost from the next request on, by whatever way he has come in.
