@@ -50,7 +50,7 @@ bool Replace(const Server& server, const std::string& file, const std::string& t
   new axo_job::CreateFile(file, text, &attrs);
   try {
     server.test(file);
-    if (axo_file::Exists(file)) return true;  // nginx's test takes it away when an administrator's own stands against it
+    return true;
   } catch (const axo_err::Error& error) {
     AXO_LOG(logger, ERROR, "%s refuses '%s': %s", server.name, file.c_str(), error.what());
   }
@@ -70,7 +70,8 @@ void Add(const Server& server) {
             server.source, server.folder);
     return;
   }
-  if (axo_file::ReadE(file) == text) return;
+  const std::string present = axo_file::ReadE(file);
+  if (present == text || present.starts_with("# Off:")) return;  // sbin/nginxtest.sh has found an administrator's own
   web::LockConfig();
   if (!Replace(server, file, text)) {
     tvo_api::RegisterProblem(Refused, server.name, tvo_api::ProblemWarning, 60).add_param("file", file).Post();

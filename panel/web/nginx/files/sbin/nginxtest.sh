@@ -12,7 +12,14 @@ until said=$(nginx -t -q 2>&1); do
   fault=$(echo "$said" | sed -n 's/.*\[emerg\][^"]*"/"/p' | head -n 1)
   # Nor does it take two headers that name the visitor. By his, the rest of ours would believe what Cloudflare's visitors
   # write themselves.
-  case $fault in '"real_ip_header" directive is duplicate'*) rm cloudflare.conf 2>/dev/null && continue ;; esac
+  case $fault in
+    *' in /etc/nginx/vhosts'*) ;;
+    '"real_ip_header" directive is duplicate'*)
+      grep -qs '^real_ip_header' cloudflare.conf &&
+        echo '# Off: another file has "real_ip_header". Delete this one when that line has gone.' >cloudflare.conf &&
+        continue
+      ;;
+  esac
   place=${fault##* in } place=${place%:*}
   # Of the sizes of answers his go together.
   line=$(echo "$fault" | sed -n 's/^"\([a-z_]*\)" directive is duplicate in .*/\1 /; T; s/_buffer.*/_buffer/; p')
