@@ -9,6 +9,9 @@ namespace backup2 {
 
 using OwnFiles = std::set<std::string, std::less<>>;
 
+/// The administrators' DNS zones, as the panel has them. Chosen like a file, they come back without any.
+inline const std::string OwnZones = "zones.xml";
+
 /// Those of another day or machine would take the numbers of its programs and the accounts of newer customers, and the
 /// panel makes none whose name is there: nobody else could be restored. So it is with certificates, which come with
 /// their owners.

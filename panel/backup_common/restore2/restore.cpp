@@ -40,7 +40,8 @@ using backup2::StoredBackup;
 
 axo_log::Module logger("backup", "panvera");
 
-const std::string Manager = "panvera", System = ".system", Metadata = "metadata.xml", OwnZones = "zones.xml";
+const std::string Manager = "panvera", System = ".system", Metadata = "metadata.xml";
+using backup2::OwnZones;
 
 /// Where the name servers look for zones.
 constexpr const char* ZoneTables[] = {"etc/bind/named.conf.local", "etc/powerdns/named.conf"};
@@ -143,6 +144,7 @@ class Way {
   }
 
   void Only(const backup2::ChosenPaths& chosen) {
+    if (job_.user == "root" && chosen.Names(OwnZones)) return Try("", [this] { RestoreZones(); });
     FindPlace();
     backup2::Letters letters(place_);
     const auto wanted = [&](std::string_view path) {

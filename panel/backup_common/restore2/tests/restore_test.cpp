@@ -146,7 +146,7 @@ TEST_F(RestoreTest, TheAdministratorsZonesComeBackWithTheNameServersFiles) {
   EXPECT_EQ(Run(R"sh(
 touch own/.system/{zones.xml,sqlite.panvera.db}; mkdir -p srv/etc/bind; echo x | tee srv/etc/bind/named.conf.local >srv/etc/hosts
 save root F 2026-01-04 srv $PWD/own/.system etc
-echo 2026-01-04 root/etc/bind >bind; echo 2026-01-04 root/etc/hosts >hosts)sh"),
+echo 2026-01-04 root/etc/bind >bind; echo 2026-01-04 root/etc/hosts >hosts; echo 2026-01-04 root/zones.xml >zones)sh"),
             "");
   const std::string ok = "<doc><ok/></doc>";
   const auto all = Restore("--save-old --user root --date 2026-01-04", {Place("srv"), ok, ok});
@@ -154,6 +154,7 @@ echo 2026-01-04 root/etc/bind >bind; echo 2026-01-04 root/etc/hosts >hosts)sh"),
   EXPECT_THAT(all.at(3), HasSubstr("feature.again"));  // what is on gets this day's settings
   EXPECT_THAT(Restore("--save-old --user root --files bind", {Place("srv"), ok}).at(2), HasSubstr("backup2.zones"));
   EXPECT_EQ(Restore("--save-old --user root --files hosts", {Place("srv")}).size(), 2u);
+  EXPECT_THAT(Restore("--save-old --user root --files zones", {Place("srv"), ok}).at(1), HasSubstr("backup2.zones"));
 }
 
 /// A site that moves to its next version often becomes a link.

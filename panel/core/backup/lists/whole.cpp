@@ -3,6 +3,7 @@
 #include <core/backup/state.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/own_files.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/error.h>
 #include <tvoapi/stdconfig.h>
@@ -36,10 +37,14 @@ StringVector SplitUsers(const std::string& elids) {
 }
 
 /// Who ticks a whole list means the users. With the row of the server, the accounts, passwords and network settings of
-/// a lost machine would take the place of this one's; that row is restored alone.
+/// a lost machine would take the place of this one's; that row is restored alone. Only the administrators' domains come
+/// along: they have the addresses of the name servers for all others.
 bool IsPassedOver(Session& ses, const Chosen& backup, const std::string& elids) {
   if (backup.user != "root" || SplitUsers(elids).size() < 2) return false;
   ses.NewBanner("backup2_server_stays", Session::Banner::Info);
+  if (ses.auth.level() >= axo_access::Super)
+    tvo_api::Submit(ses, "backup2.superlist.roots.restore",
+                    {{"plid", backup.date + "/root"}, {"elid", backup2::OwnZones}});
   return true;
 }
 
