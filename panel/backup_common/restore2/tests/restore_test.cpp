@@ -154,7 +154,7 @@ echo 2026-01-04 root/etc/bind >bind; echo 2026-01-04 root/etc/hosts >hosts; echo
   EXPECT_THAT(all.at(3), HasSubstr("feature.again"));  // what is on gets this day's settings
   EXPECT_THAT(Restore("--save-old --user root --files bind", {Place("srv"), ok}).at(2), HasSubstr("backup2.zones"));
   EXPECT_EQ(Restore("--save-old --user root --files hosts", {Place("srv")}).size(), 2u);
-  EXPECT_THAT(Restore("--save-old --user root --files zones", {Place("srv"), ok}).at(1), HasSubstr("backup2.zones"));
+  EXPECT_THAT(Restore("--save-old --user root --files zones", {ok}).at(1), HasSubstr("backup2.zones"));
 }
 
 /// A site that moves to its next version often becomes a link.
