@@ -236,6 +236,13 @@ TEST_F(Http, TrustsOnlyWhoIsWhoHeSaysHeIs) {
   EXPECT_EQ(Get(query.SetAddress("other", "127.0.0.1"), "https://other:444/25"), Text25);
 }
 
+TEST_F(Http, IsNobodysForTheFirewall) {
+  std::ostringstream out;
+  HttpQuery query;
+  query.Get("http://127.0.0.1/25", out);
+  EXPECT_THAT(ReadFile("/proc/net/tcp"), testing::ContainsRegex(":0050 01 [0-9A-F: ]* 65534 "));
+}
+
 TEST_F(Http, StopsWithItsThread) {
   std::string caught;
   const auto began = Clock::now();
