@@ -96,6 +96,9 @@ class jSetRemoteAccess : public axo_job::SafeJob {
   const StringMap params_;
 };
 
+// Stands before a chosen address: most frameworks connect there, and their sites would be down.
+constexpr char AlsoHere[] = "127.0.0.1,";
+
 void SetRemoteAccess(const Session& ses, const ServerCursor& server) {
   std::string address = server->RemoteAccess ? ses.Param("ip_select") : "127.0.0.1";
   if (address.empty()) return;
@@ -103,6 +106,9 @@ void SetRemoteAccess(const Session& ses, const ServerCursor& server) {
     if (address == ses.OldValue("ip_select")) return;  // several, or a name, as somebody has set it by hand
     throw axo_err::Value("ip_select", address);
   }
+  const std::string version = server->SavedVer;
+  const bool takes_several = version.find("MariaDB") != std::string::npos && str::CompareVersion(version, "10.11") >= 0;
+  if (takes_several && !StringSet{"*", "0.0.0.0", "::", "127.0.0.1"}.contains(address)) address = AlsoHere + address;
   new jSetRemoteAccess(server->Name, address);
 }
 
@@ -179,8 +185,9 @@ void ActionDbServer::TableGet(Session& ses, const ServerCursor& server) const {
   FillBindSelect(ses);
   if (!server->RemoteAccess) return;
   try {
-    const std::string address = GetMySQLBindAddress(ses, server->Name);
+    std::string address = GetMySQLBindAddress(ses, server->Name);
     if (address.empty()) return;
+    if (address.starts_with(AlsoHere)) address.erase(0, std::size(AlsoHere) - 1);
     // A page would take the first choice in its place, "All addresses", and open the server with whatever is saved.
     const std::string same = axo_xml::EscapePropValue(address);
     if (!InContainer(ses) && !ses.xml.GetNode("/doc/slist[@name='ip_select']/*[.=" + same + " or @key=" + same + "]"))

@@ -545,5 +545,10 @@ TEST_F(Owners, ReachTheirDatabasesWhateverAnotherHostDoes) {
       "(setsid ip netns exec outside timeout 9 bash -c 'for i in {1..200}; do "
       "exec {place}<>/dev/tcp/192.0.2.1/3306; done; sleep 9' >/dev/null 2>&1 &); sleep 3");
   EXPECT_TRUE(GetsIn("open", "open"));
+  Must("db.server.edit sok=ok elid=MySQL remote_access=on ip_select=192.0.2.1");
+  ASSERT_TRUE(Soon("! ss -Htln sport = 3306 | grep -F 0.0.0.0:3306 && ss -Htln sport = 3306", "192.0.2.1:3306"));
+  EXPECT_TRUE(Soon(Server::Client("open", "open-secret", "open", "127.0.0.1") + "'SELECT 7'", "7"))
+      << "sites connect there";
+  EXPECT_THAT(Must("db.server.edit elid=MySQL"), testing::HasSubstr("ip_select: 192.0.2.1\n"));
   Must("db.server.edit sok=ok elid=MySQL remote_access=off");
 }
