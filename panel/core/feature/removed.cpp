@@ -33,7 +33,10 @@ void LookForSettings(const Catalog& catalog) {
   } ours[] = {{"nginx", "/etc/nginx/conf.d/vhosts.conf", "vhosts"},
               {"httpd", "/etc/apache2/envvars", "homeguard"},
               {"httpd-itk", "/etc/apache2/envvars", "homeguard"},
-              {"postfix", "/etc/postfix/main.cf", "panvera_users"}};
+              {"postfix", "/etc/postfix/main.cf", "panvera_users"},
+              {"bind", "/etc/bind/named.conf.options", "transfer"},  // ours, or an administrator's own in its place
+              {"vsftpd", "/etc/vsftpd.conf", "/etc/vsftpd/users"},
+              {"proftpd", "/etc/default/proftpd", "homeguard"}};
   for (const auto& [name, file, word] : ours) {
     const auto package = catalog.Find(name);
     if (package && package->state == Installed && axo_file::Exists(SwitchFile(*package)) &&

@@ -61,10 +61,19 @@ TEST_F(Zones, AChangeRightAfterAnotherIsServedToo) {
 // BIND takes no option twice, and the panel has set these.
 TEST_F(Zones, AnAdministratorSaysInBindsOwnSettingsWhoFetchesThem) {
   const std::string options = "/etc/bind/named.conf.options", restart = " && systemctl restart named";
+  const auto lost = [] {
+    Must("feature.removed");
+    return Must("-o xml problems").find("sbin/feature --update") != std::string::npos;
+  };
   Shell("cp -a " + options + " /root && sed -i 's/^options {/&max-cache-size 64M; allow-transfer { 192.0.2.53; };/' " +
         options + restart);
   Shell("named-checkconf -p | grep -F -e 192.0.2.53 -e 'max-cache-size 67108864' | wc -l | grep 2");
+  EXPECT_FALSE(lost());
+  // Who purges BIND and installs it anew, or takes Debian's file at an upgrade, has no zone left.
+  Shell("cp var/replaced" + options + " " + options);
+  EXPECT_TRUE(lost());
   Shell("cp -a /root/named.conf.options " + options + restart);
+  EXPECT_FALSE(lost());
 }
 
 TEST_F(Zones, ThousandsOfAddressesOrNameServersAreRefusedAtOnce) {

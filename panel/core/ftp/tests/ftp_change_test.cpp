@@ -10,9 +10,15 @@ class FtpChange : public ftpkit::FtpKit {
 };
 
 TEST_F(FtpChange, AccountsFollowToEachServerAndDeletedOnesDontComeBack) {
+  const auto lost = [] {
+    Must("feature.removed");
+    return Must("-o xml problems").find("sbin/feature --update") != std::string::npos;
+  };
   Add("stays");
   Add("goes");
+  EXPECT_FALSE(lost());
   Software("+proftpd -vsftpd");
+  EXPECT_FALSE(lost());
   EXPECT_EQ(Admitted("stays:secret1 goes:secret1"), "goes:secret1 stays:secret1");
   Must("ftp.user.delete elid=goes");
   Software("+pureftpd -proftpd");
@@ -21,6 +27,8 @@ TEST_F(FtpChange, AccountsFollowToEachServerAndDeletedOnesDontComeBack) {
   InPanel("apt-get -y purge proftpd-core");  // the user "ftp" goes with it
   EXPECT_EQ(Admitted("stays:secret1 goes:secret1"), "stays:secret1");
   EXPECT_THAT(Call("feature.edit sok=ok elid=ftp packagegroup_ftp=turn_off").text, testing::HasSubstr("stays"));
+  InPanel("cp var/replaced/etc/vsftpd.conf /etc");  // as when it is purged and installed anew
+  EXPECT_TRUE(lost());
 }
 
 }  // namespace
