@@ -128,14 +128,13 @@ class ActionDatabase::Restore : public Child<tvo_api::Action> {
     RestoreDatabase(server, owner, name, path, !ses.Checked("drop_existing_users"), ses.Param("charset"));
     const int now = by_hand ? driver->CountTables(name) : 1;
     // The file may come from another, empty database, and would leave nothing of this one. A backup may be so.
-    if (now == 0) throw tvopriv_dbms::ClientFailure("restore_error", "The file makes no table");
+    if (now == 0) throw tvopriv_dbms::RestoreRefused("The file makes no table");
     // Or it holds a single table, which other programs would add to those that are there.
     if (2 * now < before)
-      throw tvopriv_dbms::ClientFailure(
-          "restore_error",
+      throw tvopriv_dbms::RestoreRefused(
           "The file makes " + str::Str(now) + " of " + str::Str(before) +
-              " tables, and all others would be lost: phpMyAdmin adds single ones. If it is to replace "
-              "them all the same, delete them there first");
+          " tables, and all others would be lost: phpMyAdmin adds single ones. If it is to replace "
+          "them all the same, delete them there first");
   }
 
   static void User(const Session& ses, const ServerCursor& server, const OwnerCursor& owner) {

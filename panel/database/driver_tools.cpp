@@ -121,7 +121,7 @@ void Feed(std::ostream& client, const ResHandle& dump, DumpFilter& filter, const
     std::error_code unknown;
     if (!data_folder.empty() && axo_file::IsFull(data_folder) &&
         static_cast<std::uintmax_t>(offset) > std::filesystem::space(data_folder, unknown).available)
-      throw ClientFailure("restore_error", "There is no room left for it on this server");
+      throw RestoreRefused("There is no room left for it on this server");
     const std::string more = ReadAt(dump, offset, Block);
     offset += more.size();
     last = more.empty();
@@ -234,6 +234,10 @@ axo_err::Error ClientFailure(const std::string& object, const std::string& outpu
   return dbms::Fail(object).add_param("errval", output, axo_access::AccessAdmin);
 }
 
+axo_err::Error RestoreRefused(const std::string& reason) {
+  return axo_err::Error("dbms", "restore_refused", reason);
+}
+
 LockPatience::LockPatience(std::string owner) : owner_(std::move(owner)) {
   const std::lock_guard lock(waits_mutex);
   auto& [since, waited] = waits.try_emplace(owner_, began_, 0s).first->second;
@@ -292,16 +296,16 @@ void WriteDump(Execute program, const ResHandle& file, const std::function<doubl
 
 void CheckDumpIsWhole(const ResHandle& dump, const StringVector& headings, const std::string& last_words) {
   const std::string head = "\n" + ReadAt(dump, 0, 256);
-  if (head.size() == 1) throw ClientFailure("restore_error", "The dump is empty");
+  if (head.size() == 1) throw RestoreRefused("The dump is empty");
   // No dump has holes, and one that a stranger has made can take years to read.
   const std::int64_t size = axo_file::Info(dump.fd()).Size(), hole = lseek(dump, 0, SEEK_HOLE);
-  if (hole >= 0 && hole < size) throw ClientFailure("restore_error", "The dump has a hole at byte " + str::Str(hole));
+  if (hole >= 0 && hole < size) throw RestoreRefused("The dump has a hole at byte " + str::Str(hole));
   if (std::ranges::none_of(headings, [&](const auto& line) { return head.find("\n" + line) != std::string::npos; }))
     return;
   // Room for statements that somebody has added by hand.
   const auto tail = std::max<std::int64_t>(0, size - static_cast<std::int64_t>(Block));
   if (ReadAt(dump, tail, Block).find("\n" + last_words) == std::string::npos)
-    throw ClientFailure("restore_error", "The dump is cut off: it lacks the line \"" + last_words + "\"");
+    throw RestoreRefused("The dump is cut off: it lacks the line \"" + last_words + "\"");
 }
 
 void RunAs(Execute& client, const std::string& user, StringMap environment) {

@@ -63,6 +63,8 @@ class SettingJob : public axo_job::SafeJob {
 
 /// A failure of a client program; only administrators see what it printed.
 axo_err::Error ClientFailure(const std::string& object, const std::string& output);
+/// With a reason of our own, which customers read too.
+axo_err::Error RestoreRefused(const std::string& reason);
 
 /// How long a dump waits for tables that its owner's sites have locked, for the backups of all others wait behind it:
 /// ten minutes. Once his dumps have waited for half an hour within half a day, it is a moment.

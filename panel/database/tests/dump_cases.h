@@ -107,6 +107,12 @@ TEST_F(Dumps, AreDownloadedAndUploadedInTheBrowser) {
   ASSERT_EQ(As("open", "open", "CREATE TABLE a (n INT); CREATE TABLE b (n INT)").code, 0);
   EXPECT_THAT(InPanel(table + upload + "open").text, HasSubstr("1 of 3"));
   EXPECT_THAT(InPanel("echo 'SELECT 1'" + upload + "open").text, HasSubstr("no table"));
+  // And she reads why.
+  InPanel(table + " >/var/www/ann/data/one.sql; chown ann: /var/www/ann/data/one.sql");
+  EXPECT_THAT(Call("db.localupload sok=ok su=ann name=open server=" + Server::name + " elid=" + Key("open") +
+                   " path=$(printf /var/www/ann/data/one.sql | od -An -tx1 | tr -d ' \\n')")
+                  .text,
+              HasSubstr("1 of 3"));
   EXPECT_EQ(As("shop", "shop", "SELECT m FROM v ORDER BY m").text, "14\n20\n");
   ExpectNoLeftovers();
 }
