@@ -9,6 +9,8 @@
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/network.h>
 
+#include <algorithm>
+
 namespace tvopriv_action_firewall {
 namespace {
 
@@ -36,11 +38,13 @@ class RuleTable : public axo_db::IdTable {
 
 constexpr char AllRules[] = "SELECT id, action, proto, port, src_ip FROM firewall ORDER BY id";
 
-/// Other changes wait from here until the request ends.
-Rules RulesForUpdate() {
+/// All but those that go. Other changes wait from here until the request ends.
+Rules RulesForUpdate(const StringVector& going = {}) {
   Rules rules;
-  for (auto row = GetDb()->Query(GetDb()->ForUpdate(AllRules)); !row->Eof(); row->Next())
+  for (auto row = GetDb()->Query(GetDb()->ForUpdate(AllRules)); !row->Eof(); row->Next()) {
+    if (std::ranges::count(going, row->AsString("id"))) continue;
     rules.push_back({row->AsString("action"), row->AsString("proto"), row->AsString("port"), row->AsString("src_ip")});
+  }
   return rules;
 }
 
@@ -56,8 +60,8 @@ void RefuseLockout(const Session& ses, const Rules& before, const Rules& after) 
 }
 
 /// Puts the table's rules in force after a change of it.
-void Enforce(const Session& ses, const Rules& before) {
-  const Rules after = RulesForUpdate();
+void Enforce(const Session& ses, const Rules& before, const StringVector& going = {}) {
+  const Rules after = RulesForUpdate(going);
   RefuseLockout(ses, before, after);
   tvo_api::NoteUnfinished(firewall::NoteKind, "rules");
   firewall::Apply(after);
@@ -138,7 +142,10 @@ class ActionFirewall : public tvo_api::StdListAction {
     const auto row = GetDb()->Get<RuleTable>();
     if (!row->FindForUpdate(elid)) return;
     row->Delete();
-    Enforce(ses, before);
+    // Of several that go together, one may let the caller in whom the next shuts out.
+    StringVector going;
+    axo_session::SplitElid(ses.Param("elids"), going);
+    Enforce(ses, before, going);
   }
 };
 

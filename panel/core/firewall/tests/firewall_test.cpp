@@ -121,6 +121,10 @@ TEST_F(FirewallTest, NoChangeShutsTheCallerOut) {
   EXPECT_NE(Call("firewall.edit sok=ok proto=udp elid=" + first + caller).text.find("shut your own"),
             std::string::npos);
   EXPECT_TRUE(Soon("nft list table inet panvera", "192.0.2.0/24 accept"));
+  // Who begins anew selects all of them.
+  Must("firewall.delete elid=\"$(sbin/axoctl -m panvera firewall | grep -o '^[0-9]*' | paste -sd, | sed 's/,/, /g')\"" +
+       caller);
+  EXPECT_EQ(Must("firewall"), "");
 }
 
 TEST_F(FirewallTest, RefusesWhatIsNoRule) {
