@@ -36,6 +36,7 @@ class RuleTable : public axo_db::IdTable {
   axo_db::StringField Source;
 };
 
+constexpr char Stranger[] = "198.51.100.1";
 constexpr char AllRules[] = "SELECT id, action, proto, port, src_ip FROM firewall ORDER BY id";
 
 /// All but those that go. Other changes wait from here until the request ends.
@@ -70,7 +71,7 @@ void Enforce(const Session& ses, const Rules& before, const StringVector& going 
 /// Whoever denies the rest forgets a port easily, and hears of it when letters have gone back for days.
 void TellClosed(Session& ses, const Rules& before, const Rules& after) {
   static const std::set<long> known = {21, 22, 25, 53, 80, 110, 143, 443, 465, 587, 993, 995};
-  const axo_net::Ip stranger("198.51.100.1");
+  const axo_net::Ip stranger(Stranger);
   tvo_netstat::NetSrv servers;
   servers.GetSrv();
   std::map<long, std::string> closed;
@@ -84,6 +85,14 @@ void TellClosed(Session& ses, const Rules& before, const Rules& after) {
   std::string ports;
   for (const auto& [port, program] : closed) str::inpl::Append(ports, str::Str(port) + " (" + program + ")", ", ");
   if (!ports.empty()) ses.NewBanner("firewall_closed", Session::Banner::Warning).SetParam("ports", ports);
+}
+
+/// A new rule stands behind all others, and mostly the last one denies the rest.
+void TellUseless(Session& ses, const firewall::Rule& rule, const Rules& rules) {
+  const axo_net::Ip client = axo_net::IpRange(rule.src_ip.empty() ? Stranger : rule.src_ip).first;
+  if (rule.action == "allow" && (rule.proto == "tcp" || rule.proto == "any") &&
+      !LetsIn(rules, client, std::max(1l, str::Int(rule.port))))
+    ses.NewBanner("firewall_useless", Session::Banner::Warning);
 }
 
 class ActionFirewall : public tvo_api::StdListAction {
@@ -134,6 +143,7 @@ class ActionFirewall : public tvo_api::StdListAction {
     row->Post();
     Enforce(ses, before);
     if (rule.action == "deny" && rule.port.empty() && rule.src_ip.empty()) TellClosed(ses, before, RulesForUpdate());
+    TellUseless(ses, rule, RulesForUpdate());
     if (elid.empty()) ses.NewNode("id", row->Id.AsString());
   }
 

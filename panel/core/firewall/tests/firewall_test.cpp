@@ -60,6 +60,7 @@ TEST_F(FirewallTest, TheFirstRuleThatFitsDecidesAlsoAfterABoot) {
 
 TEST_F(FirewallTest, TheServerKeepsItsIPv6AddressWhenAllIsDenied) {
   EXPECT_THAT(Must("-o xml firewall.edit sok=ok action=deny proto=any"), testing::HasSubstr("80 (nginx)"));
+  EXPECT_THAT(Must("-o xml firewall.edit sok=ok action=allow proto=tcp port=8080"), testing::HasSubstr("useless"));
   // Where nothing listens, a client hears so as soon as it is let in.
   const auto refused = [](const std::string& port) {
     return InPanel(
