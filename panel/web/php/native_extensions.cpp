@@ -215,6 +215,13 @@ void NativeRootWriter::ProcessExtsOnPost(const php::CgiMainValues& main, const E
 }
 
 void NativeRootWriter::onPost() {
+  // What a job calls today is the day that the sites have. It has no other settings in common with them.
+  const std::string zone = "date.timezone", cgi = modes.at("cgi"), jobs = str::Replace(cgi, "/cgi/", "/cli/");
+  const StringMap values = ValuesFor("cgi");
+  if (jobs != cgi && axo_file::Exists(jobs) && (values.contains(zone) || drop_params.contains(zone)))
+    php::INIDirWriter{jobs, "conf.d"}.UpdateParam(zone, values.contains(zone) ? values.at(zone) : "",
+                                                  drop_params.contains(zone));
+
   for (const auto& [name, extension] : to_remove) RefuseNeeded(extension.package);
   for (const auto& [name, extension] : to_remove) StartTask(Remover, {extension.package});
   for (const auto& [name, extension] : to_install) StartTask(Installer, {extension.package, "panveranode"});

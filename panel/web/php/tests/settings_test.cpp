@@ -40,6 +40,7 @@ TEST_F(Settings, EachValueReachesJustThoseWhomItConcerns) {
   Must("phpconf.default su=bob elid=memory_limit");
   Must("srvparam sok=ok region=Europe location=Berlin");
   EXPECT_TRUE(Shows("bob.fpm", "date.timezone", "Europe/Berlin"));
+  EXPECT_EQ(Sh("php -r 'echo date_default_timezone_get();'"), "Europe/Berlin") << "his jobs reckon otherwise";
   EXPECT_TRUE(Shows("bob.cgi", "memory_limit", "204M"));
   EXPECT_THAT(Must("phpconf.settings"), HasSubstr("time_zone: Europe/Berlin"));
 }
