@@ -354,7 +354,7 @@ void One(const std::string& user, std::string date, bool later) {
   try {
     BackupOne(user, date, later);
   } catch (const std::exception& error) {
-    state.Write(std::string("status=ERR\n[result]\n") + error.what());
+    state.Write(std::string("status=ERR\n[result]\n") + WithOutput(error));
     throw;
   }
   axo_file::RemoveFile(path);

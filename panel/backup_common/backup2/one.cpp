@@ -127,8 +127,7 @@ std::string Make(const Settings& settings, const std::string& date, const std::s
       for (const std::string& file : {name + ".tgz", name + ".info"})
         axo_file::Move(axo_file::ConcatPath(fresh, file), axo_file::ConcatPath(folder, file));
     } catch (const std::exception& error) {
-      const auto* failed = dynamic_cast<const BackupFailed*>(&error);
-      const std::string reason = str::Append(error.what(), failed ? str::Trim(failed->output) : "", "\n");
+      const std::string reason = WithOutput(error);
       if (server.IsAlive()) DelBackupOnError(place, user, date);  // else it would wait for a storage that is away
       axo_file::Remove(run);
       throw std::runtime_error(Explain(reason, server));

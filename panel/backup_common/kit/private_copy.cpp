@@ -90,7 +90,7 @@ void Put::Run(const std::string& file) {
   const std::string output = program.Str();
   if (program.Result() == 0) return;
   AXO_LOG(logger, ERROR, "Failed to upload '%s': %s", file.c_str(), output.c_str());
-  throw std::runtime_error("Failed to upload file to user storage");
+  throw BackupFailed(output, "Failed to upload file to user storage");
 }
 
 std::string EncryptedSize(const std::string& size) {

@@ -86,12 +86,19 @@ std::string Finish(axo_proc::Execute program, const char* what) {
   const std::string output = program.Str();
   const int status = program.Result();
   if (status == 0) return output;
-  const std::string said = InShort(output);
-  AXO_LOG(logger, ERROR, "%s finished with error %d. Output: %s", what, status, said.c_str());
-  throw BackupFailed(said);
+  const BackupFailed failure(output);
+  AXO_LOG(logger, ERROR, "%s finished with error %d. Output: %s", what, status, failure.output.c_str());
+  throw failure;
 }
 
 }  // namespace
+
+BackupFailed::BackupFailed(const std::string& said, const char* what) : runtime_error(what), output(InShort(said)) {}
+
+std::string WithOutput(const std::exception& error) {
+  const auto* failed = dynamic_cast<const BackupFailed*>(&error);
+  return str::Append(error.what(), failed ? str::Trim(failed->output) : "", "\n");
+}
 
 std::string LookupLastFull(const Settings& settings, const std::string& user, const std::string& date) {
   const std::string folder = settings.local_dir();

@@ -5,7 +5,6 @@
 
 #include <stdexcept>
 #include <string>
-#include <utility>
 
 /// The steps of one user's backup.
 namespace backup2 {
@@ -15,11 +14,14 @@ class Settings;
 /// Each run of the night shares this lock from its beginning to its end.
 constexpr char NightLock[] = "var/backup2.night";
 
-/// A backup that wasn't made. `output` is what the failed program said.
+/// A backup that wasn't made, or not stored. `output` is what the failed program said, in short.
 struct BackupFailed : std::runtime_error {
-  explicit BackupFailed(std::string text) : runtime_error("Failed to create backup"), output(std::move(text)) {}
+  explicit BackupFailed(const std::string& said, const char* what = "Failed to create backup");
   std::string output;
 };
+
+/// What went wrong, with what the failed program said.
+std::string WithOutput(const std::exception& error);
 
 /// "exists" when that day's backup is there already; the listing of the full backup on which it can build; or nothing,
 /// when a full one is due.

@@ -114,6 +114,11 @@ TEST_F(Backup2Test, WhatTheDiskCantReadIsToldToBeMissing) {
 TEST_F(Backup2Test, AUserWithAStorageOfHisOwnGetsACopyWithHisPassword) {
   GiveBobAStorage();
   InPanel("echo mine >" + Home("bob") + "/file");
+  InPanel(
+      "rmdir /srv/own; touch /srv/own; BACKUP2_COPY_TEST_PAUSE=0 timeout 100 sbin/backup2 --user bob --date 2026-01-17;"
+      "rm /srv/own; mkdir /srv/own");
+  EXPECT_THAT(InPanel("cat var/run/backup2/backup2.bob").text, HasSubstr("user storage\nbackup2_copy: "))
+      << "he is told why";
   for (const std::string date : {"2026-01-18", "2026-01-19"}) {
     const auto done = Backup("bob", date);
     EXPECT_EQ(done.code, 0) << done.text << InPanel("tail -n 20 var/backup2_copy.log").text;
