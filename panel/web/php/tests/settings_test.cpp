@@ -209,4 +209,13 @@ TEST_F(Settings, AFileWithThousandsOfLinesKeepsNobodyFromSavingASite) {
   EXPECT_TRUE(Shows("eve.cgi", "memory_limit", "79M"));
 }
 
+TEST_F(Settings, AnotherVersionComesFromAPackageSource) {
+  Sh("sbin/phpadd.sh 8.2 && echo 'user_agent = beside' >>/etc/php/8.2/cgi/php.ini && sbin/phpadd.sh 8.2");
+  Sh("sbin/feature +tvo-php82 +tvo-php82-fpm");
+  Must("setuserfpm su=bob elid=tvo-php82");
+  Edit("bob.cgi", "php=on php_cgi_version=tvo-php82");
+  for (const std::string site : {"bob.fpm", "bob.cgi"}) EXPECT_TRUE(Has(site, "user_agent", "beside")) << site;
+  EXPECT_TRUE(Has("eve.fpm", "user_agent", ""));
+}
+
 }  // namespace
