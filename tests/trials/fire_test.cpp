@@ -83,13 +83,15 @@ class Fire : public trials::CustomerTest {
     testkit::Must("nsenter -n -t " + std::to_string(storage_->Pid()) + " ip link delete eth0");
     CustomerTest::TearDownTestSuite();
     HostFresh();
-    Sh("pid=$(cat var/panvera.pid); kill $pid; timeout 120 tail --pid=$pid -f /dev/null; "
+    // Cron's job of each minute would start a panel on the old files, which goes on beside the new one.
+    Sh("systemctl stop cron; pid=$(cat var/panvera.pid); kill $pid; timeout 120 tail --pid=$pid -f /dev/null; "
        "ip addr del " +
        OldAddress + "/24 dev eth0 && ip addr add " + NewAddress +
        "/24 dev eth0 && "
        "ip route replace default via 192.0.2.2 && sed -i 's/" +
        OldAddress + "/" + NewAddress + "/' /etc/network/interfaces && rm -rf var tmp etc/panvera* etc/*.cache");
     Restart();
+    Sh("systemctl start cron");
     Connect(NewAddress);
     ReachCore();
   }
