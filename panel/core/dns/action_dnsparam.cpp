@@ -51,7 +51,10 @@ const struct {
                 {"default_dmarc", "DefaultDMARC", test::AsciiPrintable, false, false, true},
                 {"default_spf", "DefaultSPF", test::AsciiPrintable, false, true, true}};
 
-void FixAllZones(const Session& ses) {
+/// The owners' own records for mail stay where no new text is given: who only adds a name server would take away the
+/// senders that they have allowed.
+void FixAllZones(const Session& ses, const StringSet& changed) {
+  const auto text = [&](const char* param) { return changed.contains(param) ? axo_cf::GetParam(param) : ""; };
   StringVector zones;
   for (auto rows = tvo_db::GetCache()->Query("SELECT d.name FROM domain d WHERE d.dtype='master'"); !rows->Eof();
        rows->Next())
@@ -61,8 +64,8 @@ void FixAllZones(const Session& ses) {
                   {{"email", axo_cf::GetParam("DomainContact")},
                    {"ns", axo_cf::GetParam("NameServers")},
                    {"domains", str::Join(zones, ", ")},
-                   {"dmarc", axo_cf::GetParam("DefaultDMARC")},
-                   {"spf", axo_cf::GetParam("DefaultSPF")}});
+                   {"dmarc", text("DefaultDMARC")},
+                   {"spf", text("DefaultSPF")}});
 }
 
 // DNSSEC.
@@ -152,6 +155,7 @@ class DnsParam : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string&) const override {
+    StringSet changed;
     for (const auto& setting : settings) {
       std::string value = ses.Param(setting.field);
       if (setting.is_list) value = str::Join(str::Listed(value), " ");
@@ -169,6 +173,7 @@ class DnsParam : public tvo_api::FormAction {
         const auto former = str::Words(axo_cf::GetParam("FormerMailServers") + ' ' + axo_cf::GetParam(setting.param));
         axo_cf::SetParam("FormerMailServers", str::Join(StringSet(former.begin(), former.end()), " "));
       }
+      changed.insert(setting.param);
       value = str::Trim(value);
       value.empty() && setting.can_be_none ? axo_cf::ClearParam(setting.param) : axo_cf::SetParam(setting.param, value);
     }
@@ -177,7 +182,7 @@ class DnsParam : public tvo_api::FormAction {
       return;
     }
     tvopriv_action_dns::AllowTransfers();
-    if (ses.Checked("fixall")) FixAllZones(ses);
+    if (ses.Checked("fixall")) FixAllZones(ses, changed);
     SetDnssec(ses);
   }
 };

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-#include "event_dns.h"
+#include "dns_common.h"
 
 namespace tvopriv_action_dnsparam {
 namespace {
@@ -100,20 +100,9 @@ void GiveAddresses(Zone& zone, const std::string& server, const std::string& pre
   for (const std::string& address : addresses) zone.Append(server, AddressType(address), address);
 }
 
-/// Whether a former name server is still something else: the name of this server, of a site or a mail domain, or what
-/// another record points to.
-bool IsInUse(Session& ses, Zone& zone, const std::string& server) {
-  const std::string name = tvo_dns::DropLastDot(server);
-  if (std::string users; server == zone.Name() || std::ranges::count(tvo_api::GetServersNames(), name) ||
-                         tvopriv_event_dns::ExactDomainOccupied(name, ses, users))
-    return true;
-  for (zone.First(); !zone.Eof(); zone.Next())
-    if (zone.Current().Addr() == server) return true;
-  return false;
-}
-
-/// Names that the zone delegates keep their servers, unless their zones are here too.
-void FixNameServers(Session& ses, Zone& zone, const StringVector& wanted) {
+/// Names that the zone delegates keep their servers, unless their zones are here too. The former servers keep their
+/// addresses: registrars name them until somebody has changed that for each domain.
+void FixNameServers(Zone& zone, const StringVector& wanted) {
   StringVector going = NameServers(zone), coming;
   for (const std::string& name : wanted)
     if (const std::string server = tvo_dns::toFQDN(name, zone.Name()); !std::ranges::count(coming, server))
@@ -134,12 +123,7 @@ void FixNameServers(Session& ses, Zone& zone, const StringVector& wanted) {
   }
 
   going.resize(std::max(going.size(), coming.size()));
-  for (size_t i = 0; i < going.size(); ++i) {
-    if (i < coming.size()) GiveAddresses(zone, coming[i], going[i]);
-    if (Addresses(zone, going[i]).empty() || IsInUse(ses, zone, going[i])) continue;
-    for (zone.First(); !zone.Eof();)
-      IsAddress(zone.Current()) && zone.Current().Name() == going[i] ? zone.Delete() : zone.Next();
-  }
+  for (size_t i = 0; i < coming.size(); ++i) GiveAddresses(zone, coming[i], going[i]);
 }
 
 Settings SentSettings(const Session& ses) {
@@ -167,7 +151,7 @@ struct FixAll : tvo_api::Action {
     for (const std::string& name : names) {
       auto zone = view.GetZone(name);
       FixSoaAndTexts(zone, settings);
-      if (!settings.name_servers.empty()) FixNameServers(ses, zone, settings.name_servers);
+      if (!settings.name_servers.empty()) FixNameServers(zone, settings.name_servers);
       zone.Commit();
     }
     ses.Ok();

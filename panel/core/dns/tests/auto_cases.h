@@ -203,7 +203,7 @@ TEST_F(Automatic, NamesHaveThePublicAddressThatLeadsToAPrivateOne) {
   restore("192.0.2.1");  // as on another server
 }
 
-TEST_F(Automatic, AFormerNameServerKeepsItsAddressWhileItIsSomethingElse) {
+TEST_F(Automatic, AFormerNameServerKeepsItsAddress) {
   const std::string servers = "'ns=box.led.test ns2.led.test'";
   Must("dnsparam sok=ok " + servers);
   AddZone("led.test", "ann", servers);
@@ -213,7 +213,8 @@ TEST_F(Automatic, AFormerNameServerKeepsItsAddressWhileItIsSomethingElse) {
   EXPECT_TRUE(Answers("box.led.test A", "192.0.2.7"));
   EXPECT_TRUE(Answers("ns1.led.test A", "192.0.2.7"));
   Must("dnsparam sok=ok fixall=on 'ns=ns1.server.example ns2.server.example'");
-  EXPECT_TRUE(Answers("ns1.led.test A", ""));
+  EXPECT_TRUE(Answers("led.test NS", "ns1.server.example.|ns2.server.example."));
+  EXPECT_TRUE(Answers("ns1.led.test A", "192.0.2.7"));
 }
 
 TEST_F(Automatic, AnAddressMoreForADomainLeavesItsMailWhereItIs) {

@@ -127,7 +127,7 @@ TEST_F(WholeZones, FollowNewSettingsButKeepTheirDelegations) {
   const std::pair<const char*, const char*> answers[] = {
       {"fix.example NS", "ns0.fix.example.|ns2.fix.example.|ns3.fix.example."},
       {"ns0.fix.example A", "192.0.2.51"},
-      {"ns1.fix.example A", ""},
+      {"ns1.fix.example A", "192.0.2.51"},  // which registrars still name
       {"ns2.fix.example A", "192.0.2.1"},
       {"ns3.fix.example A", "192.0.2.1"},
       {"fix.example A", "192.0.2.1"},
@@ -141,6 +141,14 @@ TEST_F(WholeZones, FollowNewSettingsButKeepTheirDelegations) {
   const std::string settled = Must("domain.record elid=fix.example");
   Must("dnsparam sok=ok fixall=on");
   EXPECT_EQ(Must("domain.record elid=fix.example"), settled) << "with the same serial number";
+
+  // Another name server takes away no sender that an owner has allowed.
+  const std::string senders = "v=spf1 include:_spf.mail.example ~all";
+  Must("domain.record.edit sok=ok plid=fix.example 'elid=fix.example. TXT  v=spf1 ip4:192.0.2.1 -all' 'value=" +
+       senders + "'");
+  Must("dnsparam sok=ok fixall=on 'ns=ns0.fix.example ns4.fix.example'");
+  EXPECT_TRUE(Answers("fix.example NS", "ns0.fix.example.|ns4.fix.example."));
+  EXPECT_TRUE(Answers("fix.example TXT", '"' + senders + '"'));
 }
 
 TEST_F(WholeZones, ThatCannotBeSignedGoOnAnsweringAndHoldUpNoOther) {
