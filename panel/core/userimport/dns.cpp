@@ -238,6 +238,9 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
       kept_zones_.insert(key);
       continue;
     }
+    // Its keys stay there. While the registrar vouches for them, most resolvers take no answer from here.
+    if (const std::string status = domain.Text("dnssecstatus"); !status.empty() && status != "off")
+      PushError(axo_err::Error("userimport", "domain_signed", name));
     StringMap params = params_of(domain);
     if (is_own) params["elid"] = key;
     params["su"] = user_;
