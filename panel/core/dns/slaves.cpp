@@ -118,13 +118,24 @@ std::string HostOf(std::string url) {
   return test::Ip(host) || (host != "@" && test::SubDomain(host)) ? host : "";
 }
 
-std::string AddressesOf(const std::string& host) {
+/// Those of the panel's name, and the one from which that server fetches zones: it may have several, or call through a
+/// private network. Without a login the panel isn't asked.
+std::string AddressesOf(const std::string& url, const std::string& login) {
+  const std::string host = HostOf(url);
+  std::string addresses;
   try {
-    return str::Join(axo_net::GetHostIp(host), " ");
-  } catch (const axo_err::Error&) {
-    AXO_LOG(logger, WARNING, "The slave name server '%s' has no address, and can fetch no zones", host.c_str());
-    return {};
+    addresses = str::Join(axo_net::GetHostIp(host), " ");
+    if (login.empty()) return addresses;
+    const auto own =
+        axo_client::Remote(url).SetTimeout(5).UnavailableTimeout(5).Query("func=ipparam&authinfo=?", login);
+    for (const std::string& address : {own.value("ip"), own.value("ip6")})
+      if (test::Const<&test::Ip>(address) && !std::ranges::count(str::Words(addresses), address))
+        str::inpl::Append(addresses, address, " ");
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "Not all addresses of the slave name server '%s' are known: %s", host.c_str(),
+            error.what());
   }
+  return addresses;
 }
 
 void TryLogin(const std::string& url, const std::string& user, const std::string& password) {
@@ -217,7 +228,7 @@ class SlaveServers : public tvo_api::StdListAction {
     if (title != name && tvo_db::GetCache()->Get<SlaveServerTable>()->FindByTitle(title))
       throw axo_err::Exists("url", url);
     if (!ses.Checked("nocheck")) TryLogin(url, user, password);
-    const std::string addresses = AddressesOf(HostOf(url));
+    const std::string addresses = AddressesOf(url, ses.Checked("nocheck") ? "" : user + ':' + password);
 
     if (name.empty()) slave->New();
     slave->Url = url;
@@ -254,10 +265,9 @@ class SlaveServers : public tvo_api::StdListAction {
   }
 };
 
-enum class Reply { Has, Lacks, None };
+enum class Reply { Has, Fails, Lacks, None };  // one that has trouble with the zone has it too
 
-/// What a name server says of a zone. Over UDP first, for anybody can hold all its places for TCP. One that has trouble
-/// with the zone has it.
+/// What a name server says of a zone. Over UDP first, for anybody can hold all its places for TCP.
 Reply Ask(const std::string& server, const std::string& zone) {
   axo_proc::Execute dig({"dig", "@" + server, "-q", zone, "-t", "SOA", "+time=2", "+noall", "+comments", "+answer"},
                         axo_proc::Execute::OutPipe);
@@ -265,6 +275,7 @@ Reply Ask(const std::string& server, const std::string& zone) {
   const auto says = [&text](const char* status) { return text.find(std::string("status: ") + status) != text.npos; };
   if (says("REFUSED") || says("NXDOMAIN") || (says("NOERROR") && text.find("\tSOA\t") == text.npos))
     return Reply::Lacks;
+  if (says("SERVFAIL")) return Reply::Fails;
   if (says("")) return Reply::Has;
   try {
     std::list<axo_net::DomainRecord> records;
@@ -275,17 +286,23 @@ Reply Ask(const std::string& server, const std::string& zone) {
   }
 }
 
-/// One that was set up anew, or its name server, has none of the zones that it had taken: one is asked for. Else nobody
-/// would notice until this server is down.
-bool HasLostZones(const SlaveServerTable& slave) {
+/// One that was set up anew, or its name server, has none of the zones that it had taken, and another can't fetch them:
+/// one is asked for. Else nobody would notice until this server is down.
+Reply AskForTaken(const SlaveServerTable& slave) {
   for (const std::string& zone :
        tvo_db::GetCache()->Column<StringVector>("SELECT name FROM domain WHERE dtype='master' ORDER BY id")) {
     if (axo_file::ReadE(axo_file::ConcatPath(tvo_dns::SlaveStatusDir(zone), slave.Id)) != "0") continue;
-    std::vector<Reply> replies;
-    for (const std::string& address : str::Words(slave.Addresses)) replies.push_back(Ask(address, zone));
-    return std::ranges::count(replies, Reply::Lacks) && !std::ranges::count(replies, Reply::Has);
+    Reply best = Reply::None;
+    for (const std::string& address : str::Words(slave.Addresses)) best = std::min(best, Ask(address, zone));
+    return best;
   }
-  return false;
+  return Reply::None;
+}
+
+void TellOfFailing(const std::string& slaves) {
+  const char problem[] = "dns_slave_fails";
+  if (slaves.empty()) return void(tvo_api::DeleteProblem(problem, "own"));
+  tvo_api::RegisterProblem(problem, "own", tvo_api::ProblemError, 60).add_param("url", slaves).Post();
 }
 
 /// Slaves get other addresses, or lose their zones, and this server moves.
@@ -295,22 +312,28 @@ class FollowAddresses : public tvo_api::Action {
 
   void Execute(Session&) const override {
     const auto slaves = AllSlaves();
-    if (slaves.empty()) return DropSolved();  // the last one's
+    if (slaves.empty()) {  // the last one's
+      TellOfFailing("");
+      return DropSolved();
+    }
     const std::string master = GetMasterIp();
     const bool stays = IsSeenAgain(master);
     StringVector present;  // looked up before the first row is written
-    std::vector<bool> lost;
+    std::vector<Reply> replies;
+    std::string failing;
     for (const auto& slave : slaves) {
-      present.push_back(AddressesOf(HostOf(slave->Url)));
-      lost.push_back(HasLostZones(*slave));
+      present.push_back(AddressesOf(slave->Url, slave->UserName.AsString() + ':' + slave->Password.AsString()));
+      replies.push_back(AskForTaken(*slave));
+      if (replies.back() == Reply::Fails) str::inpl::Append(failing, slave->Url, ", ");
     }
     bool moved = false;
     for (size_t i = 0; i < slaves.size(); ++i) {
       const auto& slave = slaves[i];
       const auto sorted = [](const std::string& list) { return str::Split<StringSet>(list, " "); };
-      const bool slave_moved = !present[i].empty() && sorted(slave->Addresses) != sorted(present[i]),
+      // While it is down, the one that only its panel knows is missing.
+      const bool slave_moved = !std::ranges::includes(sorted(slave->Addresses), sorted(present[i])),
                  master_moved = slave->Master != master && stays;
-      if (lost[i] && !master_moved) SendAll(*slave, master);
+      if (replies[i] == Reply::Lacks && !master_moved) SendAll(*slave, master);
       if (!slave_moved && !master_moved) continue;
       if (slave_moved) slave->Addresses = present[i];
       if (slave->Master == "") slave->Master = master;
@@ -319,6 +342,7 @@ class FollowAddresses : public tvo_api::Action {
       moved |= slave_moved;
     }
     if (moved) AllowTransfers();
+    TellOfFailing(failing);
     DropSolved();
     SendMissed();
   }
@@ -405,7 +429,7 @@ bool HaveGone(const StringVector& servers, const std::string& zone, bool look_tw
   for (int looks = look_twice ? 2 : 1;; axo_proc::Sleep(std::chrono::milliseconds(Pause).count())) {
     std::vector<Reply> replies;
     for (const std::string& server : servers) replies.push_back(Ask(server, zone));
-    if (std::ranges::count(replies, Reply::Has)) return false;
+    if (std::ranges::count(replies, Reply::Has) || std::ranges::count(replies, Reply::Fails)) return false;
     if (!std::ranges::count(replies, Reply::None)) return true;
     if (--looks > 0) continue;  // it may be restarting
     if (std::ranges::count(replies, Reply::Lacks)) return true;

@@ -6,7 +6,7 @@
 
 namespace {
 
-using testing::HasSubstr;
+using testing::HasSubstr, testing::Not;
 
 const std::string Outside = "ip netns exec outside ", Url = "https://192.0.2.2:1500/panvera";
 
@@ -27,7 +27,7 @@ class Slaves : public dnskit::Signed<Server> {
         "cp -a bin sbin lib etc skins xmlschema /srv/slave; cd /srv/slave; rm -rf etc/panvera*; "
         "echo 'DNS named' >etc/panvera.conf; ip -n outside link set lo up; " +
         Outside + "named -u bind; " + Outside + "sbin/axoctl -m panvera domain; " + Outside +
-        "sbin/webgated 192.0.2.2 1500");
+        "sbin/webgated 0.0.0.0 1500");
     ASSERT_EQ(made.code, 0) << made.text;
     ASSERT_TRUE(Kit::Soon("curl -ks " + Url));
   }
@@ -40,6 +40,25 @@ class Slaves : public dnskit::Signed<Server> {
   }
 };
 TYPED_TEST_SUITE(Slaves, dnskit::Both);
+
+TYPED_TEST(Slaves, FetchFromAnotherAddressThanThatOfTheirName) {
+  const std::string url = "https://192.0.2.22:1500/panvera";
+  this->InPanel("ip -n outside addr add 192.0.2.22/24 dev eth0");
+  ASSERT_TRUE(this->Soon("curl -ks " + url));
+  this->Must("slaveserver.edit sok=ok nocheck=on username=root url=" + url + " password=" + this->RootPassword);
+  this->AddZone("first.test", "ann");
+  EXPECT_TRUE(this->SlaveAnswers("www.first.test A", "SERVFAIL"));
+  EXPECT_TRUE(this->Idle());
+  this->Must("slaveserver.follow");
+  EXPECT_THAT(this->Must("problems"), HasSubstr(url + " knows of the domains here"));
+  this->Must(this->Record("first.test", "rtype=a name=new ip=192.0.2.9"));
+  EXPECT_TRUE(this->SlaveAnswers("+short new.first.test A", "192.0.2.9"));
+  this->Must("slaveserver.follow");
+  EXPECT_THAT(this->Must("problems"), Not(HasSubstr("knows of the domains here")));
+  this->Must("domain.delete elid=first.test");
+  EXPECT_TRUE(this->SlaveAnswers("first.test SOA", "REFUSED"));
+  this->Must("slaveserver.delete elid=root@" + url);
+}
 
 TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   this->AddZone("before.test", "ann");
@@ -124,16 +143,18 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
         const std::string asked = request.target + "&" + request.body + "&";
         const auto is = [&asked](const std::string& func) { return asked.find("func=" + func + "&") != asked.npos; };
         return testkit::Service::Answer{
-            is("domain")        ? "<doc><elem><name>far.test</name><dtype>master</dtype><user>zed</user></elem></doc>"
+            is("domain")        ? "<doc><elem><name>far.test</name><dtype>master</dtype><user>zed</user>"
+                                  "<dnssecstatus>signed</dnssecstatus></elem></doc>"
             : is("domain.edit") ? "<doc><name>far.test</name><ip>192.0.2.7</ip><dtype>master</dtype></doc>"
             : is("user.edit")   ? "<doc><name>zed</name><fullname>Zed</fullname><limit_domains>3</limit_domains></doc>"
                                 : "<doc><auth id='s' level='30'>s</auth><product>Panvera Mintu 5</product><ok/></doc>"};
       },
       {.port = 1501, .certificate = testkit::Certificate("localhost"), .system = this->system().Pid()});
-  this->Must(
+  const std::string moved = this->Must(
       "userimport.users sok=ok snext=ok itype=panvera5_remote url=https://localhost:1501/panvera servername=localhost "
       "remote_user=root auth_type=bypassword passwd=x userlist=zed shell_auto=on overwrite_mode=append "
       "ipaddrs=192.0.2.1");
+  EXPECT_THAT(moved, HasSubstr("The domain far.test was signed"));
   EXPECT_THAT(this->InPanel(this->OnSlave("domain.edit elid=far.test")).text, HasSubstr("dtype: slave"));
 
   EXPECT_TRUE(this->Idle());
