@@ -62,6 +62,9 @@ StringVector ArchiverLine(const Settings& settings, const std::string& put, cons
   if (!base.empty() && axo_file::Exists(base)) add({"--base", base});
   for (const std::string& pattern : settings.exclude_files())
     if (!pattern.empty()) add({"--exclude", (pattern[0] == '*' ? "data" : "") + pattern});
+  // A storage can be an FTP account here, or two servers keep each other's: each backup would hold all earlier ones.
+  const std::string day = "20[0-9][0-9]-[0-9][0-9]-[0-9][0-9]";
+  add({"--exclude", "*/" + day + "/[FI]" + day + ".*.tgz*"});
   add({"--execute", "exec " + put + " --%c %p/%f"});
   if (!settings.system().empty())
     add({"--backup-hook", ".system/", "--backup-hook-execute",

@@ -41,7 +41,9 @@ TEST_F(Backup2Test, SavesAWeek) {
           " && echo one >kept && echo old >changed && head -c 3000000 /dev/urandom >large && chown ann: *");
   const auto full = Backup("ann", "2026-01-04");
   ASSERT_EQ(full.code, 0) << full.text << InPanel("tail -n 40 var/backup2*.log").text;
-  InPanel("cd " + home + " && echo new >changed");
+  InPanel("cd " + home +
+          " && echo new >changed && mkdir -p mine/ann/2026-01-04 && cp /srv/backups/ann/2026-01-04/F* $_ && "
+          "chown -R ann: mine");  // as by an FTP account
   const auto incremental = Backup("ann", "2026-01-05");
   ASSERT_EQ(incremental.code, 0) << incremental.text;
 

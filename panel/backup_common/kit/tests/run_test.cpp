@@ -128,7 +128,8 @@ TEST_F(RunTest, TheArchiverGetsTheJob) {
   const std::string sent = ReadFile("tvotar.calls");
   EXPECT_EQ(sent,
             "[]\n--create\nF.tgz\n--slice\n10M\n--user\nann\n--root\n/home/ann\n--save-listing\nnew.tgz\n--base\n"
-            "base\n--exclude\ndata*.log\n--exclude\ndata/tmp\n--execute\nexec " +
+            "base\n--exclude\ndata*.log\n--exclude\ndata/tmp\n--exclude\n"
+            "*/20[0-9][0-9]-[0-9][0-9]-[0-9][0-9]/[FI]20[0-9][0-9]-[0-9][0-9]-[0-9][0-9].*.tgz*\n--execute\nexec " +
                 put +
                 " --%c %p/%f\n--backup-hook\n.system/\n--backup-hook-execute\nexec sbin/backup2_sysdata --%c --user "
                 "ann --manager panvera %p/%f\n" +
