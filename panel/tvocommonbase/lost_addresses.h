@@ -15,4 +15,8 @@ StringVector WithLostAddress(const std::string& query);
 /// depends on "problems".
 void WatchLostAddresses(const std::string& type, StringVector (*find)());
 
+/// Throws while names would be led to a private address: the server was behind a router, which leads another public
+/// address here now, or the same one to another private address, and nobody has said so yet.
+void RequirePublicAddress();
+
 }  // namespace tvo_api

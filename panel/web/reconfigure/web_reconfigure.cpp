@@ -275,8 +275,9 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
 struct SolveLostAddresses : tvo_api::Problem {
   SolveLostAddresses() : Problem(LostAddresses, axo_access::AccessAdmin) {}
   bool Solve(Session& ses, const std::string&, const tvo_api::ProblemParams&) const override {
-    if (!ses.Checked("autosolve") && !SitesWithoutAddress().empty())
-      axo_client::Local("panvera", "webreconfigure").Query("func=webreconfigure.restore&" + LostAddresses + "=on");
+    if (ses.Checked("autosolve") || SitesWithoutAddress().empty()) return SitesWithoutAddress().empty();
+    tvo_api::RequirePublicAddress();
+    axo_client::Local("panvera", "webreconfigure").Query("func=webreconfigure.restore&" + LostAddresses + "=on");
     return SitesWithoutAddress().empty();
   }
 };
