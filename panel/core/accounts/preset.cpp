@@ -150,13 +150,24 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
   Filter filter_;
 };
 
-// A call that makes a user from a preset, and names no limits, means those of the preset.
+// Puts a preset's limits into the form of a user. Whoever is there keeps his version of PHP, for another one may break
+// his sites.
+void ShowLimits(Session& form, const tvo_limit::PresetCursor& preset) {
+  tvo_limit::GetLimits(preset, form, false);
+  const std::string version = "limit_php_fpm_version";
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (const auto shown = form.xml.GetNode("/doc/" + version + "[last()]");
+      shown && user->Name.Lookup(form.Param("elid")))
+    shown.SetContent(tvo_db::GetUserProp(user->Id, version));
+}
+
+// A call that gives somebody a preset, and names no limits, means those of the preset.
 void TakeLimits(Session& ses) {
   const std::string name = ses.Param("preset");
   if (name.empty() || name == Custom || account::SendsLimits(ses)) return;
   const auto preset = tvo_db::GetCache()->Get<tvo_db::Preset>();
   preset->AssertByName(name);
-  tvo_api::KeepUnsent(ses, [&](Session& form) { tvo_limit::GetLimits(preset, form, false); });
+  tvo_api::KeepUnsent(ses, [&](Session& form) { ShowLimits(form, preset); });
 }
 
 /// Offers the presets in the form of a user, and fills it in when one is chosen.
@@ -164,9 +175,11 @@ class EventUserEdit : public tvo_api::Event {
  public:
   EventUserEdit() : Event("user.edit", "preset", After, "") {}
 
-  // Somebody who is there keeps his limits: others could take PHP from his sites, or lead them to another version.
+  // Who stays with his preset keeps what he has got beside it.
   void BeforeExecute(Session& ses) const override {
-    if (ses.IsSubmitted() && ses.Param("elid").empty()) TakeLimits(ses);
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    const bool stays = user->Name.Lookup(ses.Param("elid")) && user->Preset.AsString() == ses.Param("preset");
+    if (ses.IsSubmitted() && !stays) TakeLimits(ses);
   }
 
   void AfterExecute(Session& ses) const override {
@@ -183,7 +196,7 @@ class EventUserEdit : public tvo_api::Event {
   static void Fill(Session& ses, const std::string& name) {
     const auto preset = tvo_db::GetCache()->Get<tvo_db::Preset>();
     preset->AssertByName(name);
-    tvo_limit::GetLimits(preset, ses, false);
+    ShowLimits(ses, preset);
     // A page shows the first value of a field: that was the user's.
     StringSet filled;
     for (auto node = ses.xml.GetRoot().LastChild(); node;) {

@@ -192,6 +192,17 @@ TEST_F(AccountTest, MadeFromAPresetFollowsIt) {
   EXPECT_THAT(Call("user.edit elid=cid").text, HasSubstr("limit_shell: on"));
   EXPECT_THAT(Call("preset.edit elid=small").text, HasSubstr("backup: on"));
 
+  // A billing program changes his package by its name. What he gets beside it stays his.
+  const auto change = [&](const std::string& what) {
+    return Must("user.edit sok=ok elid=cid " + what), Must("user.edit elid=cid");
+  };
+  Must("preset.edit sok=ok name=none limit_shell=off");
+  EXPECT_THAT(change("preset=none"), HasSubstr("limit_shell: off"));
+  EXPECT_THAT(change("preset=none limit_shell=on"), HasSubstr("limit_shell: on"));
+  EXPECT_THAT(change("preset=none passwd=secret2"), HasSubstr("limit_shell: on"));
+  EXPECT_THAT(change("preset=small"), HasSubstr("limit_shell: on"));
+  Must("preset.delete elid=none");
+
   // A new name reaches him, his limits stay until they are applied.
   Must("preset.edit sok=ok elid=small name=tiny");
   EXPECT_THAT(Call("user.edit elid=cid").text, HasSubstr("tiny"));

@@ -63,6 +63,7 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   const std::string limits =
       "limit_php_mode_fcgi_nginxfpm=on limit_php_mode_cgi=on limit_webdomains= limit_php_fpm_version=tvo-php82";
   Must("preset.edit sok=ok name=modern " + limits);
+  EXPECT_THAT(Must("user.edit elid=bob sv_field=preset preset=modern"), HasSubstr("limit_php_fpm_version: native"));
   Must("user.edit sok=ok elid=bob preset=modern");
   Must("preset.edit sok=ok elid=modern name=modern apply=on " + limits);
   Must("user.edit sok=ok elid=bob passwd=another-secret");
