@@ -174,12 +174,14 @@ StringSet StayingHosts(const Session& ses, const std::string& apex) {
   return hosts;
 }
 
-void ChangeAddresses(const Session& ses, tvo_dns::View& view, const std::string& name) {
+void ChangeAddresses(Session& ses, tvo_dns::View& view, const std::string& name) {
   if (!ses.IHas("ips")) return;
   const StringSet staying = StayingHosts(ses, tvo_dns::AppendLastDot(name));
   auto zone = view.GetZone(name);
   DomainManagement::CreateARecords(zone, zone.Name(), ses.IParam("ips"), DomainManagement::GetMasterDomainIpList(name),
                                    axo_cf::GetParam("DefaultARecords"), axo_cf::GetParam("NameServers"), staying);
+  if (!staying.empty() && !ses.conn.isInternal())
+    ses.NewBanner("hosts_stay", Session::Banner::Warning).SetParam("value", Readable(str::Join(staying, " ")));
 }
 
 void SwitchDnssec(Session& ses, tvo_dns::View& view, const Domain& domain, bool is_new) {

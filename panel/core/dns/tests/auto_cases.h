@@ -228,7 +228,8 @@ TEST_F(Automatic, AnAddressMoreForADomainLeavesItsMailWhereItIs) {
 TEST_F(Automatic, WhoLeadsADomainToAnotherServerKeepsItsMailHere) {
   AddZone("shop.test", "ann");
   Must(Mail("su=ann name=shop.test ipsrc=192.0.2.1"));
-  Must("domain.edit sok=ok su=ann elid=shop.test ip=198.51.100.9");
+  const std::string lead = "-o xml domain.edit sok=ok su=ann elid=shop.test ip=";
+  EXPECT_THAT(Must(lead + "198.51.100.9"), HasSubstr("hosts_stay"));
   EXPECT_TRUE(Answers("www.shop.test A", "198.51.100.9"));
   EXPECT_TRUE(Answers("mail.shop.test A", "192.0.2.1"));
 }
