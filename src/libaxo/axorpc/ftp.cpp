@@ -1,4 +1,5 @@
 #include <libaxo/axofile.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axoprofiler.h>
 #include <libaxo/axorpc/curl.h>
 #include <libaxo/axorpc_ftp.h>
@@ -6,8 +7,11 @@
 #include <libaxo/axostream.h>
 #include <libaxo/axothread_state.h>
 #include <limits.h>
+#include <linux/filter.h>
+#include <sys/socket.h>
 
 #include <algorithm>
+#include <iterator>
 #include <ostream>
 
 namespace axo_rpc {
@@ -28,6 +32,25 @@ void CheckName(const std::string& path) {
 // What an address would read as something else: "a%41" as "aA", and of "a?b" only "a".
 std::string Escape(const std::string& path) {
   return str::Replace(path, {{"#", "%23"}, {" ", "%20"}, {"%", "%25"}, {";", "%3B"}, {"?", "%3F"}});
+}
+
+// In active mode a port is opened for each file, and the first to come there has it. Every program on this machine sees
+// that port, so nothing from here gets in, unless the server itself is here.
+curl_socket_t OpenSocket(void* server, curlsocktype, curl_sockaddr* address) {
+  const int handle = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+  const axo_net::SockAddr place(&address->addr);
+  auto& asked = *static_cast<std::string*>(server);
+  if (place.port()) {
+    asked = place.ip();
+  } else if (place.ip() != asked) {
+    constexpr unsigned interface = SKF_AD_OFF + SKF_AD_IFINDEX, loopback = 1;
+    sock_filter code[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, interface),
+                          BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, loopback, 0, 1), BPF_STMT(BPF_RET | BPF_K, 0),
+                          BPF_STMT(BPF_RET | BPF_K, ~0U)};
+    const sock_fprog filter{std::size(code), code};
+    setsockopt(handle, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter);
+  }
+  return handle;
 }
 
 }  // namespace
@@ -54,7 +77,8 @@ struct Ftp::Data {
   size_t timeout;
   bool encrypt = false;
   mode_t mode = Passive;
-  long patience = 0;  // seconds for a whole request; 0 means no limit
+  long patience = 0;    // seconds for a whole request; 0 means no limit
+  std::string address;  // of the server
   Transfer transfer;
 };
 
@@ -106,6 +130,8 @@ void Ftp::Data::Begin(const std::string& url) {
   transfer.Set(CURLOPT_USERNAME, user);
   transfer.Set(CURLOPT_PASSWORD, password);
   transfer.Set(CURLOPT_FTP_USE_EPSV, 0L);
+  transfer.Set(CURLOPT_OPENSOCKETFUNCTION, OpenSocket);
+  transfer.Set(CURLOPT_OPENSOCKETDATA, &address);
   transfer.Set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(timeout));
   transfer.Set(CURLOPT_TIMEOUT, patience);
   transfer.Set(CURLOPT_ACCEPTTIMEOUT_MS, static_cast<long>(timeout * 1000));

@@ -1,6 +1,10 @@
 #include <kit/caught.h>
 #include <kit/ftpd.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axorpc_ftp.h>
+#include <libaxo/reshandle.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
@@ -175,6 +179,41 @@ TEST_F(FtpClient, TakesNoListingThatWouldFillTheMemory) {
   EXPECT_EQ(Caught([&] { Ftp("localhost", "bob", "secret", 10).List("many", names); }), "rpc query");
   EXPECT_LT(names.size(), 120'000U);
   testkit::Must("rm -r ftp/many");
+}
+
+// The panel chooses active mode by itself where the server's own ports are closed. A distant one leaves any program
+// here the time to see at which port it is awaited.
+TEST_F(FtpClient, GivesNoFileToWhoComesBeforeTheServer) {
+  testkit::Must(
+      "mkdir -p /run/netns && ip netns add far && ip link add near type veth peer name far netns far && "
+      "ip addr add 192.0.2.1/24 dev near && ip link set near up && ip -n far addr add 192.0.2.2/24 dev far && "
+      "ip -n far link set far up && ip netns exec far tc qdisc add dev far root tbf rate 64kbit burst 200 latency 5s");
+  const testkit::Server server("ip netns exec far vsftpd vsftpd.conf", "ip netns exec far ss -Hltn | grep -q :21",
+                               SIGTERM);
+  WriteFile("letters", "text");
+  std::string stolen;
+  std::jthread thief([&](const std::stop_token& end) {
+    const std::string own = ": 010200C0:", waits = " 00000000:0000 0A ";
+    while (!end.stop_requested()) {
+      std::istringstream sockets(ReadFile("/proc/net/tcp"));
+      for (std::string line; std::getline(sockets, line);) {
+        const size_t at = line.find(own);
+        if (at == line.npos || line.find(waits) == line.npos) continue;
+        const axo_net::SockAddr port("192.0.2.1", std::stoi(line.substr(at + own.size(), 4), nullptr, 16));
+        const ResHandle socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        char piece[100];
+        if (connect(socket, port.addr(), port.addrsize()) != 0) continue;
+        if (const ssize_t got = read(socket, piece, sizeof piece); got > 0) stolen.append(piece, got);
+      }
+    }
+  });
+  Ftp ftp("192.0.2.2", "bob", "secret", 10);
+  ftp.SetMode(Ftp::Active);
+  std::string failure = Caught([&] { ftp.Put("letters", "letters"); });
+  thief.request_stop();
+  thief.join();
+  EXPECT_EQ(failure + stolen, "nothing");
+  EXPECT_EQ(ReadFile("ftp/letters"), "text");
 }
 
 TEST_F(FtpClient, TrustsOnlyWhoIsWhoHeSaysHeIs) {
