@@ -71,6 +71,7 @@ TEST_F(FeatureTest, TurningTheLastPackageOffSuspendsTheFeature) {
   EXPECT_EQ(Calls(), "feature.suspend.one ftp\nfeature.check pkg-ftpb\n");
   EXPECT_EQ(Daemons() + Debs(), "");
   EXPECT_EQ(InPanel("cat /etc/ftpb.port").text, "7022\n") << "nothing is purged";
+  EXPECT_EQ(InPanel("systemctl is-active chores.timer").text, "inactive\n") << "it would count as failed";
 }
 
 TEST_F(FeatureTest, AServerInstalledByHandMakesRoomForItsRival) {

@@ -86,6 +86,7 @@ printf '[Timer]\nOnCalendar=yearly\n[Install]\nWantedBy=timers.target\n' >$units
 cat >>$shop/src/ftpb/DEBIAN/postinst <<'EOF'
 [ ! -d /run/systemd/system ] || { systemctl -q enable chores.timer && deb-systemd-invoke start chores.timer; }
 EOF
+echo 'deb-systemd-invoke stop chores.service chores.timer' >>$shop/src/ftpb/DEBIAN/prerm
 deb lang 'Depends: lang-lib'
 deb ftpa-extra 'Depends: ftpa'
 deb tool-user 'Depends: tool'

@@ -9,5 +9,5 @@ fi
 [ "$1" != --quiet ] || shift
 # Packages' own chores, such as the rotation of logs, would otherwise begin with the next boot.
 case $1 in *.timer) exit 0 ;; esac
-[ ! -d /run/systemd/system ] || systemctl -q is-active "$1" || exit 101
+[ ! -d /run/systemd/system ] || systemctl cat "$1" >/dev/null 2>&1 || exit 101
 [ "$(dpkg-query -W -f '${db:Status-Want}' "${DPKG_MAINTSCRIPT_PACKAGE-dpkg}")" = deinstall ] || exit 101
