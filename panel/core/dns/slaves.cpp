@@ -322,7 +322,9 @@ class FollowAddresses : public tvo_api::Action {
     std::vector<Reply> replies;
     std::string failing;
     for (const auto& slave : slaves) {
-      present.push_back(AddressesOf(slave->Url, slave->UserName.AsString() + ':' + slave->Password.AsString()));
+      // After a move of this server the connection that it still has there leads nowhere.
+      const std::string login = slave->UserName.AsString() + ':' + slave->Password.AsString();
+      present.push_back(AddressesOf(slave->Url, slave->Master == master ? login : ""));
       replies.push_back(AskForTaken(*slave));
       if (replies.back() == Reply::Fails) str::inpl::Append(failing, slave->Url, ", ");
     }
@@ -333,7 +335,8 @@ class FollowAddresses : public tvo_api::Action {
       // While it is down, the one that only its panel knows is missing.
       const bool slave_moved = !std::ranges::includes(sorted(slave->Addresses), sorted(present[i])),
                  master_moved = slave->Master != master && stays;
-      if (replies[i] == Reply::Lacks && !master_moved) SendAll(*slave, master);
+      // What has changed since it moved, as its own name, it could not fetch.
+      if ((replies[i] == Reply::Lacks || slave_moved) && !master_moved) SendAll(*slave, master);
       if (!slave_moved && !master_moved) continue;
       if (slave_moved) slave->Addresses = present[i];
       if (slave->Master == "") slave->Master = master;

@@ -51,8 +51,7 @@ TYPED_TEST(Slaves, FetchFromAnotherAddressThanThatOfTheirName) {
   EXPECT_TRUE(this->Idle());
   this->Must("slaveserver.follow");
   EXPECT_THAT(this->Must("problems"), HasSubstr(url + " knows of the domains here"));
-  this->Must(this->Record("first.test", "rtype=a name=new ip=192.0.2.9"));
-  EXPECT_TRUE(this->SlaveAnswers("+short new.first.test A", "192.0.2.9"));
+  EXPECT_TRUE(this->SlaveAnswers("+short www.first.test A", "192.0.2.1"));
   this->Must("slaveserver.follow");
   EXPECT_THAT(this->Must("problems"), Not(HasSubstr("knows of the domains here")));
   this->Must("domain.delete elid=first.test");
@@ -175,7 +174,9 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   EXPECT_TRUE(this->Refused(again + " elid=root@" + Url, "delete it from this list and add it again"));
   this->Must("slaveserver.delete elid=root@" + Url);
   EXPECT_TRUE(this->Soon(transfer, "Transfer failed"));
+  this->Must(this->Record("before.test", "rtype=a name=missed ip=192.0.2.9"));
   this->Must(again);
+  EXPECT_TRUE(this->SlaveAnswers("+short missed.before.test A", "192.0.2.9"));
 }
 
 TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {

@@ -85,6 +85,11 @@ bool CreateOrChange(SlaveInfo& slave, const Zone& zone) {
   return true;
 }
 
+void Refresh(SlaveInfo& slave, const Zone& zone) {
+  slave.client.Query("func=domain.refresh&elid=?&dnssecstatus=?&masterip=?", zone.domain, zone.dnssecstatus,
+                     zone.master);
+}
+
 /// The zone's SOA as the server has it; empty when it doesn't answer.
 std::string WaitForDomain(const std::string& server, const std::string& domain) {
   const std::string name = str::puny::Encode(domain);
@@ -131,8 +136,7 @@ void DoRefresh(axo_client::Client& local, Slaves& slaves, const Zone& zone) {
   for (SlaveInfo& slave : slaves) {
     if (slave.id.empty()) continue;
     try {
-      slave.client.Query("func=domain.refresh&elid=?&dnssecstatus=?&masterip=?", zone.domain, zone.dnssecstatus,
-                         zone.master);
+      Refresh(slave, zone);
     } catch (const axo_err::Error& error) {
       if (CreateAgain(slave, zone, error.type() == "missed")) continue;
       Report(local, "refresh", slave.client.url(), zone.domain, slave.id, error.what());
@@ -230,7 +234,7 @@ void Sync(axo_client::Client& local, const axo_args::Args& args) {
     const Zone zone{row.Text("name"), args["master"], row.Text("dnssecstatus"), slave->master == args["master"]};
     try {
       SetStatus(zone.domain, SlaveStatus::InProgress, slave->id);
-      CreateOrChange(*slave, zone);
+      if (CreateOrChange(*slave, zone)) Refresh(*slave, zone);  // it may have missed changes
       SetStatus(zone.domain, SlaveStatus::Accepted, slave->id);
     } catch (const axo_err::Error& error) {
       SetStatus(zone.domain, SlaveStatus::Failed, slave->id);
