@@ -5,6 +5,8 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axothread.h>
 #include <libaxo/axothread_state.h>
+#include <sys/fsuid.h>
+#include <sys/socket.h>
 
 #include <cstring>
 #include <istream>
@@ -59,6 +61,14 @@ void Trace(curl_infotype type, const std::string& piece) {
 }
 
 }  // namespace
+
+curl_socket_t OpenSocket(void*, curlsocktype, curl_sockaddr* address) {
+  constexpr uid_t nobody = 65534;
+  const auto own = static_cast<uid_t>(setfsuid(nobody));  // this thread's
+  const int handle = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+  setfsuid(own);
+  return handle;
+}
 
 Fail::Fail(const std::string& object, const std::string& reason)
     : Error("rpc", object, str::Append(object, reason, ": ")) {}
@@ -165,6 +175,7 @@ void Transfer::Reset() {
   curl_easy_reset(curl_.get());
   caught_ = nullptr;
   Set(CURLOPT_NOSIGNAL, 1L);
+  Set(CURLOPT_OPENSOCKETFUNCTION, OpenSocket);
   Set(CURLOPT_TCP_KEEPALIVE, 1L);
   Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
   Set(CURLOPT_LOW_SPEED_TIME, Patience);

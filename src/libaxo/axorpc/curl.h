@@ -33,6 +33,10 @@ std::string UrlPart(const std::string& url, CURLUPart part, unsigned flags = 0);
 /// A text for the log, with "*" for the secrets of an address, a header or a command in it.
 std::string WithoutSecrets(const std::string& text);
 
+/// Each client's. For the firewall the socket is a customer's: he may have chosen whom we ask, as by his backup
+/// storage. Clouds tell root the server's secrets (cloud.nft), and Apache believes it (backend.nft).
+curl_socket_t OpenSocket(void*, curlsocktype, curl_sockaddr* address);
+
 /// Whether a busy server has asked to come back later, and that time is here now. False at once when it would be past
 /// the end.
 bool WaitedAsTold(const HttpQuery& query, std::chrono::steady_clock::time_point end);

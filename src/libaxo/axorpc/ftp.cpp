@@ -36,8 +36,8 @@ std::string Escape(const std::string& path) {
 
 // In active mode a port is opened for each file, and the first to come there has it. Every program on this machine sees
 // that port, so nothing from here gets in, unless the server itself is here.
-curl_socket_t OpenSocket(void* server, curlsocktype, curl_sockaddr* address) {
-  const int handle = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+curl_socket_t OpenPort(void* server, curlsocktype purpose, curl_sockaddr* address) {
+  const curl_socket_t handle = OpenSocket(nullptr, purpose, address);
   const axo_net::SockAddr place(&address->addr);
   auto& asked = *static_cast<std::string*>(server);
   if (place.port()) {
@@ -130,7 +130,7 @@ void Ftp::Data::Begin(const std::string& url) {
   transfer.Set(CURLOPT_USERNAME, user);
   transfer.Set(CURLOPT_PASSWORD, password);
   transfer.Set(CURLOPT_FTP_USE_EPSV, 0L);
-  transfer.Set(CURLOPT_OPENSOCKETFUNCTION, OpenSocket);
+  transfer.Set(CURLOPT_OPENSOCKETFUNCTION, OpenPort);
   transfer.Set(CURLOPT_OPENSOCKETDATA, &address);
   transfer.Set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(timeout));
   transfer.Set(CURLOPT_TIMEOUT, patience);

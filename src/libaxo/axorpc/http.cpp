@@ -2,8 +2,6 @@
 #include <libaxo/axorpc/multi.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
-#include <sys/fsuid.h>
-#include <sys/socket.h>
 
 #include <algorithm>
 #include <ostream>
@@ -17,16 +15,6 @@ constexpr size_t MostInMemory = 16 << 20;  // bytes
 
 bool IsStatusLine(const std::string& line) {
   return line.size() > 5 && line.starts_with("HTTP/");
-}
-
-/// For the firewall it is a customer's: he may have chosen whom we ask, as by his backup storage, and clouds tell root the
-/// server's secrets (cloud.nft).
-curl_socket_t OpenSocket(void*, curlsocktype, curl_sockaddr* address) {
-  constexpr uid_t nobody = 65534;
-  const auto own = static_cast<uid_t>(setfsuid(nobody));  // this thread's
-  const int handle = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
-  setfsuid(own);
-  return handle;
 }
 
 }  // namespace
@@ -94,7 +82,6 @@ std::ostream& HttpQuery::Implementation::Perform(const HttpQuery& query, const R
 void HttpQuery::Implementation::Prepare(const Request& request) {
   transfer.Reset();
   transfer.Set(CURLOPT_URL, request.url);
-  transfer.Set(CURLOPT_OPENSOCKETFUNCTION, OpenSocket);
   transfer.Set(CURLOPT_PROTOCOLS_STR, "http,https");
   transfer.Set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   transfer.Set(CURLOPT_FOLLOWLOCATION, long{follow});

@@ -216,6 +216,14 @@ TEST_F(FtpClient, GivesNoFileToWhoComesBeforeTheServer) {
   EXPECT_EQ(ReadFile("ftp/letters"), "text");
 }
 
+// A customer's own server names the port to which his file goes, such as Apache's behind nginx, which believes root.
+TEST_F(FtpClient, IsNobodyForTheFirewall) {
+  Ftp ftp("127.0.0.1", "bob", "secret", 10);
+  StringList names;
+  ftp.List(names);
+  EXPECT_THAT(ReadFile("/proc/net/tcp"), testing::ContainsRegex(":0015 01 [0-9A-F: ]* 65534 "));
+}
+
 TEST_F(FtpClient, TrustsOnlyWhoIsWhoHeSaysHeIs) {
   const auto login = [](const char* url, const char* user) {
     StringList names;
