@@ -27,9 +27,11 @@ class Farewell : public axo_job::SafeJob {
 
   // The command runs a second later, when Dovecot knows the new lines.
   void onCommit() override {
-    for (const std::string& boxes : patterns_)
+    for (const std::string& boxes : patterns_) {
       tvo_api::ExecuteLater(doveadm_ + " who -1 | cut -d' ' -f1 | sort -u | grep -xF" + boxes +
                             " | xargs -d '\\n' -rn1 " + doveadm_ + " kick");
+      tvo_api::ExecuteLater("setsid -f timeout 60 etc/features/mail/log_out.sh" + boxes);
+    }
   }
 
   static inline thread_local Farewell* current_ = nullptr;

@@ -552,6 +552,30 @@ TEST_F(MailTest, ChangingABoxOrACertificateCutsNobodysSession) {
   EXPECT_TRUE(Soon("cat /tmp/session", "b OK"));
 }
 
+// Spam is sent by connections that stay open for hours.
+TEST_F(MailTest, WhoHadAPasswordSendsNoMoreWhenItIsChanged) {
+  AddDomain("thief.example");
+  AddBox("ann@thief.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("ann@thief.example")));
+  Sh(R"(cat >/tmp/thief.py <<'END'
+import smtplib, ssl, sys, time
+server = smtplib.SMTP("198.51.100.1", 587)
+server.starttls(context=ssl._create_unverified_context())
+server.login("ann@thief.example", sys.argv[1])
+while True:
+    server.sendmail("ann@thief.example", "ann@thief.example", "Subject: spam\n\nText")
+    print("sent", flush=True)
+    time.sleep(0.5)
+END
+systemd-run -q --unit=thief ip netns exec outside sh -c 'python3 /tmp/thief.py )" +
+     std::string(Password) + " >/tmp/thief 2>&1'");
+  ASSERT_TRUE(Soon("grep -c sent /tmp/thief", "3"));
+  Must("email.edit sok=ok elid=ann@thief.example passwd=new-secret");
+  EXPECT_TRUE(Soon("cat /tmp/thief", "Traceback"));
+  Sh("systemctl stop thief || true");
+}
+
 TEST_F(MailTest, NothingIsLeftOfWhatIsDeletedOrHasFailed) {
   AddDomain("left.example");
   AddBox("old@left.example", "aliases=former forward=x@elsewhere.example");
