@@ -230,6 +230,8 @@ TEST_F(FeatureTest, EndsNothingThatWasServedBeforeThePanel) {
   }
   EXPECT_EQ(InPanel("sbin/feature +pkg-nginx +pkg-dovecot").code, 0);
   EXPECT_EQ(InPanel("cat /etc/nginx/sites-ended/own").text, "mine\n");
+  InPanel("systemd-run -u vsftpd sleep 99");
+  EXPECT_THAT(InPanel("etc/features/handmade.sh proftpd").text, HasSubstr("systemctl disable --now vsftpd"));
 }
 
 }  // namespace

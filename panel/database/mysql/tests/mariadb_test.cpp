@@ -82,6 +82,17 @@ TEST_F(MariaDb, ListensWhereItsSettingsSayThoughDebianHasSystemdListen) {
   EXPECT_EQ(Root("SET time_zone = 'Europe/Berlin'"), "");  // as sites do
 }
 
+// Sites and programs from before the panel log in by it.
+TEST_F(MariaDb, RootKeepsThePasswordThatHeHadBeforeThePanel) {
+  const std::string own = "mysql_native_password USING PASSWORD(\"own\")";
+  for (const std::string& way : {std::string("unix_socket"), own, own + " OR unix_socket"}) {
+    InPanel("mariadb -e 'ALTER USER root@localhost IDENTIFIED VIA " + way + "'");
+    EXPECT_EQ(InPanel("echo new | etc/features/panvera-pkg-mysql.sh password").code, 0) << way;
+    EXPECT_EQ(Root("SELECT 1"), "1\n") << way;
+  }
+  EXPECT_EQ(InPanel("runuser -u nobody -- mariadb -uroot -pown -Ne 'SELECT 1'").text, "1\n");
+}
+
 TEST_F(MariaDb, AUserDoesWhatWasGrantedFromWhereItWasAllowed) {
   if (Root("SELECT @@bind_address") != "*\n") Do("set bind-address *");
   Do("create a_b; create axb; user ann pw; grant a_b ann select,create");

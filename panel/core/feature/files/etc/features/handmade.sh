@@ -1,8 +1,8 @@
 #!/bin/sh
-# handmade.sh PACKAGE...: fails where an administrator already has sites or mailboxes of his own in what these packages set
-# up for the panel's users. Apache would show the text of his PHP scripts, with all passwords in it; nginx would answer for
-# his sites itself once a customer has one; and letters to his boxes would be refused for good. It is asked before anything
-# is changed.
+# handmade.sh PACKAGE...: fails where an administrator already has sites, mailboxes or log-ins of his own in what these
+# packages set up for the panel's users. Apache would show the text of his PHP scripts, with all passwords in it; nginx would
+# answer for his sites itself once a customer has one; letters to his addresses would be refused for good; and nobody whom he
+# has let in would get in. It is asked before anything is changed.
 set -eu
 [ -z "${MIGRATION-}" ] || exit 0 # those of the previous version come along
 
@@ -32,6 +32,8 @@ sites() {
     "cd $2 && mkdir -p ../sites-ended && mv$names ../sites-ended"
 }
 
+runs() { systemctl -q is-active "$1" 2>/dev/null; }
+
 for package; do
   case $package in
   httpd | httpd-itk)
@@ -46,8 +48,25 @@ for package; do
     }
     ;;
   dovecot) # every mail server needs it
-    [ -e /etc/dovecot/conf.d/99-panvera.conf ] || ! systemctl -q is-active dovecot 2>/dev/null ||
-      refuse "Dovecot has mailboxes that were made by hand" "systemctl disable --now dovecot"
+    [ -e /etc/dovecot/conf.d/99-panvera.conf ] || {
+      ! runs dovecot || refuse "Dovecot has mailboxes that were made by hand" "systemctl disable --now dovecot"
+      # Many only send their letters on, as to Gmail, and have no Dovecot.
+      ! runs postfix || ! postconf -n virtual_alias_maps virtual_mailbox_domains 2>/dev/null | grep -q '= .' ||
+        refuse "Postfix has addresses that were made by hand" "systemctl disable --now postfix"
+    }
+    ;;
+  vsftpd | proftpd | pureftpd)
+    for server in vsftpd proftpd pure-ftpd; do # only one of them is there
+      [ -e /etc/panvera-$server.nft ] || ! runs $server ||
+        refuse "FTP log-ins that were made by hand work, such as those of the system's accounts" \
+          "systemctl disable --now $server"
+    done
+    ;;
+  postgresql)
+    [ -e /etc/panvera-postgresql.nft ] || ! (cd / && runuser -u postgres -- psql -XAtqc \
+      "SELECT 1 FROM pg_authid WHERE rolname = 'postgres' AND rolpassword <> ''") 2>/dev/null | grep -q 1 ||
+      refuse "programs may log in to PostgreSQL as \"postgres\" by a password that was set by hand" \
+        "runuser -u postgres -- psql -c 'ALTER ROLE postgres PASSWORD NULL'"
     ;;
   esac
 done

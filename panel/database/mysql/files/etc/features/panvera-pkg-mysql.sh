@@ -49,10 +49,15 @@ off)
   rm -f /etc/mysql/conf.d/00-panvera.cnf # names a folder that isn't there when the package is installed anew
   ;;
 password)
-  # Not ALTER USER: that would end root's log-in by the socket, on which Debian's own scripts rely.
+  # Programs and sites from before the panel may log in by the password that root has. The panel itself comes by the socket.
+  # Guides' "ALTER USER" ends that way, and the server's own account gives it back.
   password=$(sed "s/[\\\\']/&&/g")
-  mariadb >&2 <<SQL
-SET PASSWORD FOR root@localhost = PASSWORD('$password');
-SQL
+  sql="SET @kept = (SELECT IF(plugin = 'unix_socket', 'DO 1',
+      CONCAT('ALTER USER root@localhost IDENTIFIED VIA mysql_native_password USING ', QUOTE(authentication_string),
+        ' OR unix_socket')) FROM mysql.user WHERE User = 'root' AND Host = 'localhost'
+      AND (plugin = 'unix_socket' OR plugin = 'mysql_native_password' AND authentication_string LIKE '*%')),
+    @new = CONCAT('SET PASSWORD FOR root@localhost = ', QUOTE(PASSWORD('$password')));
+    EXECUTE IMMEDIATE IFNULL(@kept, @new);"
+  printf '%s\n' "$sql" | mariadb 2>/dev/null || printf '%s\n' "$sql" | runuser -u mysql -- mariadb >&2
   ;;
 esac
