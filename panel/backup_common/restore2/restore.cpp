@@ -399,6 +399,10 @@ class Way {
                  keep);
     bool ended = true;
     try {
+      // In a download folders come behind what is in them. By then tar has made those, open to all, and keeps them so.
+      if (keeps_ && trouble.empty())
+        backup_.PassFiles([&](std::string_view line) { return StoredBackup::TypeOf(line) == "dir" && chosen(line); },
+                          tar.in());
       backup_.PassFiles(
           [&](std::string_view line) { return chosen(line) && (!job_.save_old || keep || KeepOld(line)); }, tar.in());
     } catch (const std::exception& error) {

@@ -144,7 +144,7 @@ Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust tru
   if (trust == Ours) line.push_back("-p");
   if (trust == Foreign) line.insert(line.end(), {"--no-same-owner", "--no-same-permissions"});
   if (keep) {
-    line.push_back("--skip-old-files");
+    line.insert(line.end(), {"--skip-old-files", "--delay-directory-restore"});
   } else if (user != "root") {
     const std::string later = std::string("flags=rh;s|/dovecot-uidlist$|/") + backup2::WaitingList + "|";
     line.insert(line.end(), {"--transform=" + later, "--show-transformed-names"});

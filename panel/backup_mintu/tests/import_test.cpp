@@ -290,9 +290,13 @@ TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
   const std::string from_folder = "-F type=type_local -F local=/srv/in", known = " -F overwrite_mode=";
   EXPECT_THAT(Load("root", from_folder + "/../ann.tgz"), HasSubstr("an account ann already"));
   EXPECT_THAT(Load("root", from_folder + "/../../var"), HasSubstr("no backup that the panel can read"));
-  EXPECT_THAT(Load("root", from_folder + "/../ann.tgz" + known + "append"), HasSubstr("<h1"));
+  // She gets what is missing. A folder may stand behind its files, as in the download of a weekday.
+  InPanel(
+      "cd /srv; mkdir -p data/late; touch data/late/a; chmod 750 data/late; gzip -dc ann.tgz >late.tar;"
+      "tar --no-recursion -rf late.tar data/late/a data/late; gzip late.tar");
+  EXPECT_THAT(Load("root", from_folder + "/../late.tar.gz" + known + "append"), HasSubstr("<h1"));
   EXPECT_TRUE(Soon("cat var/backup2_restore_report.root.xml", "finalized"));
-  EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "changed\n");
+  EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt; stat -c %a /var/www/ann/data/late").text, "changed\n750\n");
 
   // A folder: what is no backup of somebody who may have one stands in the report, and the others come.
   InPanel(
