@@ -108,7 +108,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
 
   const std::string made = Import("amy");
   for (const char* line : {"Users: made: 1,", "Domains: made: 4,", "Certificates: made: 2,", "Sites: made: 2,",
-                           "Mailboxes: made: 2,", "FTP accounts: made: 2,", "Jobs: made: 3,"})
+                           "Mailboxes: made: 2,", "FTP accounts: made: 2,", "Jobs: made: 3,", "doesn't sign domains"})
     EXPECT_THAT(made, testing::HasSubstr(line));
   EXPECT_EQ(New("sbin/axoctl -m panvera problems | grep -i import || true"), "");
   EXPECT_EQ(New("ls /var/www/amy/data/userimport_dump* 2>/dev/null || true"), "");
@@ -152,13 +152,22 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
   EXPECT_EQ(New(key), Sh(key));
 
   // Again, when she lives here: nothing is doubled or taken back, and she stays on the net.
-  New("echo newer >/var/www/amy/data/www/elsewhere/own.txt && "
+  New("sbin/axoctl -m panvera dnsparam sok=ok usednssec=on && "
+      "echo newer >/var/www/amy/data/www/elsewhere/own.txt && "
       "sbin/axoctl -m panvera email.edit sok=ok elid=box@amy.example passwd=new-secret confirm=new-secret");
   EXPECT_THAT(Import("amy",
                      "for i in $(seq 40); do curl -sSk --connect-to ::198.51.100.2: https://amy.example/own.txt; "
                      "sleep 0.3; done >/tmp/seen"),
               testing::Not(testing::ContainsRegex("made: [1-9]|failed: [1-9]")));
   EXPECT_EQ(New("sort -u /tmp/seen"), "newer\n");
+  // Her registrar goes on vouching for the keys of the old server.
+  const std::string anchors =
+      Sh("dig @192.0.2.1 amy.example DNSKEY | dnssec-dsfromkey -2 -f - amy.example | "
+         "awk '{ print $1, \"static-ds\", $4, $5, $6, \"\\\"\" $7 \"\\\";\" }'");
+  New("echo 'trust-anchors { " + anchors + "};' >/run/anchor");
+  EXPECT_THAT(New("for i in $(seq 100); do delv @127.0.0.1 -a /run/anchor +root=amy.example www.amy.example 2>&1 | "
+                  "grep -F validated && exit; sleep 0.2; done; sbin/axoctl -m panvera domain"),
+              testing::HasSubstr("; fully validated"));
   EXPECT_EQ(New("cat /var/www/amy/data/www/elsewhere/own.txt; cd /var/www/amy/data/email/amy.example/box/.maildir; "
                 "find cur new -type f | wc -l"),
             "newer\n1\n");

@@ -1,6 +1,8 @@
 // Zones, and then their records: those that this panel has put into the new zones are known only once these are made.
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
+#include <storage/doubt.h>
 
 #include <algorithm>
 #include <list>
@@ -183,6 +185,44 @@ class MakeZone : public IAInternal {
   const std::shared_ptr<Secondaries> secondaries_;
 };
 
+/// While the registrar vouches for the keys that a zone has on the other server, most resolvers take no answer from
+/// here without them.
+class TakeKeys : public IAInternal {
+ public:
+  TakeKeys(AbstractImporter* owner, Session& ses, const StringMap& zone, const std::string& name,
+           std::function<axo_xml::Xml()> read)
+      : IAInternal(owner, nullptr, ses, "dnssec.backup.resign", zone, "userimport", "domain_signed", name),
+        read_(std::move(read)) {}
+
+ protected:
+  void DoExecute() override {
+    const std::string zone = params_["domain"], param = "/doc/dnssec/list/elem/param",
+                      known = param + "[@name='published' and .='on']";
+    const auto here = Panel().Query("func=dnssec.backup.get&elid=?", zone).xml;
+    const auto server = here.GetNode(param + "[@name='server']");
+    if (!server) throw axo_err::Error("userimport", "dnssec_off");
+    const auto there = read_();
+    if (!there.GetNode("/doc/dnssec//elem[@elid='key']"))
+      throw axo_err::Error("userimport", "key_missed", "dnssec.backup.get");
+    // Those that it has here may do their work by now.
+    if (here.GetNode(known) || (here.GetNode("/doc/dnssec[not(@notused)]") && !there.GetNode(known))) return;
+    for (const auto& elem : there.GetNodes("/doc/dnssec//elem")) {
+      StringMap piece = params_;
+      piece["plid"] = zone;
+      piece["elid"] = elem.GetProp("elid");
+      for (auto field = elem.FirstChild(); field; field = field.Next())
+        if (field.Name() == "param" && !backup2::NotFromBackups.contains(field.GetProp("name")))
+          piece.emplace(field.GetProp("name"), field.Str());
+      if (piece.contains("server")) piece["server"] = server.Str();  // each takes the other's keys
+      Panel().Query("func=dnssec.backup.set", piece);
+    }
+    IAInternal::DoExecute();
+  }
+
+ private:
+  const std::function<axo_xml::Xml()> read_;
+};
+
 }  // namespace
 
 // ---- Zones
@@ -217,6 +257,7 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
   const auto secondaries = std::make_shared<Secondaries>(old_server);
   GetStatPtr("stat_20domain");
   kept_zones_.clear();
+  signed_zones_.clear();
   // The upper ones first: nobody here takes a zone below one that is still the old server's.
   std::vector<XmlNode> ordered(domains.begin(), domains.end());
   std::ranges::stable_sort(ordered, {}, [&](const XmlNode& domain) { return std::ranges::count(key_of(domain), '.'); });
@@ -232,15 +273,15 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
       continue;
     }
     const bool is_own = here != known.end() && !is_copy && !is_kept;
+    // Also of one that stays: its keys may have been left behind because this server didn't sign.
+    if (const std::string status = domain.Text("dnssecstatus"); !status.empty() && status != "off")
+      signed_zones_[key] = name;
     if (is_own && !replace_) {
       AXO_LOG(logger, WARNING, "domain '%s' already exists, skipping", name.c_str());
       ++GetStatPtr("stat_20domain")->skipped;
       kept_zones_.insert(key);
       continue;
     }
-    // Its keys stay there. While the registrar vouches for them, most resolvers take no answer from here.
-    if (const std::string status = domain.Text("dnssecstatus"); !status.empty() && status != "off")
-      PushError(axo_err::Error("userimport", "domain_signed", name));
     StringMap params = params_of(domain);
     if (is_own) params["elid"] = key;
     params["su"] = user_;
@@ -392,6 +433,10 @@ void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records,
 void ImportAxo5Remote::ImportDNSRecords5(Session& ses, axo_xml::XPath& records, const StringSet& source_addresses) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   PlanRecords(ses, records, source_addresses);
+  for (const auto& [zone, name] : signed_zones_)
+    Plan(std::make_shared<TakeKeys>(this, ses, StringMap{{"domain", zone}, {"su", user_}}, name, [this, zone] {
+      return userimport::RemoteQuery(url_, user_auth_id_, "func=dnssec.backup.get&elid=" + str::url::Encode(zone));
+    }));
 }
 
 namespace {

@@ -208,6 +208,7 @@ class ImportCommonTools : public AbstractImporter {
   std::string user_;
   bool keeps_settings_ = false;  // he was here before, and loses nothing
   StringSet kept_zones_;         // of the user, from before this import
+  StringMap signed_zones_;       // of the source, whose keys are to come, with their names
   StringMap replaced_sites_;     // of the user, with the certificates that they have given up for it
   std::string source_file_;      // what is being read; it may lie in a site that is replaced
   const StringSet exclude_records_ = {"a", "aaaa", "cname", "mx", "txt"};
