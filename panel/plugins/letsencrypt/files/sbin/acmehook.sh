@@ -19,9 +19,12 @@ challenge action=create content="$answer"
 # The authority asks once, and the web servers may not have read a new site or alias yet. Whether the name leads here
 # is still for the authority to say: from outside it may look different. While nginx reads its files anew, those of its
 # processes that don't know them yet answer beside the others for a moment.
+#
+# The name may lead to a customer's own server, and that on to where only root gets an answer.
 until=$(($(date +%s) + 15))
 while [ "$(date +%s)" -lt $until ]; do
-  got=$(curl -sfkL -m 3 --max-redirs 3 --proto-redir =http,https "http://$name/.well-known/acme-challenge/$token" | head -c 200)
+  got=$(setpriv --reuid nobody --regid nogroup --clear-groups curl -sfkL -m 3 --max-redirs 3 --proto-redir =http,https \
+    "http://$name/.well-known/acme-challenge/$token" | head -c 200)
   [ "$got" != "$answer" ] || { sleep 1; exit 0; }
   sleep 1
 done
