@@ -38,8 +38,13 @@ StringVector Addresses() {
   return addresses;
 }
 
+/// The first, or where that belongs to a private network, the first by which others find the server.
 std::string DefaultAddress() {
   const StringVector addresses = Addresses();
+  const auto open = std::ranges::find_if(addresses, [](const std::string& ip) {
+    return test::Const<&test::Ip4>(ip) && !tvo_api::IsPrivate(tvo_api::PublicAddress(ip));
+  });
+  if (open != addresses.end()) return *open;
   return addresses.empty() ? "" : addresses.front();
 }
 

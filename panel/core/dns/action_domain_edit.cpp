@@ -161,27 +161,36 @@ void CreateSlave(Session& ses, tvo_dns::View& view, const std::string& name) {
 
 /// Whoever leads a domain to another server means its site. Its mail is still here, and so is what all others find by
 /// names in it, such as those of the name servers.
-StringSet StayingHosts(const Session& ses, const std::string& apex) {
+StringSet StayingHosts(const Session& ses, const std::string& name, const std::string& old_ips) {
   using namespace tvopriv_event_dns;
-  StringSet hosts;
   const StringVector server = ServerAddresses();
   const auto is_here = [&](const std::string& address) { return std::ranges::count(server, address) > 0; };
-  if (std::ranges::any_of(NormalAddresses(ses.IParam("ips")), is_here)) return hosts;
-  ZoneRecords records(ses);
-  for (const auto& row : ZoneRecords::Rows(records.All()))
-    if (row.name != apex && is_here(row.value) && (IsCommonHost(row.name) || !MailAddress(records, row.name).empty()))
+  if (std::ranges::all_of(NormalAddresses(ses.IParam("ips")), is_here) ||
+      std::ranges::none_of(str::Words(old_ips), is_here))
+    return {};
+  ZoneRecords records(ses, name);
+  const auto rows = records.All();
+  StringSet name_servers, hosts;
+  for (const auto& row : rows)
+    if (row.type == "NS") name_servers.insert(row.value);
+  for (const auto& row : rows)
+    if (row.name != name + '.' && is_here(row.value) &&
+        (name_servers.contains(row.name) || IsCommonHost(row.name) || !MailAddress(records, row.name).empty()))
       hosts.insert(row.name);
   return hosts;
 }
 
 void ChangeAddresses(Session& ses, tvo_dns::View& view, const std::string& name) {
   if (!ses.IHas("ips")) return;
-  const StringSet staying = StayingHosts(ses, tvo_dns::AppendLastDot(name));
+  const std::string old_ips = DomainManagement::GetMasterDomainIpList(name);
+  const StringSet staying = StayingHosts(ses, name, old_ips);
   auto zone = view.GetZone(name);
-  DomainManagement::CreateARecords(zone, zone.Name(), ses.IParam("ips"), DomainManagement::GetMasterDomainIpList(name),
-                                   axo_cf::GetParam("DefaultARecords"), axo_cf::GetParam("NameServers"), staying);
-  if (!staying.empty() && !ses.conn.isInternal())
-    ses.NewBanner("hosts_stay", Session::Banner::Warning).SetParam("value", Readable(str::Join(staying, " ")));
+  DomainManagement::CreateARecords(zone, zone.Name(), ses.IParam("ips"), old_ips, axo_cf::GetParam("DefaultARecords"),
+                                   axo_cf::GetParam("NameServers"), staying);
+  if (staying.empty() || ses.conn.isInternal()) return;
+  std::string names;
+  for (const std::string& host : staying) str::inpl::Append(names, Readable(tvo_dns::DropLastDot(host)), ", ");
+  ses.NewBanner("hosts_stay", Session::Banner::Warning).SetParam("value", names);
 }
 
 void SwitchDnssec(Session& ses, tvo_dns::View& view, const Domain& domain, bool is_new) {

@@ -61,18 +61,20 @@ bool LeadsAway(tvo_dns::Zone& zone, const std::string& host, const std::string& 
 }
 
 void AddAddress(tvo_dns::Zone& zone, const std::string& apex, const std::string& address, const std::string& hosts,
-                const std::string& name_servers) {
+                const std::string& name_servers, const StringSet& staying) {
   AXO_DEBUG(logger, "Creating %s", address.c_str());
   const std::string type = AddressType(address), suffix = '.' + zone.Name();
+  const auto stays = [&](const std::string& host) {
+    return staying.contains(tvo_dns::toFQDN(host, apex)) || LeadsAway(zone, host, apex);
+  };
   zone.Append(apex, type, address);
   for (const std::string& host : str::Words(hosts))
-    if (!LeadsAway(zone, host, apex)) zone.Append(host, type, address);
+    if (!stays(host)) zone.Append(host, type, address);
 
   AXO_DEBUG(logger, "nsitems=%s zonename=%s", name_servers.c_str(), suffix.c_str());
   for (const std::string& word : str::Words(name_servers)) {
     std::string server = ToNameServer(word);
-    if (!test::SubDomain(server) || !tvo_dns::toFQDN(server, apex).ends_with(suffix) || LeadsAway(zone, server, apex))
-      continue;
+    if (!test::SubDomain(server) || !tvo_dns::toFQDN(server, apex).ends_with(suffix) || stays(server)) continue;
     AXO_DEBUG(logger, "Add ns A(AAAA) record %s -> %s", server.c_str(), address.c_str());
     zone.Append(server, type, address);
   }
@@ -118,7 +120,7 @@ void DomainManagement::CreateARecords(tvo_dns::Zone& zone, const std::string& ap
     Replace(zone, address, successor == coming.end() ? "" : *successor, staying);
     if (successor != coming.end()) coming.erase(successor);
   }
-  for (const std::string& address : coming) AddAddress(zone, apex, address, hosts, name_servers);
+  for (const std::string& address : coming) AddAddress(zone, apex, address, hosts, name_servers, staying);
 }
 
 }  // namespace tvopriv_action_dns
@@ -225,9 +227,12 @@ struct EventLostAddresses : tvo_api::Event {
 
   void AfterExecute(Session& ses) const override {
     StringSet gone = str::Split<StringSet>(ses.IParam("former_lost"), " ");
+    StringVector server = ServerAddresses();
     for (const std::string& address : Lost()) gone.erase(address);
+    for (const std::string& address : server) gone.erase(address);  // it was only late
     if (gone.empty()) return;
-    const StringVector server = ServerAddresses();
+    // Nobody outside comes in by a private network's.
+    std::ranges::stable_partition(server, [](const std::string& ip) { return !tvo_api::IsPrivate(ip); });
     const auto place = [&](const std::string& ip) {
       if (!gone.contains(ip)) return ip;
       const auto successor = std::ranges::find(server, AddressType(ip), AddressType);

@@ -300,8 +300,12 @@ void DeleteAutoMailRecords_s(Session& ses) {
   const std::string domain = MailDomain(ses);
   if (std::string address = ses.Param("email_ips"); test::Ip(address))
     DropFromSpf(records, domain, NormalAddress(address));
+  // Whoever has led the domain to another server before has moved its mail there too.
+  std::string elsewhere;
+  if (records.LeadingHere(domain, ses.Param("email_ips")).empty())
+    for (const auto& row : records.Find(domain, {"A", "AAAA"})) str::inpl::Append(elsewhere, row.value, " ");
   // His MX may name one that he has led to another server.
-  for (const std::string& host : UsualHosts(domain, true)) records.Leave(host, ses.Param("email_ips"));
+  for (const std::string& host : UsualHosts(domain, true)) records.Leave(host, ses.Param("email_ips"), elsewhere);
   DropLostExchanger(records, domain);
   DropTexts(ses, records);
 }

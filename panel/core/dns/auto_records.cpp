@@ -134,8 +134,8 @@ void ZoneRecords::Settle(const std::string& name, Rows leaving, const std::strin
   Delete(leaving);
 }
 
-void ZoneRecords::Leave(const std::string& name, const std::string& former) {
-  if (const Rows rows = LeadingHere(name, former); !rows.empty()) Settle(name, rows);
+void ZoneRecords::Leave(const std::string& name, const std::string& former, const std::string& successors) {
+  if (const Rows rows = LeadingHere(name, former); !rows.empty()) Settle(name, rows, successors);
 }
 
 StringSet ZoneRecords::SiteAddresses(std::string name) const {

@@ -112,6 +112,8 @@ class ZoneRecords {
   using Rows = std::vector<Row>;
 
   explicit ZoneRecords(const Session& ses);
+  /// As the caller himself does.
+  ZoneRecords(const Session& ses, const std::string& zone) : ses_(ses), zone_(zone) {}
 
   const std::string& zone() const { return zone_; }
   const std::string& owner() const { return owner_; }
@@ -136,7 +138,7 @@ class ZoneRecords {
   /// the mail domain that has this host, else to what was asked for. A name by which all find this server stays.
   void Settle(const std::string& name, Rows leaving, const std::string& asked = {});
   /// For what went, and had those addresses. What leads elsewhere stays.
-  void Leave(const std::string& name, const std::string& former);
+  void Leave(const std::string& name, const std::string& former, const std::string& successors = {});
 
  private:
   void Call(const std::string& func, StringMap params);

@@ -229,9 +229,21 @@ TEST_F(Automatic, WhoLeadsADomainToAnotherServerKeepsItsMailHere) {
   AddZone("shop.test", "ann");
   Must(Mail("su=ann name=shop.test ipsrc=192.0.2.1"));
   const std::string lead = "-o xml domain.edit sok=ok su=ann elid=shop.test ip=";
-  EXPECT_THAT(Must(lead + "198.51.100.9"), HasSubstr("hosts_stay"));
+  EXPECT_THAT(Must(lead + "'192.0.2.1 198.51.100.9'"), HasSubstr("hosts_stay"));
+  EXPECT_TRUE(Answers("mail.shop.test A", "192.0.2.1"));
+  EXPECT_THAT(Must(lead + "198.51.100.9"), HasSubstr(">mail.shop.test, pop.shop.test, smtp.shop.test<"));
   EXPECT_TRUE(Answers("www.shop.test A", "198.51.100.9"));
   EXPECT_TRUE(Answers("mail.shop.test A", "192.0.2.1"));
+  EXPECT_THAT(Must(lead + "198.51.100.9"), Not(HasSubstr("hosts_stay")));
+  // Then all has moved, and other servers would find none for its letters.
+  Must("emaildomain.delete su=ann elid=shop.test");
+  EXPECT_TRUE(Answers("mail.shop.test A", "198.51.100.9"));
+
+  // The form of a domain without owner sends the first user's name.
+  Must("domain.edit sok=ok owner_admins=on name=firm.test ip=192.0.2.1 'ns=ns1.firm.test ns2.firm.test'");
+  Must("domain.edit sok=ok owner_admins=on owner=ann elid=firm.test ip=198.51.100.9");
+  EXPECT_TRUE(Answers("www.firm.test A", "198.51.100.9"));
+  EXPECT_TRUE(Answers("ns1.firm.test A", "192.0.2.1"));
 }
 
 TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
@@ -249,6 +261,7 @@ TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   Must(Site("su=moe name=six.saved.example 'ipaddrs=192.0.2.1 2001:db8::9'"));
   Must("backup2.metadata command=dump user=moe filename=tmp/moe.xml");
   InPanel("ip addr del 192.0.2.9/24 dev eth0; ip addr del 2001:db8::9/64 dev eth0");
+  InPanel("ip addr add 10.0.0.9/32 dev lo");  // of a private network, and now the first
   Restart();
   for (const std::string problem : {"emaildomain.lostaddresses sites", "webdomain.lostaddresses sites"}) {
     EXPECT_THAT(Must("problems"), HasSubstr(problem));
@@ -256,6 +269,9 @@ TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
     EXPECT_THAT(Must("domain.record elid=moves.example"), HasSubstr("192.0.2.9"));
     Must("problems.solve 'elid=" + problem + "'");
   }
+  for (const std::string zone : {"moves.example", "servers.example"})
+    EXPECT_THAT(Must("domain.record elid=" + zone), Not(HasSubstr("10.0.0.9")));
+  InPanel("ip addr del 10.0.0.9/32 dev lo");
   EXPECT_THAT(Must("domain.record elid=moves.example"), Not(HasSubstr("192.0.2.9")));
   EXPECT_THAT(Must("domain.record elid=half.example"), Not(HasSubstr("2001:db8::9")));
   EXPECT_TRUE(Answers("mail.half.example A", "192.0.2.1"));
