@@ -159,6 +159,10 @@ void CreateSlave(Session& ses, tvo_dns::View& view, const std::string& name) {
   }
 }
 
+std::string MailHost(const std::string& zone) {
+  return "mail." + tvo_dns::AppendLastDot(zone);
+}
+
 /// Whoever leads a domain to another server means its site. Its mail is still here, and so is what all others find by
 /// names in it, such as those of the name servers.
 StringSet StayingHosts(const Session& ses, const std::string& name, const std::string& old_ips) {
@@ -177,7 +181,38 @@ StringSet StayingHosts(const Session& ses, const std::string& name, const std::s
     if (row.name != name + '.' && is_here(row.value) &&
         (name_servers.contains(row.name) || IsCommonHost(row.name) || !MailAddress(records, row.name).empty()))
       hosts.insert(row.name);
+  const std::string mail = MailHost(name);
+  const bool shares_address = std::ranges::any_of(rows, [&](const ZoneRecords::Row& row) {
+    return row.value == name + '.' && (row.type == "MX" || (row.type == "CNAME" && row.name == mail));
+  });
+  if (shares_address && records.Find(mail, {"A", "AAAA"}).empty() && !MailAddress(records, mail).empty())
+    hosts.insert(mail);
   return hosts;
+}
+
+/// On many other panels letters go to the domain's own name, and "mail" is an alias of it.
+void PartMail(tvo_dns::Zone& zone, const std::string& mail, const std::string& addresses) {
+  bool has_address = false;
+  for (zone.First(); !zone.Eof();) {
+    const bool is_mail = zone.Current().Name() == mail;
+    has_address |= is_mail && IsAddress(zone.Current());
+    is_mail && zone.Current().Type() == "CNAME" ? zone.Delete() : zone.Next();
+  }
+  if (!has_address)
+    for (const std::string& address : str::Words(addresses)) zone.Append(mail, AddressType(address), address);
+  for (zone.First(); !zone.Eof();) {
+    auto record = zone.Current();
+    if (record.Type() != "MX" || record.Addr() != zone.Name()) {
+      zone.Next();
+      continue;
+    }
+    record.SetAddr(mail);
+    try {
+      zone.Post();
+    } catch (const axo_err::Exists&) {
+      zone.Delete();
+    }
+  }
 }
 
 void ChangeAddresses(Session& ses, tvo_dns::View& view, const std::string& name) {
@@ -185,6 +220,7 @@ void ChangeAddresses(Session& ses, tvo_dns::View& view, const std::string& name)
   const std::string old_ips = DomainManagement::GetMasterDomainIpList(name);
   const StringSet staying = StayingHosts(ses, name, old_ips);
   auto zone = view.GetZone(name);
+  if (staying.contains(MailHost(name))) PartMail(zone, MailHost(name), old_ips);
   DomainManagement::CreateARecords(zone, zone.Name(), ses.IParam("ips"), old_ips, axo_cf::GetParam("DefaultARecords"),
                                    axo_cf::GetParam("NameServers"), staying);
   if (staying.empty() || ses.conn.isInternal()) return;

@@ -239,6 +239,19 @@ TEST_F(Automatic, WhoLeadsADomainToAnotherServerKeepsItsMailHere) {
   Must("emaildomain.delete su=ann elid=shop.test");
   EXPECT_TRUE(Answers("mail.shop.test A", "198.51.100.9"));
 
+  // As it comes from other panels.
+  AddZone("came.test", "ann");
+  Must("domain.record.delete plid=came.test 'elid=mail.came.test. A  192.0.2.1'");
+  Must(Record("came.test", "name=mail rtype=cname domain=came.test."));
+  Must(Record("came.test", "'elid=came.test. MX 10 mail.came.test.' domain=came.test."));
+  Must(Mail("su=ann name=came.test ipsrc=192.0.2.1"));
+  EXPECT_TRUE(Answers("came.test MX", "10 came.test.|20 mail.came.test."));
+  EXPECT_TRUE(Answers("mail.came.test A", "192.0.2.1|came.test."));
+  Must("domain.edit sok=ok su=ann elid=came.test ip=198.51.100.9");
+  EXPECT_TRUE(Answers("came.test MX", "10 mail.came.test.|20 mail.came.test."));
+  EXPECT_TRUE(Answers("mail.came.test A", "192.0.2.1"));
+  EXPECT_TRUE(Answers("came.test A", "198.51.100.9"));
+
   // The form of a domain without owner sends the first user's name.
   Must("domain.edit sok=ok owner_admins=on name=firm.test ip=192.0.2.1 'ns=ns1.firm.test ns2.firm.test'");
   Must("domain.edit sok=ok owner_admins=on owner=ann elid=firm.test ip=198.51.100.9");
