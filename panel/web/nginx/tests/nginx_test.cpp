@@ -58,6 +58,13 @@ TEST_F(Nginx, AnUpdateEndsIncludesInOtherPagesThanShtml) {
   EXPECT_EQ(Text("old.example"), fresh);
 }
 
+TEST_F(Nginx, IsSetUpAlsoWhereAnEarlierPanelWasDeleted) {
+  const std::string host = "/etc/nginx/conf.d/panel-host.conf";
+  Sh("cp " + host + " /run; mv etc/panel-host.pem /run");
+  EXPECT_THAT(Sh("sh etc/features/panvera-pkg-nginx.sh on"), HasSubstr("WebUser"));
+  Sh("mv /run/panel-host.pem etc; mv /run/panel-host.conf " + host + "; systemctl reload nginx");
+}
+
 // Debian's /etc/hosts leads the server's name to 127.0.1.1, and WordPress calls its own site for its jobs.
 TEST_F(Nginx, ASiteThatIsCalledLikeTheServerReachesItself) {
   AddSite("server.example", "secure=on 'ipaddrs=192.0.2.1 2001:db8::1'");

@@ -14,6 +14,8 @@ keep_logs nginx 755 root adm
 first=/etc/nginx/sites-available/default
 [ -e /etc/nginx/vhosts ] || [ ! -e $first ] || dpkg --verify nginx-common | grep -q $first$ ||
   sed -i 's|root /var/www/html;|root /usr/share/nginx/html;|' $first
+# Where somebody has deleted the panel and begun anew, the former one's host names a certificate that is gone.
+[ -e etc/panel-host.pem ] || rm -f /etc/nginx/conf.d/panel-host.conf
 mkdir -p /etc/nginx/vhosts /etc/nginx/vhosts-includes /etc/nginx/vhosts-resources
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 for lines in catalog challenges old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
