@@ -30,7 +30,7 @@ class Farewell : public axo_job::SafeJob {
     for (const std::string& boxes : patterns_) {
       tvo_api::ExecuteLater(doveadm_ + " who -1 | cut -d' ' -f1 | sort -u | grep -xF" + boxes +
                             " | xargs -d '\\n' -rn1 " + doveadm_ + " kick");
-      tvo_api::ExecuteLater("setsid -f timeout 60 etc/features/mail/log_out.sh" + boxes);
+      tvo_api::ExecuteLater("setsid -f timeout 60 etc/features/mail/log_out.sh" + boxes + " >/dev/null 2>&1");
     }
   }
 

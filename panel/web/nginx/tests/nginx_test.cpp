@@ -99,6 +99,9 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));
   Must("cloudflare.periodic");
   EXPECT_THAT(Sh("cat /etc/nginx/conf.d/cloudflare.conf"), HasSubstr("# Off"));
+  Sh("sed -i /X-Forwarded-For/d /etc/nginx/nginx.conf && systemctl restart nginx");
+  Must("cloudflare.periodic");
+  Sh("grep -q ^real_ip_header /etc/nginx/conf.d/cloudflare.conf");
 
   // When the disk is full he deletes all logs.
   Sh("rm -rf /var/log/* && sbin/keeprules.sh && systemctl restart nginx");

@@ -7,6 +7,9 @@ set -u
 cd "$(dirname "$0")/.." && LD_PRELOAD=$PWD/lib/lateaddress.so && export LD_PRELOAD
 cd /etc/nginx/conf.d || exit
 
+# Once his own header for visitors' addresses has gone, the panel writes this one again.
+! grep -qs '^# Off' cloudflare.conf || grep -rqs --exclude-dir='vhosts*' '^[^#]*real_ip_header' .. || rm cloudflare.conf
+
 last=
 until said=$(nginx -t -q 2>&1); do
   fault=$(echo "$said" | sed -n 's/.*\[emerg\][^"]*"/"/p' | head -n 1)
@@ -16,7 +19,7 @@ until said=$(nginx -t -q 2>&1); do
     *' in /etc/nginx/vhosts'*) ;;
     '"real_ip_header" directive is duplicate'*)
       grep -qs '^real_ip_header' cloudflare.conf &&
-        echo '# Off: another file has "real_ip_header". Delete this one when that line has gone.' >cloudflare.conf &&
+        echo '# Off: another file has "real_ip_header".' >cloudflare.conf &&
         continue
       ;;
   esac
