@@ -359,7 +359,7 @@ struct SolveLostAddresses : tvo_api::Problem {
   bool Solve(Session& ses, const std::string&, const tvo_api::ProblemParams&) const override {
     const StringVector lost = DomainsWithoutAddress();
     if (ses.Checked("autosolve") || lost.empty()) return lost.empty();
-    tvo_api::RequirePublicAddress();
+    tvo_api::RequirePublicAddress("SELECT DISTINCT ipsrc FROM emaildomain");
     for (const std::string& name : lost) {
       try {
         axo_client::Local("panvera", "email")

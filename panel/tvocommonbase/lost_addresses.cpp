@@ -1,7 +1,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/problems.h>
-#include <tvoapi/stdconfig.h>
 #include <tvocommonbase/lost_addresses.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
@@ -61,13 +60,14 @@ void WatchLostAddresses(const std::string& type, StringVector (*find)()) {
   new EventLook(type, find);
 }
 
-void RequirePublicAddress() {
+void RequirePublicAddress(const std::string& query) {
   StringVector own;
   GetIpAddrList(own);
   std::erase_if(own, [](const std::string& ip) { return ip.find(':') != ip.npos; });
-  const auto is_open = [](const std::string& ip) { return !IsPrivate(PublicAddress(ip)); };
-  if (axo_cf::GetParam("PublicAddresses").empty() || own.empty() || std::ranges::any_of(own, is_open)) return;
-  throw axo_err::Error("ipaddrlist", "nopublic", own.front());
+  const auto is_open = [](const std::string& ip) { return ip.find('.') != ip.npos && !IsPrivate(PublicAddress(ip)); };
+  if (own.empty() || std::ranges::any_of(own, is_open)) return;
+  if (std::ranges::any_of(tvo_db::GetCache()->Column<StringVector>(query), is_open))
+    throw axo_err::Error("ipaddrlist", "nopublic", own.front());
 }
 
 }  // namespace tvo_api

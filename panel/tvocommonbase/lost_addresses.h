@@ -15,8 +15,8 @@ StringVector WithLostAddress(const std::string& query);
 /// depends on "problems".
 void WatchLostAddresses(const std::string& type, StringVector (*find)());
 
-/// Throws while names would be led to a private address: the server was behind a router, which leads another public
-/// address here now, or the same one to another private address, and nobody has said so yet.
-void RequirePublicAddress();
+/// Throws while names would be led from a public address to a private one: the server is behind a router now, and nobody
+/// has said yet which address leads here. `query` selects the addresses that the domains have.
+void RequirePublicAddress(const std::string& query);
 
 }  // namespace tvo_api

@@ -54,6 +54,11 @@ StringVector ServerAddresses() {
 ZoneRecords::ZoneRecords(const Session& ses)
     : ses_(ses), zone_(ses.Param("elid")), owner_(ses.auth.level() == axo_access::User ? "" : ses.Param("owner")) {}
 
+ZoneRecords::ZoneRecords(const Session& ses, const std::string& zone) : ses_(ses), zone_(zone) {
+  for (auto records = tvopriv_action_dns::OpenView().GetZone(zone); !records.Eof(); records.Next())
+    rows_.push_back({records.Current().Name(), records.Current().Type(), records.Current().Addr(), ""});
+}
+
 const ZoneRecords::Rows& ZoneRecords::All() {
   if (rows_.empty()) {
     const auto list = CallAsOwner(ses_, owner_, "domain.record", {{"elid", zone_}});

@@ -112,8 +112,8 @@ class ZoneRecords {
   using Rows = std::vector<Row>;
 
   explicit ZoneRecords(const Session& ses);
-  /// As the caller himself does.
-  ZoneRecords(const Session& ses, const std::string& zone) : ses_(ses), zone_(zone) {}
+  /// Only to be read, also for who may not open the page of records.
+  ZoneRecords(const Session& ses, const std::string& zone);
 
   const std::string& zone() const { return zone_; }
   const std::string& owner() const { return owner_; }

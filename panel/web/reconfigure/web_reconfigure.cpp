@@ -276,7 +276,7 @@ struct SolveLostAddresses : tvo_api::Problem {
   SolveLostAddresses() : Problem(LostAddresses, axo_access::AccessAdmin) {}
   bool Solve(Session& ses, const std::string&, const tvo_api::ProblemParams&) const override {
     if (ses.Checked("autosolve") || SitesWithoutAddress().empty()) return SitesWithoutAddress().empty();
-    tvo_api::RequirePublicAddress();
+    tvo_api::RequirePublicAddress("SELECT DISTINCT value FROM webdomain_ipaddr");
     axo_client::Local("panvera", "webreconfigure").Query("func=webreconfigure.restore&" + LostAddresses + "=on");
     return SitesWithoutAddress().empty();
   }

@@ -247,7 +247,9 @@ TEST_F(Automatic, WhoLeadsADomainToAnotherServerKeepsItsMailHere) {
   Must(Mail("su=ann name=came.test ipsrc=192.0.2.1"));
   EXPECT_TRUE(Answers("came.test MX", "10 came.test.|20 mail.came.test."));
   EXPECT_TRUE(Answers("mail.came.test A", "192.0.2.1|came.test."));
+  Must("userrights.suspend plid=ann elid=domain.record");
   Must("domain.edit sok=ok su=ann elid=came.test ip=198.51.100.9");
+  Must("userrights.resume plid=ann elid=domain.record");
   EXPECT_TRUE(Answers("came.test MX", "10 mail.came.test.|20 mail.came.test."));
   EXPECT_TRUE(Answers("mail.came.test A", "192.0.2.1"));
   EXPECT_TRUE(Answers("came.test A", "198.51.100.9"));

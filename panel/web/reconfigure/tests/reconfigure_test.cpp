@@ -178,15 +178,15 @@ TEST_F(Reconfigure, SitesFollowEveryChangeOfTheServersWithTheLinesOfTheAdministr
 
 // The last one, for it takes the server's address.
 TEST_F(Reconfigure, BehindARouterNamesAreNotLedToThePrivateAddress) {
-  Sh("ip addr add 10.0.0.4/24 dev eth0");
-  Must("ipaddrlist.edit sok=ok elid=10.0.0.4 public=203.0.113.5");
-  Sh("ip addr flush dev eth0 scope global; ip addr add 10.0.0.5/24 dev eth0");
-  Must("problems.autosolve");
-  const std::string solve = "problems.solve 'elid=webdomain.lostaddresses sites'";
-  EXPECT_THAT(Call(solve).text, HasSubstr("First enter the public address"));
-  Must("ipaddrlist.edit sok=ok elid=10.0.0.5 public=203.0.113.5");
-  Must(solve);
-  EXPECT_TRUE(Soon("curl -s --resolve n1.example:80:10.0.0.5 http://n1.example/", "<h1>n1.example"));
+  for (const std::string address : {"10.0.0.4", "10.0.0.5"}) {
+    Sh("ip addr flush dev eth0 scope global; ip addr add " + address + "/24 dev eth0");
+    Must("problems.autosolve");
+    const std::string solve = "problems.solve 'elid=webdomain.lostaddresses sites'";
+    EXPECT_THAT(Call(solve).text, HasSubstr("First enter the public address"));
+    Must("ipaddrlist.edit sok=ok elid=" + address + " public=203.0.113.5");
+    Must(solve);
+    EXPECT_TRUE(Soon("curl -s --resolve n1.example:80:" + address + " http://n1.example/", "<h1>n1.example"));
+  }
 }
 
 }  // namespace
