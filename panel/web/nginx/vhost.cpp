@@ -240,8 +240,8 @@ bool VHost::ProcessPHP(bool found) {
   const std::string mode = Trusted(ses_, "php_mode");
   Set("PHP", Trusted(ses_, "php"));
   Set("PHP_MODE", mode);
-  const std::string front_page = HasOwnTemplate() ? "/index.php" : "$front_page";
-  Set("NOT_FOUND", found && mode == FpmMode ? front_page + "$is_args$args" : "=404");
+  const char* const front_page = HasOwnTemplate() ? "/index.php$is_args$args" : "$front_page?$page_args$args";
+  Set("NOT_FOUND", found && mode == FpmMode ? front_page : "=404");
   if (found && mode == FpmMode) {
     Set("REDIRECT_TO_PHPFPM", "on");
     Set("PHPFPM_USER_SOCKET_PATH", "unix:" + web::GetFpmSocket(owner_->Name));

@@ -67,6 +67,14 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // As Drupal, which makes its styles when they are asked for.
   Put("a.example", "app/robots.txt", "User-agent: *");
   EXPECT_THAT(Get("http://a.example/app/files/css/a.css"), HasSubstr("App at"));
+  // OpenCart goes by what its .htaccess adds to the address.
+  Put("b.example", "catalog/controller/common/home.php", "<?php");
+  Put("b.example", "index.php", "<?php echo 'Asked ', $_SERVER['QUERY_STRING'], ' by ', $_SERVER['REQUEST_URI'];");
+  const char* const page = "/mugs/blue%20mug?sort=price";
+  EXPECT_THAT(Get(std::string("http://b.example") + page),
+              HasSubstr(std::string("Asked _route_=mugs/blue%20mug&sort=price by ") + page));
+  EXPECT_THAT(Get("http://b.example/index.php?route=cart"), HasSubstr("Asked route=cart by"));
+  EXPECT_THAT(Get("http://b.example/"), HasSubstr("Asked  by /"));
   // PrestaShop's pictures lie elsewhere than their addresses say.
   Put("a.example", "img/p/2/4/24-home_default.jpg", "Picture of a mug");
   Put("a.example", "img/c/3-category.jpg", "Picture of all mugs");
