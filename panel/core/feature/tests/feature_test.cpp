@@ -230,7 +230,10 @@ TEST_F(FeatureTest, EndsNothingThatWasServedBeforeThePanel) {
   }
   EXPECT_EQ(InPanel("sbin/feature +pkg-nginx +pkg-dovecot").code, 0);
   EXPECT_EQ(InPanel("cat /etc/nginx/sites-ended/own").text, "mine\n");
-  InPanel("systemd-run -u vsftpd sleep 99");
+  InPanel(
+      "systemd-run -u vsftpd sleep 99; systemd-run -u postfix sleep 99; cd /usr/local/bin && "
+      "printf '#!/bin/sh\necho virtual_alias_maps = hash:/etc/postfix/virtual\n' >postconf && chmod +x postconf");
+  EXPECT_THAT(InPanel("etc/features/handmade.sh dovecot").text, HasSubstr("systemctl disable --now postfix"));
   EXPECT_THAT(InPanel("etc/features/handmade.sh proftpd").text, HasSubstr("systemctl disable --now vsftpd"));
 }
 

@@ -32,6 +32,14 @@ sites() {
     "cd $2 && mkdir -p ../sites-ended && mv$names ../sites-ended"
 }
 
+# letters_come DOMAIN: whether it is another name than the server's own, and others bring its letters here.
+letters_come() {
+  case $1 in "$(hostname)" | "$(hostname -f)" | *[!A-Za-z0-9.-]* | localhost.*) return 1 ;; *.*) ;; *) return 1 ;; esac
+  mx=$(dig +short +time=2 +tries=1 "$1" MX | awk 'NR == 1 { print $2 }')
+  here=$(hostname -I | xargs -n 1)
+  [ -n "$mx" ] && dig +short +time=2 +tries=1 "$mx" A | grep -qxF "$here"
+}
+
 runs() { systemctl -q is-active "$1" 2>/dev/null; }
 
 for package; do
@@ -50,9 +58,19 @@ for package; do
   dovecot) # every mail server needs it
     [ -e /etc/dovecot/conf.d/99-panvera.conf ] || {
       ! runs dovecot || refuse "Dovecot has mailboxes that were made by hand" "systemctl disable --now dovecot"
-      # Many only send their letters on, as to Gmail, and have no Dovecot.
-      ! runs postfix || ! postconf -n virtual_alias_maps virtual_mailbox_domains 2>/dev/null | grep -q '= .' ||
-        refuse "Postfix has addresses that were made by hand" "systemctl disable --now postfix"
+      # Many have none, and only send their letters on, as to Gmail, or keep them in the accounts of the system.
+      mta=postfix
+      runs postfix || mta=exim4
+      ! runs $mta || {
+        ! postconf -n virtual_alias_maps virtual_mailbox_domains 2>/dev/null | grep -q '= .' ||
+          refuse "Postfix has addresses that were made by hand" "systemctl disable --now postfix"
+        names=$({ postconf -hx mydestination || sed -n "s/^dc_other_hostnames='//p" /etc/exim4/update-exim4.conf.conf; } \
+          2>/dev/null | tr "',:;" ' ')
+        for domain in $names; do
+          ! letters_come "$domain" ||
+            refuse "letters to $domain come in by settings that were made by hand" "systemctl disable --now $mta"
+        done
+      }
     }
     ;;
   vsftpd | proftpd | pureftpd)
