@@ -75,6 +75,10 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
               HasSubstr(std::string("Asked _route_=mugs/blue%20mug&sort=price by ") + page));
   EXPECT_THAT(Get("http://b.example/index.php?route=cart"), HasSubstr("Asked route=cart by"));
   EXPECT_THAT(Get("http://b.example/"), HasSubstr("Asked  by /"));
+  // And that of Bitrix names another script.
+  Put("b.example", "news/index.php", "<?php");
+  Put("b.example", "bitrix/urlrewrite.php", "<?php echo 'Led to ', $_SERVER['REQUEST_URI'];");
+  EXPECT_THAT(Get("http://b.example/news/42/"), HasSubstr("Led to /news/42/"));
   // PrestaShop's pictures lie elsewhere than their addresses say.
   Put("a.example", "img/p/2/4/24-home_default.jpg", "Picture of a mug");
   Put("a.example", "img/c/3-category.jpg", "Picture of all mugs");
