@@ -79,6 +79,12 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("b.example", "news/index.php", "<?php");
   Put("b.example", "bitrix/urlrewrite.php", "<?php echo 'Led to ', $_SERVER['REQUEST_URI'];");
   EXPECT_THAT(Get("http://b.example/news/42/"), HasSubstr("Led to /news/42/"));
+  // Grav closes its files there, too.
+  for (const char* file : {"system/defines.php", "user/accounts/ann.yaml", "user/pages/a.txt.png", "backup/all.zip"})
+    Put("b.example", std::string("cms/") + file, "Of a Grav");
+  for (const char* file : {"user/accounts/ann.yaml", "backup/all.zip"})
+    EXPECT_THAT(Get(std::string("http://b.example/cms/") + file), HasSubstr(" 403 ")) << file;
+  EXPECT_THAT(Get("http://b.example/cms/user/pages/a.txt.png"), HasSubstr("Of a Grav"));
   // PrestaShop's pictures lie elsewhere than their addresses say.
   Put("a.example", "img/p/2/4/24-home_default.jpg", "Picture of a mug");
   Put("a.example", "img/c/3-category.jpg", "Picture of all mugs");
