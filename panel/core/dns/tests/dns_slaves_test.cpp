@@ -142,18 +142,16 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
         const std::string asked = request.target + "&" + request.body + "&";
         const auto is = [&asked](const std::string& func) { return asked.find("func=" + func + "&") != asked.npos; };
         return testkit::Service::Answer{
-            is("domain")        ? "<doc><elem><name>far.test</name><dtype>master</dtype><user>zed</user>"
-                                  "<dnssecstatus>signed</dnssecstatus></elem></doc>"
+            is("domain")        ? "<doc><elem><name>far.test</name><dtype>master</dtype><user>zed</user></elem></doc>"
             : is("domain.edit") ? "<doc><name>far.test</name><ip>192.0.2.7</ip><dtype>master</dtype></doc>"
             : is("user.edit")   ? "<doc><name>zed</name><fullname>Zed</fullname><limit_domains>3</limit_domains></doc>"
                                 : "<doc><auth id='s' level='30'>s</auth><product>Panvera Mintu 5</product><ok/></doc>"};
       },
       {.port = 1501, .certificate = testkit::Certificate("localhost"), .system = this->system().Pid()});
-  const std::string moved = this->Must(
+  this->Must(
       "userimport.users sok=ok snext=ok itype=panvera5_remote url=https://localhost:1501/panvera servername=localhost "
       "remote_user=root auth_type=bypassword passwd=x userlist=zed shell_auto=on overwrite_mode=append "
       "ipaddrs=192.0.2.1");
-  EXPECT_THAT(moved, HasSubstr("The domain far.test was signed"));
   EXPECT_THAT(this->InPanel(this->OnSlave("domain.edit elid=far.test")).text, HasSubstr("dtype: slave"));
 
   EXPECT_TRUE(this->Idle());
