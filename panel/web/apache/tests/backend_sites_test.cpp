@@ -136,6 +136,11 @@ TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
   EXPECT_TRUE(Soon("! " + ask + "--local-port 20 http://127.0.0.1:8080/closed/a.txt"));
   EXPECT_THAT(Get("http://office.example/closed/a.txt", "-H 'X-Forwarded-For: 10.9.9.9'"), testing::HasSubstr(" 403 "));
   EXPECT_TRUE(Answers("http://office.example/", "<h1>office.example"));
+  // Nor does a customer's program come as 127.0.0.1, for whom sites have their tools, by the host of the WebDAV disks.
+  Put("office.example", "webdav/tool.txt", "Content");
+  Put("office.example", "webdav/.htaccess", "Require ip 127.0.0.1");
+  EXPECT_THAT(Sh("runuser -u eve -- curl -skm 9 https://office.example/webdav/tool.txt --connect-to ::127.0.0.1:"),
+              testing::HasSubstr("Forbidden"));
 
   // Nor does a customer's program get what visitors send when it takes Apache's port.
   Sh("systemctl stop apache2; systemd-run -q --unit=impostor --uid=bob -p StandardOutput=file:/tmp/told "
