@@ -45,6 +45,19 @@ TEST_F(Zones, WhatIsLookedUpForCustomersLeavesTheMemoryToOthers) {
   EXPECT_EQ(InPanel("named-checkconf -p | grep -w max-cache-size").text, "\tmax-cache-size 10%;\n");
 }
 
+TEST_F(Zones, ThoseFromBeforeThePanelGoOnToReachOtherNameServers) {
+  AddZone("ours.test", "ann");
+  Shell(R"(cd /etc/bind; cp -p named.conf.local named.conf.options panvera-transfers.conf /run
+    sed -i /panvera-transfers/d named.conf.options; rm panvera-transfers.conf
+    printf 'zone "own.test" {\n\ttype master;\n\tfile "/etc/bind/db.empty";\n};\n' >>named.conf.local)");
+  Shell("etc/features/panvera-pkg-bind.sh on");
+  const std::string fetch = "dig +short @127.0.0.1 axfr ";
+  EXPECT_THAT(InPanel(fetch + "own.test").text, HasSubstr("localhost. root.localhost."));
+  EXPECT_THAT(InPanel(fetch + "ours.test").text, HasSubstr("Transfer failed"));
+  Shell("cd /run && cp -p named.conf.local named.conf.options panvera-transfers.conf /etc/bind && rndc reconfig");
+  Must("domain.delete su=ann elid=ours.test");
+}
+
 // BIND drops the order to read a zone, and reports success, while it is still reading the text before.
 TEST_F(Zones, AChangeRightAfterAnotherIsServedToo) {
   AddZone("quick.test", "ann");
@@ -130,8 +143,9 @@ TEST_F(Zones, OnlySuperAdministratorsLeadTheServersOwnNameElsewhere) {
   AddZone("own.test", "ann", "ns='ns1.server.example. ns2.server.example.'");  // no wildcard counts above a name in it
   AddZone("far.test", "ann");
   const std::string words = "People log in to this server at panel.own.test", low = " authinfo=low:low-secret1";
-  const std::string unnamed = "domain.record.delete plid=own.test elid='panel.own.test. A  192.0.2.1, "
-                              "panel.own.test. TXT  v=spf1 ip4:192.0.2.1 a mx ~all'";
+  const std::string unnamed =
+      "domain.record.delete plid=own.test elid='panel.own.test. A  192.0.2.1, "
+      "panel.own.test. TXT  v=spf1 ip4:192.0.2.1 a mx ~all'";
   EXPECT_TRUE(Answers("panel.own.test A", "192.0.2.1"));
   EXPECT_TRUE(Answers("panel.own.test TXT", "\"v=spf1 ip4:192.0.2.1 a mx ~all\""));
   Must(unnamed);
@@ -307,7 +321,8 @@ TEST_F(Zones, AnswerBehindAFirewallThatGoesByStateAndFillNoTableOfConnections) {
   EXPECT_EQ(InPanel(connect + "15)]'").code, 0);
   EXPECT_THAT(InPanel(connect + "30)]'").text, HasSubstr("refused"));
   Shell("nft -f /etc/panvera-noted.nft");
-  // There a cloud tells what the server was set up with: root, and no customer. And sites take 127.0.0.1 for their owner.
+  // There a cloud tells what the server was set up with: root, and no customer. And sites take 127.0.0.1 for their
+  // owner.
   Shell("ip address add 169.254.169.254/32 dev lo");
   const std::string ask =
       "python3 -c 'import os, socket\n"

@@ -16,6 +16,12 @@ find /etc/bind/zones -name keys -type d -exec chown -hR root:root {} +
 # As it comes, BIND hands whole zones to anybody.
 options=/etc/bind/named.conf.options
 transfers=/etc/bind/panvera-transfers.conf
+# An administrator's zones from before the panel go on to reach other name servers, which would give them up after a while.
+[ -e $transfers ] || named-checkconf -p | grep -q allow-transfer || {
+  keep_copy /etc/bind/named.conf.local
+  sed -Ei '/^zone .*"\/etc\/bind\/zones\//!s/\<type (master|primary);/& allow-transfer { any; };/' \
+    /etc/bind/named.conf.local
+}
 put_once etc/features/dns/bind-transfers.conf $transfers 640 root:bind
 if grep -qE '^[[:space:]]*(allow-transfer|also-notify)' $options; then
   echo "$options says who may fetch zones: add the slave name servers there by hand." >&2

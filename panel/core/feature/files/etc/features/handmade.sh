@@ -80,6 +80,10 @@ for package; do
           "systemctl disable --now $server"
     done
     ;;
+  pdns) # the panel's BIND goes on with them
+    [ -e /etc/bind/panvera-transfers.conf ] || ! runs named || ! grep -q '^[[:blank:]]*zone "' /etc/bind/named.conf.local ||
+      refuse "BIND answers for domains that were made by hand" "systemctl disable --now named"
+    ;;
   postgresql)
     [ -e /etc/panvera-postgresql.nft ] || ! (cd / && runuser -u postgres -- psql -XAtqc \
       "SELECT 1 FROM pg_authid WHERE rolname = 'postgres' AND rolpassword <> ''") 2>/dev/null | grep -q 1 ||
