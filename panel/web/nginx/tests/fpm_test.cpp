@@ -79,6 +79,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("b.example", "news/index.php", "<?php");
   Put("b.example", "bitrix/urlrewrite.php", "<?php echo 'Led to ', $_SERVER['REQUEST_URI'];");
   EXPECT_THAT(Get("http://b.example/news/42/"), HasSubstr("Led to /news/42/"));
+  Put("b.example", "w/index.php", "<?php echo 'Wiki page ', $_SERVER['REQUEST_URI'];");
+  EXPECT_THAT(Get("http://b.example/wiki/File:Mug.jpg"), HasSubstr("Wiki page /wiki/File:Mug.jpg"));
   // Grav closes its files there, too.
   for (const char* file : {"system/defines.php", "user/accounts/ann.yaml", "user/pages/a.txt.png", "backup/all.zip"})
     Put("b.example", std::string("cms/") + file, "Of a Grav");
