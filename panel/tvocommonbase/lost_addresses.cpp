@@ -30,8 +30,10 @@ class EventLook : public Event {
       : Event("problems.autosolve", type, Before, ""), type_(type), find_(find) {}
 
   void BeforeExecute(Session&) const override {
-    if (HasProblem(type_, Id)) return;
-    if (const StringVector domains = find_(); !domains.empty()) Report(type_, domains);
+    const StringVector domains = find_();
+    const bool is_known = HasProblem(type_, Id);
+    if (domains.empty() && is_known) DeleteProblem(type_, Id);  // it was only late
+    if (!domains.empty() && !is_known) Report(type_, domains);
   }
 
  private:

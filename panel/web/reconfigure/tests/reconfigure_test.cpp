@@ -112,8 +112,11 @@ TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOneOnlyWhenAsked) {
   // It was only late.
   Sh("ip addr add 192.0.2.9/24 dev eth0");
   EXPECT_TRUE(Answers("http://also.example/", "<h1>gone.example", "", "192.0.2.9"));
+  Must("problems.autosolve");
+  EXPECT_THAT(Must("problems"), Not(HasSubstr("gone2.example")));
   // A further one is for those who were given it.
   Sh("ip addr del 192.0.2.9/24 dev eth0; ip addr add 192.0.2.10/24 dev eth0");
+  Must("problems.autosolve");
   Must("problems.solve 'elid=webdomain.lostaddresses sites'");
   for (const std::string site : {"gone.example", "gone2.example"})
     EXPECT_THAT(Must("-o xml webdomain.edit elid=" + site), HasSubstr("<ipaddrs>192.0.2.1<")) << site;
