@@ -81,6 +81,29 @@ wait) 2>&1)sh").text;
   Must("firewall.delete elid=2");
 }
 
+// Sites update themselves by FTP, and backups can go to an account here. All programs here have the same address.
+TEST_F(FtpServer, NoNeighboursProgramComesBeforeOneOfThisServer) {
+  Add("near", "home=/near");
+  InPanel("echo private >~bob/near/file");
+  for (const std::string server : {"127.0.0.1", "192.0.2.1", "2001:db8::1"}) {
+    EXPECT_EQ(InPanel(R"sh(runuser -u bob -- python3 -c "
+import ftplib, socket, time
+server = ftplib.FTP(')sh" + server + R"sh(', timeout=20)
+server.login('near', 'secret1')
+place = server.makepasv()
+print(place[1], flush=True)
+time.sleep(1)
+data = socket.create_connection(place, 20)
+server.sendcmd('TYPE I')
+server.sendcmd('RETR file')
+print('fetched', data.recv(99).decode(), end='')
+" | (read -r port && runuser -u ann -- timeout 9 bash -c "cat </dev/tcp/)sh" + server + R"sh(/$port"; cat) 2>/dev/null)sh")
+                  .text,
+              "fetched private\n")
+        << server;
+  }
+}
+
 // PHP's functions, scanners and cameras send a file to where the server says, and this one has only a private address.
 TEST_F(FtpServer, BehindARouterEachSendsToTheAddressThatHeKnows) {
   Add("routed", "home=/routed");
