@@ -150,12 +150,15 @@ TEST_F(Pools, ServersWithOneServiceForAllGetAMasterForEachWithoutAPause) {
      "$units/php8.2-fpm.service.d/panvera.conf; systemctl daemon-reload; systemctl restart php8.2-fpm");
   ASSERT_THAT(Sh(master), HasSubstr("/etc/php"));
   ASSERT_TRUE(Answers("http://bob.example/who.php", "Run by bob"));
+  Sh("echo 'opcache.restrict_api = /nonexistent/' >/etc/php/8.2/fpm/conf.d/99-panvera-shared-cache.ini");
+  Put("bob.example", "reset.php", "<?php var_dump(opcache_reset());");
   Sh("while [ ! -e /tmp/enough ]; do " + Curl("http://bob.example/who.php", "-o /dev/null -w '%{http_code}\\n'") +
      "; done >/tmp/codes 2>&1 & true");
   Software("+phpfpm");
   EXPECT_THAT(Sh(master), Not(HasSubstr("/etc/php")));
   Sh("touch /tmp/enough");
   EXPECT_EQ(Sh("sort -u /tmp/codes"), "200\n") << Sh("tail -n 5 /var/www/httpd-logs/*error.log");
+  EXPECT_TRUE(Answers("http://bob.example/reset.php", "bool(true)")) << "his scripts may empty his own cache";
 }
 
 TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {

@@ -32,6 +32,8 @@ pools_without 'php_admin_value\[opcache.file_cache\]' |
   xargs -r -d '\n' sed -i 's/^php_admin_value\[upload_tmp_dir\] = \(.*bin-tmp"\)$/&\nphp_admin_value[opcache.file_cache] = \1/'
 pools_without 'request_terminate_timeout' | xargs -r -d '\n' \
   sed -i '/^pm = ondemand$/,$ s/^pm.max_children = 5$/pm.max_children = 10\nrequest_terminate_timeout = 1d/'
+# An earlier version's, for a cache that all shared. By it scripts could no longer empty their own user's.
+rm -f "$root/conf.d/99-panvera-shared-cache.ini"
 guard_cleaner
 part_php cache fpm
 part_php lock fpm
