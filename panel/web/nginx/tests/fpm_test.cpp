@@ -67,6 +67,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // As Drupal, which makes its styles when they are asked for.
   Put("a.example", "app/robots.txt", "User-agent: *");
   EXPECT_THAT(Get("http://a.example/app/files/css/a.css"), HasSubstr("App at"));
+  Put("a.example", "brochure/robots.txt", "User-agent: *");
+  EXPECT_THAT(Get("http://a.example/brochure/none.png"), HasSubstr("Run by bob"));
   // OpenCart goes by what its .htaccess adds to the address.
   Put("b.example", "catalog/controller/common/home.php", "<?php");
   Put("b.example", "index.php", "<?php echo 'Asked ', $_SERVER['QUERY_STRING'], ' by ', $_SERVER['REQUEST_URI'];");
