@@ -162,8 +162,7 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
   EXPECT_EQ(InPanel("ip addr del 192.0.2.9/24 dev eth0; systemctl restart mariadb").code, 0);
   Must("db.server.edit sok=ok elid=MySQL remote_access=on ip_select=192.0.2.1");
   Must("db.server.edit sok=ok elid=MySQL remote_access=off");  // while the first change is being made
-  EXPECT_TRUE(Soon("ss -Htln sport = 3306", "127.0.0.1"));
-  EXPECT_THAT(InPanel("ss -Htln sport = 3306").text, Not(HasSubstr("192.0.2.1")));
+  EXPECT_TRUE(Soon("! ss -Htln sport = 3306 | grep -F 192.0.2. && ss -Htln sport = 3306", "127.0.0.1"));
   EXPECT_EQ(Must("db.server.default.mysql") + Must("db.server.get_max_username server_type=mysql"),
             "default_aps: MySQL\nusername_max_len: 32\n");
 }
