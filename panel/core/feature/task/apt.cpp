@@ -42,6 +42,7 @@ std::string Family(const std::string& deb) {
 
 void RefuseStrangers(const Order& order, StringSet going, const StringSet& rivals) {
   for (const auto& deb : order.remove) going.erase(deb);
+  going.erase("dbconfig-mysql");  // only sets up others: it comes with a phpMyAdmin that was installed by hand
   if (!going.empty() && !order.install.empty()) {
     for (const auto& deb : Simulate({order.install, {}}).remove)
       if (std::ranges::any_of(rivals, [&](const auto& rival) { return Family(rival) == Family(deb); }))

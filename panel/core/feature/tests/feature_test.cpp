@@ -187,6 +187,7 @@ TEST_F(FeatureTest, LeavesThePanelTheProgramsThatItCalls) {
 
 TEST_F(FeatureTest, ADatabaseServerGetsOneRowWithASecretPassword) {
   Calls();
+  EXPECT_EQ(InPanel("apt-get -y install dbconfig-mysql").code, 0) << "as with a phpMyAdmin from before the panel";
   Send("db", "package_store=on");
   const std::string password = InPanel("cat /run/store.passwords").text;
   EXPECT_GE(password.size(), 32u);
@@ -217,7 +218,8 @@ TEST_F(FeatureTest, EndsNothingThatWasServedBeforeThePanel) {
   InPanel(
       "mkdir -p /etc/nginx/sites-enabled /var/www/html && cd /etc/nginx/sites-enabled && echo mine >own && "
       "touch default /var/www/html/wp-login.php; mkdir ../conf.d && cd ../conf.d && "
-      "echo 'server_name shop.example;' >shop.conf && echo 'server_name 127.0.0.1;' >status.conf; "
+      "echo 'server { listen 80; server_name shop.example; }' >shop.conf && echo 'server_name 127.0.0.1;' "
+      ">status.conf; "
       "systemd-run -u dovecot sleep 99");
   for (const std::string way :
        {"systemctl disable --now dovecot",

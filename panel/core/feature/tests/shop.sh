@@ -77,7 +77,8 @@ for name in back front ftpa ftpb; do
   case $name in ftp?) deb $name 'Provides: ftpd\nConflicts: ftpd' ;; *) deb $name ;; esac
   daemon $name
 done
-for name in gate lang-lib lang-back tool store; do deb $name; done
+for name in gate lang-lib lang-back tool dbconfig-mysql; do deb $name; done
+deb store 'Conflicts: dbconfig-mysql'
 # One has chores that need no set-up.
 units=$shop/src/ftpb/lib/systemd/system
 mkdir -p $units

@@ -52,7 +52,7 @@ for package; do
       sites nginx /etc/nginx/sites-enabled '*'
       # Where other systems have theirs. Those without a domain are a monitoring's.
       sites nginx /etc/nginx/conf.d \
-        "$(cd /etc/nginx/conf.d 2>/dev/null && grep -ls '^[[:blank:]]*server_name .*\.[a-z]' -- *.conf)"
+        "$(cd /etc/nginx/conf.d 2>/dev/null && grep -ls '^[^#]*\<server_name .*\.[a-z]' -- *.conf)"
     }
     ;;
   dovecot) # every mail server needs it
