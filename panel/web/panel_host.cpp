@@ -15,6 +15,7 @@
 #include <web/web_server.h>
 
 #include <cstring>
+#include <regex>
 #include <sstream>
 #include <vector>
 
@@ -141,6 +142,11 @@ Addresses AddressesOf(const WebServer& server) {
   return addresses;
 }
 
+/// Apache refuses these lines of an administrator's when it reads them again.
+bool CanBeReadTwice(const std::string& text) {
+  return text.find("WSGIDaemonProcess ") == text.npos && text.find("Listen ") == text.npos;
+}
+
 /// Apache takes the first host that matches: a site "shop.example.com" has to come before "*.example.com" of another.
 std::string SitesBelowWildcards() {
   const std::string names =
@@ -159,12 +165,30 @@ std::string SitesBelowWildcards() {
     for (auto dot = name.find('.'); dot != name.npos; dot = name.find('.', dot + 1)) {
       const auto wide = wildcards.find("*" + name.substr(dot));
       if (wide == wildcards.end() || wide->second == site || lines.find(line) != lines.npos) continue;
-      // Apache refuses these lines of an administrator's when it reads them again.
-      const std::string text = axo_file::ReadE(file);
-      if (text.find("WSGIDaemonProcess ") == text.npos && text.find("Listen ") == text.npos) lines += line;
+      if (CanBeReadTwice(axo_file::ReadE(file))) lines += line;
     }
   }
   return lines;
+}
+
+/// The hosts of the site that is called like the server, once more where Debian's /etc/hosts leads that name:
+/// applications call their own site, as WordPress does for its jobs. nginx has that address in the site's file.
+std::string OwnPlace() {
+  const auto row = tvo_db::GetCache()->Query(
+      "SELECT u.name, w.name FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain JOIN users u ON u.id=w.users "
+      "WHERE w.dropped_down='off' AND a.name=?",
+      str::Lower(axo_net::GetHostName()));
+  if (row->Eof() || tvo_api::HasFeature("nginx")) return {};
+  const std::string file = ConcatPath(axo_cf::GetPath("apache-vhosts"), row->AsString(0), row->AsString(1));
+  const std::string text = axo_file::ReadE(file), end = "</VirtualHost>\n";
+  if (!CanBeReadTwice(text)) return {};
+  // What they name, such as a certificate, may go with the site.
+  std::string hosts = "<IfFile " + QuotePath(file) + ">\n";
+  for (size_t at = text.find("<VirtualHost "); at != text.npos; at = text.find("<VirtualHost ", at + 1))
+    hosts += std::regex_replace(text.substr(at, text.find(end, at) - at), std::regex("<VirtualHost [^>]*:"),
+                                "<VirtualHost 127.0.1.1:") +
+             end;
+  return hosts + "</IfFile>\n";
 }
 
 std::vector<WebServer> servers;
@@ -230,9 +254,10 @@ bool PutPanelHost(const WebServer& server) {
                                          {"__CERTIFICATE__", CertificateFile()},
                                          {"__APACHE__", str::OnOff(tvo_api::HasFeature("apache"))},
                                          {"__SITES_BELOW_WILDCARDS__", SitesBelowWildcards()},
+                                         {"__OWN_PLACE__", OwnPlace()},
                                          {"__BACKEND__", axo_cf::GetParam("BackendBind")}});
   PutCertificate();
-  return Write(FileOf(place), text, 0644);
+  return Write(FileOf(place), text, 0600);  // as the sites' files
 }
 
 void ClosePanelHost(const WebServer& server) {

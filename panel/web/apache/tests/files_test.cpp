@@ -60,6 +60,13 @@ TEST_F(ApacheFiles, EverySettingGoesAsItCame) {
   EXPECT_THAT(Complaints(), Not(HasSubstr(" web ")));
 }
 
+// Debian's /etc/hosts leads the server's name to 127.0.1.1, and WordPress calls its own site for its jobs.
+TEST_F(ApacheFiles, ASiteThatIsCalledLikeTheServerReachesItself) {
+  AddSite("server.example", "secure=on");
+  Put("server.example", "cron.txt", "Done");
+  EXPECT_TRUE(Soon("curl -sSk https://server.example/cron.txt http://server.example/cron.txt", "DoneDone"));
+}
+
 TEST_F(ApacheFiles, AnAdministratorsLinesSurvive) {
   AddSite("hand.example", "secure=on redirect_http=on");
   Write("hand.example", "\tRewriteEngine on\n\tRewriteRule ^/hand https://by.hand/ [R]\n");
