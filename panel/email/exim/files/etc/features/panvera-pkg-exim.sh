@@ -40,6 +40,30 @@ system_aliases
 install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
 # Exim takes no option twice, so those that the administrator has set are left out here.
 put_once /dev/null /etc/exim4/local.conf
+# Where all mail left by another server before the panel, it goes on to: many clouds let none out otherwise. The head of
+# exim4.conf tells more.
+if [ ! -e /etc/exim4/exim4.conf ] && [ ! -e /etc/exim4/routers.conf ]; then
+  debian=/etc/exim4/update-exim4.conf.conf postfix=/etc/postfix/main.cf
+  relay=$(sed -nE "/^dc_eximconfig_configtype='(smarthost|satellite)'/,\$ {
+    s/^dc_smarthost='([A-Za-z0-9.-]+(::[0-9]+)?)'\$/\1/p }" $debian)
+  # Postfix has gone for Exim, which as it comes sends nothing out.
+  if grep -q "^dc_eximconfig_configtype='local'" $debian && [ -e $postfix ]; then
+    host=$(sed -n 's/^relayhost *= *//p' $postfix)
+    relay=$(echo "$host" | sed -nE 's/^\[?([A-Za-z0-9.-]+)\]?(:([0-9]+))?$/\1::\3/; T; s/::$//; p')
+    table=$(sed -n 's|^smtp_sasl_password_maps *= *[a-z]*:/|/|p' $postfix)
+    put_once /dev/null /etc/exim4/passwd.client 640 root:Debian-exim
+    [ ! -f "$table" ] || awk -v host="$host" '$1 == host { print "*:" $2 }' "$table" >>/etc/exim4/passwd.client
+  fi
+  if [ -n "$relay" ]; then
+    protocol=smtp
+    case $relay in *::465) protocol=smtps ;; esac
+    put_once etc/features/exim/relay.conf /etc/exim4/authenticators.conf
+    sed -n '/^remote_smtp:/,/^$/p' etc/features/exim/exim4.conf |
+      sed "1s/.*/relay:/; 2a\\  hosts_try_auth = *\\n  protocol = $protocol" | put_once - /etc/exim4/transports.conf
+    printf '%s\n' relay: '  driver = manualroute' '  domains = ! +local_domains' "  route_list = * $relay" \
+      '  transport = relay' | put - /etc/exim4/routers.conf
+  fi
+fi
 # Where all mail leaves by the provider's server, the log-in there stands in it. As an editor makes the file, every customer
 # could read that.
 put_once /dev/null /etc/exim4/authenticators.conf
