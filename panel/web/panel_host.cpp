@@ -180,14 +180,16 @@ std::string OwnPlace() {
       str::Lower(axo_net::GetHostName()));
   if (row->Eof() || tvo_api::HasFeature("nginx")) return {};
   const std::string file = ConcatPath(axo_cf::GetPath("apache-vhosts"), row->AsString(0), row->AsString(1));
-  const std::string text = axo_file::ReadE(file), end = "</VirtualHost>\n";
+  const std::string text = axo_file::ReadE(file), end = "</VirtualHost>";
   if (!CanBeReadTwice(text)) return {};
   // What they name, such as a certificate, may go with the site.
   std::string hosts = "<IfFile " + QuotePath(file) + ">\n";
-  for (size_t at = text.find("<VirtualHost "); at != text.npos; at = text.find("<VirtualHost ", at + 1))
-    hosts += std::regex_replace(text.substr(at, text.find(end, at) - at), std::regex("<VirtualHost [^>]*:"),
+  for (size_t at = 0, stop; (at = text.find("<VirtualHost ", at)) != text.npos; at = stop) {
+    if (stop = text.find(end, at); stop == text.npos) return {};
+    hosts += std::regex_replace(text.substr(at, stop - at), std::regex("<VirtualHost [^>]*:"),
                                 "<VirtualHost 127.0.1.1:") +
-             end;
+             end + "\n";
+  }
   return hosts + "</IfFile>\n";
 }
 
