@@ -218,8 +218,8 @@ TEST_F(FeatureTest, EndsNothingThatWasServedBeforeThePanel) {
   InPanel(
       "mkdir -p /etc/nginx/sites-enabled /var/www/html && cd /etc/nginx/sites-enabled && echo mine >own && "
       "touch default /var/www/html/wp-login.php; mkdir ../conf.d && cd ../conf.d && "
-      "echo 'server { listen 80; server_name shop.example; }' >shop.conf && echo 'server_name 127.0.0.1;' "
-      ">status.conf; "
+      "echo 'server { listen 80; server_name shop.example; }' >shop.conf && "
+      "echo 'server { server_name 127.0.0.1; access_log /var/log/status.log; }' >status.conf; "
       "systemd-run -u dovecot sleep 99");
   for (const std::string way :
        {"systemctl disable --now dovecot",

@@ -51,8 +51,8 @@ for package; do
     [ -e /etc/nginx/vhosts ] || {
       sites nginx /etc/nginx/sites-enabled '*'
       # Where other systems have theirs. Those without a domain are a monitoring's.
-      sites nginx /etc/nginx/conf.d \
-        "$(cd /etc/nginx/conf.d 2>/dev/null && grep -ls '^[^#]*\<server_name .*\.[a-z]' -- *.conf)"
+      sites nginx /etc/nginx/conf.d "$(cd /etc/nginx/conf.d 2>/dev/null &&
+        grep -Els '^([^#]*[[:blank:];{])?server_name[[:blank:]][^;#]*\.[a-z]' -- *.conf)"
     }
     ;;
   dovecot) # every mail server needs it
