@@ -321,8 +321,8 @@ TEST_F(MailTest, AnUpdateThatEximRefusesStopsNoMail) {
 
 TEST_F(MailTest, WhereAllMailLeftByAnotherServerItGoesOnTo) {
   Sh("cp -a /etc/exim4 /tmp/kept && cd /etc/exim4 && rm -f exim4.conf authenticators.conf && sed -i "
-     "\"s/^\\(dc_eximconfig_configtype=\\).*/\\1'smarthost'/; s/^\\(dc_smarthost=\\).*/\\1'198.51.100.2::587'/\" "
-     "update-exim4.conf.conf");
+     "\"s/^\\(dc_eximconfig_configtype=\\).*/\\1'smarthost'/; s/^\\(dc_smarthost=\\).*/\\1'relay.example::587'/\" "
+     "update-exim4.conf.conf; echo 198.51.100.2 relay.example >>/etc/hosts");
   const std::string set_up = "PACKAGES_ON='dovecot exim' etc/features/panvera-pkg-exim.sh on";
   Sh(set_up);
   EXPECT_THAT(Sh("exim4 -bt you@far.example"), AllOf(HasSubstr("transport = relay"), HasSubstr("port=587")));
@@ -330,12 +330,17 @@ TEST_F(MailTest, WhereAllMailLeftByAnotherServerItGoesOnTo) {
   // Or by Postfix, which has gone since.
   Sh("cd /etc/exim4 && rm exim4.conf routers.conf transports.conf && sed -i s/smarthost/local/ update-exim4.conf.conf "
      "&& "
-     "mkdir -p /etc/postfix && cd /etc/postfix && echo '[198.51.100.3]:465 me:se:cret' >sasl && "
-     "printf 'relayhost = [198.51.100.3]:465\nsmtp_sasl_password_maps = hash:/etc/postfix/sasl\n' >main.cf");
+     "mkdir -p /etc/postfix && cd /etc/postfix && echo '198.51.100.3 me:se:cret word' >sasl && "
+     "printf 'relayhost =\nrelayhost = [198.51.100.3]:465 \nsmtp_sasl_password_maps = hash:/etc/postfix/sasl\n' "
+     ">main.cf");
   Sh(set_up);
   EXPECT_THAT(Sh("exim4 -bt you@far.example"), HasSubstr("port=465"));
   EXPECT_THAT(Sh("exim4 -bP transport relay"), HasSubstr("protocol = smtps"));
-  EXPECT_THAT(Sh("cat /etc/exim4/passwd.client"), HasSubstr("\n*:me:se:cret\n"));
+  EXPECT_THAT(Sh("cat /etc/exim4/passwd.client"), HasSubstr("\n*:me:se:cret word\n"));
+  // Not where its log-in isn't found.
+  Sh("cd /etc/exim4 && rm exim4.conf routers.conf transports.conf /etc/postfix/sasl");
+  Sh(set_up);
+  EXPECT_THAT(Sh("ls /etc/exim4"), Not(HasSubstr("routers.conf")));
   Sh("rm -r /etc/exim4 && mv /tmp/kept /etc/exim4; rm -r /etc/postfix; " + set_up);
 }
 

@@ -48,27 +48,40 @@ if [ ! -e /etc/exim4/exim4.conf ] && [ ! -e /etc/exim4/routers.conf ]; then
     s/^dc_smarthost='([A-Za-z0-9.-]+(::[0-9]+)?)'\$/\1/p }" $debian)
   # Postfix has gone for Exim, which as it comes sends nothing out.
   if grep -q "^dc_eximconfig_configtype='local'" $debian && [ -e $postfix ]; then
-    host=$(sed -n 's/^relayhost *= *//p' $postfix)
+    # The last line counts: Debian's file has an empty one, and guides have theirs put behind it.
+    setting() { sed -nE "s/[[:blank:]]+\$//; s/^$1[[:blank:]]*=[[:blank:]]*//p" $postfix | tail -n 1; }
+    host=$(setting relayhost) table=$(setting smtp_sasl_password_maps) login=
     relay=$(echo "$host" | sed -nE 's/^\[?([A-Za-z0-9.-]+)\]?(:([0-9]+))?$/\1::\3/; T; s/::$//; p')
-    table=$(sed -n 's|^smtp_sasl_password_maps *= *[a-z]*:/|/|p' $postfix)
+    case $table in
+    '') ;;
+    static:*) login=${table#*:} ;;
+    *) login=$(awk -v host="$host" -v name="${relay%%::*}" '$1 == host || $1 == name {
+        sub(/^[^ \t]+[ \t]+/, ""); print; exit }' "${table#*:}") || true ;;
+    esac
+    # Without its log-in that server would refuse all letters for good.
+    [ -z "$table" ] || [ -n "$login" ] || relay=
     put_once /dev/null /etc/exim4/passwd.client 640 root:Debian-exim
-    [ ! -f "$table" ] || awk -v host="$host" '$1 == host { print "*:" $2 }' "$table" >>/etc/exim4/passwd.client
+    [ -z "$login" ] || printf '*:%s\n' "$login" >>/etc/exim4/passwd.client
   fi
+  # Debian's Postfix proposes "smtp.localhost", and Exim freezes what would come back to this server.
+  case $relay in localhost* | *.localhost* | 127.*) relay= ;; esac
   if [ -n "$relay" ]; then
     protocol=smtp
     case $relay in *::465) protocol=smtps ;; esac
     put_once etc/features/exim/relay.conf /etc/exim4/authenticators.conf
     sed -n '/^remote_smtp:/,/^$/p' etc/features/exim/exim4.conf |
       sed "1s/.*/relay:/; 2a\\  hosts_try_auth = *\\n  protocol = $protocol" | put_once - /etc/exim4/transports.conf
-    printf '%s\n' relay: '  driver = manualroute' '  domains = ! +local_domains' "  route_list = * $relay" \
-      '  transport = relay' | put - /etc/exim4/routers.conf
+    printf '%s\n' relay: '  driver = manualroute' '  domains = ! +local_domains' "  route_list = * $relay byname" \
+      '  host_find_failed = defer' '  transport = relay' | put - /etc/exim4/routers.conf
   fi
 fi
 # Where all mail leaves by the provider's server, the log-in there stands in it. As an editor makes the file, every customer
 # could read that.
-put_once /dev/null /etc/exim4/authenticators.conf
-chgrp Debian-exim /etc/exim4/authenticators.conf
-chmod o= /etc/exim4/authenticators.conf
+for file in authenticators.conf passwd.client; do
+  put_once /dev/null /etc/exim4/$file
+  chgrp Debian-exim /etc/exim4/$file
+  chmod o= /etc/exim4/$file
+done
 new=/etc/exim4/panvera/exim4.conf
 awk 'FILENAME == ARGV[1] { sub(/^no_/, ""); if (match($0, /^[a-z0-9_]+/)) own[substr($0, 1, RLENGTH)]; next }
   /^begin / { split("", own) }
