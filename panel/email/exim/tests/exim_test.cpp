@@ -335,7 +335,8 @@ TEST_F(MailTest, WhereAllMailLeftByAnotherServerItGoesOnTo) {
      ">main.cf");
   Sh(set_up);
   EXPECT_THAT(Sh("exim4 -bt you@far.example"), HasSubstr("port=465"));
-  EXPECT_THAT(Sh("exim4 -bP transport relay"), HasSubstr("protocol = smtps"));
+  EXPECT_THAT(Sh("exim4 -bP transport relay"),
+              AllOf(HasSubstr("protocol = smtps"), HasSubstr("hosts_require_auth = *")));
   EXPECT_THAT(Sh("cat /etc/exim4/passwd.client"), HasSubstr("\n*:me:se:cret word\n"));
   // Not where its log-in isn't found.
   Sh("cd /etc/exim4 && rm exim4.conf routers.conf transports.conf /etc/postfix/sasl");

@@ -43,7 +43,7 @@ put_once /dev/null /etc/exim4/local.conf
 # Where all mail left by another server before the panel, it goes on to: many clouds let none out otherwise. The head of
 # exim4.conf tells more.
 if [ ! -e /etc/exim4/exim4.conf ] && [ ! -e /etc/exim4/routers.conf ]; then
-  debian=/etc/exim4/update-exim4.conf.conf postfix=/etc/postfix/main.cf
+  debian=/etc/exim4/update-exim4.conf.conf postfix=/etc/postfix/main.cf log_in=try
   relay=$(sed -nE "/^dc_eximconfig_configtype='(smarthost|satellite)'/,\$ {
     s/^dc_smarthost='([A-Za-z0-9.-]+(::[0-9]+)?)'\$/\1/p }" $debian)
   # Postfix has gone for Exim, which as it comes sends nothing out.
@@ -61,7 +61,8 @@ if [ ! -e /etc/exim4/exim4.conf ] && [ ! -e /etc/exim4/routers.conf ]; then
     # Without its log-in that server would refuse all letters for good.
     [ -z "$table" ] || [ -n "$login" ] || relay=
     put_once /dev/null /etc/exim4/passwd.client 640 root:Debian-exim
-    [ -z "$login" ] || printf '*:%s\n' "$login" >>/etc/exim4/passwd.client
+    # While that is refused, letters wait, as with Postfix. Sent without it they would come back.
+    [ -z "$login" ] || { log_in=require && printf '*:%s\n' "$login" >>/etc/exim4/passwd.client; }
   fi
   # Debian's Postfix proposes "smtp.localhost", and Exim freezes what would come back to this server.
   case $relay in localhost* | *.localhost* | 127.*) relay= ;; esac
@@ -70,7 +71,7 @@ if [ ! -e /etc/exim4/exim4.conf ] && [ ! -e /etc/exim4/routers.conf ]; then
     case $relay in *::465) protocol=smtps ;; esac
     put_once etc/features/exim/relay.conf /etc/exim4/authenticators.conf
     sed -n '/^remote_smtp:/,/^$/p' etc/features/exim/exim4.conf |
-      sed "1s/.*/relay:/; 2a\\  hosts_try_auth = *\\n  protocol = $protocol" | put_once - /etc/exim4/transports.conf
+      sed "1s/.*/relay:/; 2a\\  hosts_${log_in}_auth = *\\n  protocol = $protocol" | put_once - /etc/exim4/transports.conf
     printf '%s\n' relay: '  driver = manualroute' '  domains = ! +local_domains' "  route_list = * $relay byname" \
       '  host_find_failed = defer' '  transport = relay' | put - /etc/exim4/routers.conf
   fi
