@@ -50,7 +50,8 @@ void MoveMissing(const Folder& mail, const Folder& here, const std::string& path
   for (auto dir = mail.GetDir(); dir.Read();) {
     const std::string name = dir.name(), place = axo_file::ConcatPath(path, name);
     const auto entry = dir.Info();
-    if (here.Info(name).IsMissed()) {
+    // A box that was measured while its letters came has a list of its own already, with other numbers for them.
+    if (here.Info(name).IsMissed() || (name == "dovecot-uidlist" && !letters.Refuse(place))) {
       if (!letters.Has(place) && renameat(mail.fd(), name.c_str(), here.fd(), name.c_str()) != 0)
         throw axo_file::Fail("move", place);
     } else if (entry.IsDir()) {

@@ -126,12 +126,17 @@ TEST(Letters, MoveBesideThoseThatAreThere) {
       "mkdir -p come/cur come/new come/.Sent/cur come/.Old/cur full/box/.maildir/cur full/box/.maildir/new "
       "full/box/.maildir/tmp full/box/.maildir/.Sent/cur && echo letter >come/cur/1.a && ln come/cur/1.a come/cur/2.a "
       "&& ln come/cur/1.a come/.Old/cur/3.a && touch come/new/4.a come/.Sent/cur/5.a come/.Sent/cur/6.a && "
-      "cd full/box/.maildir && touch cur/0.x:2,S cur/4.a:2,S && echo here >.Sent/cur/5.a");
+      "echo '3 V7 N4 Gff' >come/dovecot-uidlist && echo '3 V1600000000 N4 Gee' >come/.Sent/dovecot-uidlist && "
+      "cd full/box/.maildir && touch cur/0.x:2,S cur/4.a:2,S && echo here >.Sent/cur/5.a && "
+      "echo \"3 V$(date +%s) N1 Gaa\" >dovecot-uidlist && echo '3 V1500000000 N2 Gbb' >.Sent/dovecot-uidlist");
   const std::string here = std::filesystem::current_path();
   userimport::AddLetters("root", here + "/full", "box", axo_file::safe::Folder("come"));
-  EXPECT_EQ(Shell("cd full/box/.maildir && find . -type f -printf '%P %n %s\n' | sort").text,
+  EXPECT_EQ(Shell("cd full/box/.maildir && find . -type f ! -name '*list' -printf '%P %n %s\n' | sort").text,
             ".Old/cur/3.a 3 7\n.Sent/cur/5.a 1 5\n.Sent/cur/6.a 1 0\ncur/0.x:2,S 1 0\ncur/1.a 3 7\ncur/2.a 3 7\n"
             "cur/4.a:2,S 1 0\n");
+  // Mail programs know the letters by these numbers. A box that was just made has none that anybody knows.
+  EXPECT_EQ(Shell("cd full/box/.maildir && cut -d' ' -f2 dovecot-uidlist .Sent/dovecot-uidlist").text,
+            "V7\nV1500000000\n");
 }
 
 struct SyncFiles : testkit::Secluded {
