@@ -161,10 +161,11 @@ Browser::Browser(const System& system) : impl_(new Impl) {
 }
 
 Browser::~Browser() {
+  // It ends by itself then. The next one would be handed over to it while it still runs, as both have the same folder.
   close(impl_->to);
   close(impl_->from);
-  kill(impl_->pid, SIGKILL);
-  waitpid(impl_->pid, nullptr, 0);
+  for (int waits = 0; !waitpid(impl_->pid, nullptr, WNOHANG); usleep(10000))
+    if (++waits == 3000) kill(impl_->pid, SIGKILL);
   delete impl_;
 }
 
