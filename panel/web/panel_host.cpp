@@ -180,15 +180,20 @@ std::string OwnPlace() {
       str::Lower(axo_net::GetHostName()));
   if (row->Eof() || tvo_api::HasFeature("nginx")) return {};
   const std::string file = ConcatPath(axo_cf::GetPath("apache-vhosts"), row->AsString(0), row->AsString(1));
-  const std::string text = axo_file::ReadE(file), end = "</VirtualHost>";
+  const std::string text = axo_file::ReadE(file);
   if (!CanBeReadTwice(text)) return {};
   // What they name, such as a certificate, may go with the site.
   std::string hosts = "<IfFile " + QuotePath(file) + ">\n";
-  for (size_t at = 0, stop; (at = text.find("<VirtualHost ", at)) != text.npos; at = stop) {
-    if (stop = text.find(end, at); stop == text.npos) return {};
-    hosts += std::regex_replace(text.substr(at, stop - at), std::regex("<VirtualHost [^>]*:"),
-                                "<VirtualHost 127.0.1.1:") +
-             end + "\n";
+  bool is_host = false;
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) {
+    const std::string start = str::Trim(line);  // an administrator may have commented a host out
+    if (start.starts_with("<VirtualHost ")) {
+      is_host = true;
+      line = std::regex_replace(line, std::regex("<VirtualHost [^>]*:"), "<VirtualHost 127.0.1.1:");
+    }
+    if (is_host) hosts += line + "\n";
+    if (start.starts_with("</VirtualHost>")) is_host = false;
   }
   return hosts + "</IfFile>\n";
 }

@@ -65,7 +65,8 @@ TEST_F(ApacheFiles, ASiteThatIsCalledLikeTheServerReachesItself) {
   AddSite("server.example", "secure=on");
   Put("server.example", "cron.txt", "Done");
   EXPECT_TRUE(Soon("curl -sSk https://server.example/cron.txt http://server.example/cron.txt", "DoneDone"));
-  Sh("sed -i 's|</VirtualHost>|& |' " + File("server.example"));  // by hand
+  // By hand.
+  Sh("sed -i 's|</VirtualHost>|& |; 1i #<VirtualHost 192.0.2.9:80>\\n#</VirtualHost>' " + File("server.example"));
   AddSite("later.example");
 }
 
