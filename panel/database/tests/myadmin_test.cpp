@@ -13,6 +13,7 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
                             " php8.2-cli curl libapache2-mod-php8.2 nginx php8.2-fpm"}))
       return;
     InPanel("sbin/webgated 192.0.2.1 1500");
+    InPanel("cd /etc/phpmyadmin && echo '// typed' >config-db.php && chgrp www-data config-db.php");  // from before it
     Software("+mysql +httpd +myadmin");
     AddUser("ann", "limit_db=1 limit_db_users=1");
     AddUser("bob");
@@ -50,7 +51,7 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
       ask.open('POST', 'index.php?route=/import', false);
       ask.send(form);
       return ask.responseText; })js";
-    for (const std::string file : {"/var/www/bob/data/config.php", "data:,fetched"})
+    for (const std::string file : {"/var/www/bob/data/config.php", "data:,fetched", "/etc/phpmyadmin/config-db.php"})
       browser.Eval("(" + load + ")({sql_query: \"LOAD DATA LOCAL INFILE '" + file + "' INTO TABLE got\"})");
     const std::string said =
         browser.Eval("(" + load +

@@ -60,6 +60,8 @@ grep -q PHPMYADMIN_SECRET $apache ||
 # As in the pool: by itself PHP takes no dump of more than 2 MB.
 grep -q upload_max_filesize $apache || cat $from/apache-uploads.conf >>$apache
 put $from/secret.php "$(dirname $servers)/panvera-secret.php"
+# The same for the password that an administrator typed when he installed the package. dbconfig-common has it, too.
+rm -f /etc/phpmyadmin/config-db.php
 put $from/storage.php $storage
 
 service_reload php8.2-fpm
