@@ -56,6 +56,8 @@ TEST_F(MailTest, AdministratorsHearOfWhoeverSendsSpam) {
     cd /tmp/bob/uploads && for i in 1 2 3; do echo | sendmail far@elsewhere.example; done')sh");
   ASSERT_TRUE(Sent("a@elsewhere.example,b@elsewhere.example,c@elsewhere.example", "x", LoggedIn("ann@stolen.example")));
   ASSERT_TRUE(Sent("a@elsewhere.example", "x", LoggedIn("quiet@stolen.example")));
+  // Nor can a stranger's host, by what it calls itself.
+  InPanel(Swaks("a@elsewhere.example", "x", "--helo 'x by eve@stolen.example for 9 from x'"));
   Must("email.senders");
   const std::string problems = Must("problems");
   for (const char* told : {"name of bob letters went to 4 recipients", "most of them from /tmp/bob/uploads. ",

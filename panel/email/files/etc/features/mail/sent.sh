@@ -5,10 +5,11 @@
 set -eu
 export LC_ALL=C
 # Exim writes "DAY TIME ID by ACCOUNT for NUMBER from PLACE"; see exim4.conf. Of that many letters the last ones tell enough.
-# What others have written, such as a sender's name, stands only behind other words.
+# What others have written, such as a sender's name, stands only behind other words. But a line without an ID can begin with
+# the name of a host, which may call itself "x by ann@... for 999 from ...".
 [ ! -e /var/log/exim4/mainlog ] || tail -c 64M /var/log/exim4/mainlog |
   awk -v begin="$(date -d '1 hour ago' '+%F %T')" '
-    $1 " " $2 >= begin && $4 == "by" && $6 == "for" && $8 == "from" {
+    $1 " " $2 >= begin && $3 ~ /^[0-9A-Za-z]+-[0-9A-Za-z]+-/ && $4 == "by" && $6 == "for" && $8 == "from" {
       place = substr($0, index($0, " from ") + 6)
       sub(/^cwd=/, "", place)
       print $5, $7, place
