@@ -120,6 +120,9 @@ TEST_F(MailTest, AdministratorsHearOfWhoeverSendsSpam) {
   // Anybody can write into the log.
   Sh("runuser -u bob -- sh -c 'logger -p mail.info -t sm-mta 1: by:eve:9:x; "
      "for i in 1 2; do echo | sendmail quiet@stolen.example ann@stolen.example; done'");
+  // Or have the mail server say something of an address.
+  Sh("ip netns exec outside python3 -c 'import smtplib; server = smtplib.SMTP(\"198.51.100.1\"); server.ehlo();"
+     " server.mail(\"x@outside.example\"); server.docmd(\"rcpt\", \"to:by:eve@stolen.example:9:x\")'");
   ASSERT_TRUE(Sent("a@elsewhere.example,b@elsewhere.example,c@elsewhere.example", "x", LoggedIn("ann@stolen.example")));
   ASSERT_TRUE(Sent("a@elsewhere.example", "x", LoggedIn("quiet@stolen.example")));
   const std::string problems = "sbin/axoctl -m panvera email.senders; sbin/axoctl -m panvera problems";

@@ -15,12 +15,12 @@ export LC_ALL=C
       print $5, $7, place
     }'
 # Any user can write into /var/log/mail.log, but not in the name of a service. Sendmail writes "ID: by:ACCOUNT:NUMBER:HOST";
-# see sendmail.mc. Postfix names a letter's sender when it comes, and the number of its recipients at each try: only the
-# first one counts.
+# see sendmail.mc. A stranger's address can begin like that, but has more words behind it. Postfix names a letter's sender
+# when it comes, and the number of its recipients at each try: only the first one counts.
 ! command -v journalctl >/dev/null || journalctl -q -o cat --since '1 hour ago' -u postfix@- -u postfix -u sendmail |
   awk '
     FILENAME != "-" { split($0, field, ":"); user[field[3]] = field[1]; home[field[1]] = field[6]; next }
-    $2 ~ /^by:/ {
+    NF == 2 && $2 ~ /^by:/ {
       split($2, field, ":")
       host = $2
       sub(/^by:[^:]*:[^:]*:/, "", host)
