@@ -120,9 +120,10 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/orders/list.txt"), "bob:bob\n");
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera webdomain.diraccess.user plid=hand.example elid=/orders su=bob", "ann"));
   EXPECT_TRUE(Answers("http://hand.example/orders/list.txt", " 401 "));
-  Sh("chown -R www-data:www-data " + Root("hand.example") + "/* && ln -s /etc/hostname " + Root("hand.example") +
-     "/in");
+  // Guides go on so.
+  Sh("cd " + Root("hand.example") + " && chown -R www-data:www-data . && chmod -R o= . && ln -s /etc/hostname in");
   Must("webdomain.upkeep");
+  EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
   // A container's database can't do without its files.
   Sh("install -d -o 999 " + Root("hand.example") + "/db");
