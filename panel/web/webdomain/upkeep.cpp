@@ -48,17 +48,17 @@ bool ReturnFiles(const axo_file::safe::Folder& folder, const std::string& owner)
   // Its owner can put a link in any place on the way, so it is changed as it was opened.
   const std::string opened = "/proc/" + str::Str(getpid()) + "/fd/" + str::Str(int(folder.fd())) + "/.";
   // Its last word tells whether anything came: else the owner can have opened a folder again.
-  const char* const change =
-      "{ chown -Rc --from=$0:$3 -- $1 $2; chown -Rc --from=$0 -- $1: $2; } | sed -n '$q1'";
+  const char* const change = "{ chown -Rc --from=$0:$3 -- $1 $2; chown -Rc --from=$0 -- $1: $2; } | sed -n '$q1'";
   const std::string servers = axo_cf::GetParam("WebGroup");
   if (axo_proc::Execute({"sh", "-c", change, str::Str(int(former)), owner, opened, servers}, 0).Result() != 1)
     return false;
   until = time(nullptr) + 3600;
   // Guides for WordPress let the web server in by its group alone ("chmod 750"), in which nobody's files are here.
-  axo_proc::Execute({"find", folder.name(), "-group", servers, "!", "-type", "l", "-exec", "chmod", "o+g,o-w", "{}", "+",
-                     "-exec", "chgrp", owner, "{}", "+"},
+  axo_proc::Execute({"find", folder.name(), "-group", servers, "!", "-type", "l", "-exec", "chmod", "o+g,o-w", "{}",
+                     "+", "-exec", "chgrp", owner, "{}", "+"},
                     0)
       .SetUser(owner)
+      .SetTimeout(300)  // it is his to stop
       .Result();
   return true;
 }
