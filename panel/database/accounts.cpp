@@ -78,6 +78,7 @@ void DropUserPassword(const std::string& server_id, const std::string& user) {
 void TakeUserName(const Driver& driver, const std::string& server_id, const std::string& owner_id,
                   const std::string& name) {
   ValidateName("username", name);
+  if (dbms::IsForPackages(name)) throw axo_err::Error("dbms", "name_reserved", name);
   // Such an account would be taken for one that loads a dump: nobody suspends it, or takes its rights when its database
   // gets another owner. On PostgreSQL a restored database can stay its loader's, who then comes back from backups.
   if (dbms::IsTemporaryUser(name) && driver->HasMultiuserAccess()) throw axo_err::Value("username", name);

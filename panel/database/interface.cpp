@@ -22,6 +22,10 @@ constexpr std::size_t TemporaryBytes = 6;  // the name must fit the 16 character
 
 const std::shared_ptr<Provider> ProviderPtr = std::make_shared<Provider>();
 
+bool IsForPackages(const std::string& name) {
+  return name == "panvera_roundcube" || name == "panvera_phpmyadmin";
+}
+
 bool DbNameInvalid(const std::string& name) {
   // Any phpMyAdmin, also a customer's own, runs queries that it finds in a database of its name, as whoever logs in.
   static const StringSet reserved = {"test", "mysql", "postgres", "phpmyadmin"};
@@ -30,7 +34,7 @@ bool DbNameInvalid(const std::string& name) {
   static const StringSet files = {"ib_logfile", "ib_buffer_pool",   "ibdata",        "ibtmp",          "undo0",
                                   "undo_0",     "aria_log_control", "mysql_upgrade", "mariadb_upgrade"};
   const std::string lower = str::Lower(name);
-  return reserved.contains(lower) || lower.starts_with("test_") ||
+  return reserved.contains(lower) || IsForPackages(lower) || lower.starts_with("test_") ||
          std::ranges::any_of(files, [&](const std::string& file) { return lower.starts_with(file); });
 }
 

@@ -11,7 +11,9 @@
 /// How the database pages reach a database server, whatever its kind.
 namespace dbms {
 
-/// "test", "mysql", "postgres", "test_..." and names of the server's own files, in any case.
+/// Of the databases and accounts of Debian's webmail and phpMyAdmin: see spare_databases in etc/features/common.sh.
+bool IsForPackages(const std::string& name);
+/// Such a name, "test", "mysql", "postgres", "test_..." and names of the server's own files, in any case.
 bool DbNameInvalid(const std::string& name);
 /// Whether a server's host, with or without a port, is this machine. The name localhost with a port is not.
 bool IsLocalHost(const std::string& host);

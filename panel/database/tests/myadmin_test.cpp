@@ -10,12 +10,13 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
   static void SetUpTestSuite() {
     if (!Host({.installed = "mariadb-server mariadb-client"
                             " apache2 apache2-suexec-pristine logrotate phpmyadmin dbconfig-no-thanks php8.2-mysql"
-                            " php8.2-cli curl libapache2-mod-php8.2 nginx php8.2-fpm"}))
+                            " php8.2-cli curl libapache2-mod-php8.2 nginx php8.2-fpm",
+               .offered = "dbconfig-mysql roundcube-core roundcube-mysql"}))
       return;
     InPanel("sbin/webgated 192.0.2.1 1500");
     InPanel("cd /etc/phpmyadmin && echo '// typed' >config-db.php && chgrp www-data config-db.php");  // from before it
     Software("+mysql +httpd +myadmin");
-    AddUser("ann", "limit_db=1 limit_db_users=1");
+    AddUser("ann", "limit_db=2 limit_db_users=2");
     AddUser("bob");
     AddDatabase("shop", "ann");
   }
@@ -92,6 +93,16 @@ TEST_F(MyAdmin, IsRemovedAndLeavesThePanelItsTools) {
   Software("-myadmin");
   EXPECT_TRUE(Soon("curl --version && ! test -e /usr/share/phpmyadmin/index.php"));
   EXPECT_TRUE(GetsIn("shop", "shop"));
+}
+
+TEST_F(MyAdmin, NoCustomerHasTheDatabaseOfTheServersWebmail) {
+  AddDatabase("roundcube", "ann");
+  const auto installed = InPanel(
+      "apt-get -qq update; DEBIAN_FRONTEND=noninteractive apt-get -qy install dbconfig-mysql roundcube-core 2>&1");
+  EXPECT_EQ(AsRoot("SHOW TABLES IN panvera_roundcube LIKE 'session'"), "session\n") << installed.text;
+  EXPECT_EQ(As("roundcube", "roundcube", "SHOW DATABASES").text, "information_schema\nroundcube\n");
+  EXPECT_TRUE(Refused("db.edit sok=ok su=ann server=MySQL name=mine username=panvera_roundcube password=secret-secret",
+                      "reserved"));
 }
 
 }  // namespace

@@ -92,6 +92,16 @@ bound_customers() {
   sed "s|@PANEL@|$PWD|" etc/features/customers.conf | put - "/etc/systemd/system/$1.service.d/panvera-customers.conf"
 }
 
+# spare_databases: when an administrator installs Debian's webmail or phpMyAdmin, it makes a database and an account called
+# like itself, and takes a customer's for its own without a word: he could read everybody's mail. So it gets names that no
+# customer can have.
+spare_databases() {
+  for name in roundcube phpmyadmin; do
+    [ -e "/etc/dbconfig-common/$name.conf" ] ||
+      printf "$name $name/db/%s string panvera_$name%s\n" dbname '' app-user @localhost
+  done | debconf-set-selections >&2 || true # somebody may just be installing a package
+}
+
 # bound_guests SERVICE PORTS COUNT [ACCOUNT [CLIENTS]]: no host outside takes all places of a server, for its network has
 # only so many. With an account, nobody else on this machine answers from these ports, also while the server is down, until
 # free_ports. With clients, only these accounts ask there. The rules hold from each start of the server on, and come back

@@ -6,6 +6,7 @@ conf=/etc/mysql/mariadb.conf.d/panvera.cnf
 case $1 in
 on)
   start_anyhow mariadb
+  spare_databases
   bound_guests mariadb 3306 60 mysql
   put etc/features/mysql/temporary.conf /etc/systemd/system/mariadb.service.d/panvera-temporary.conf
   # A customer's table can have 8,192 parts with two files each. As it comes, two such tables take all that the server may

@@ -8,6 +8,7 @@ version=$(pg_lsclusters -h | sort -k3,3n -k1,1Vr | awk '$2 == "main" &&
 
 case $1 in
 on)
+  spare_databases
   bound_guests postgresql 5432 60 postgres
   # It needs a segment of shared memory to start, and a customer's program can take all that the system has. And when the
   # kernel ends a query for want of memory, the others go on after a moment. The rules hold before it begins: the service
