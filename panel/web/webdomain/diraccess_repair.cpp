@@ -41,6 +41,8 @@ struct Htaccess {
   htaccess::Entrance entrance;
   std::string password_file;
   std::string kept;
+
+  bool AsksForPassword() const { return asks && !password_file.empty(); }
 };
 
 std::string ReadFile(const Folder& folder, const std::string& name) {
@@ -72,6 +74,13 @@ Htaccess ParseHtaccess(const std::string& text) {
     }
   }
   return found;
+}
+
+/// Whether a folder's rules came after this version of the panel.
+bool HasNewRules(const Folder& folder) {
+  struct stat rules = {};
+  return !fstatat(folder.fd().fd(), Rules.c_str(), &rules, AT_SYMLINK_NOFOLLOW) &&
+         rules.st_ctime >= axo_file::Info("lib/web.so").Time();
 }
 
 /// Where a password file of the other server lies here; empty when nowhere. `root` is the site's folder.
@@ -180,6 +189,7 @@ struct Plan {
   long size = 0;             // the folders and log-ins that this request makes
   long long read = 0;        // bytes
   bool only_denied = false;  // visitors already use the sites
+  bool only_asked = false;   // the same, and only passwords that have come since count
   const StringSet roots =    // of his sites
       tvo_db::GetCache()->Column<StringSet>("SELECT docroot FROM webdomain WHERE users=?", owner->Id);
 };
@@ -189,7 +199,7 @@ constexpr long long MostRead = 256 << 20;  // one file can have thousands of nam
 /// Notes what one needs to be made a protected folder.
 void Protect(Plan& plan, const std::string& site, const std::string& path, const Folder& folder,
              const std::string& text, const Htaccess& found, bool on_apache) {
-  if (!found.asks || found.password_file.empty()) return;
+  if (!found.AsksForPassword() || (plan.only_asked && !HasNewRules(folder))) return;
   const std::string root = folder.name().substr(0, folder.name().size() - (path == "/" ? 0 : path.size()));
   StringMap users;
   try {
@@ -273,7 +283,7 @@ bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const st
         denied = found.entrance.IsDenied() && !found.entrance.LetsIn();
         open |= found.entrance.Opens();
         if (plan.only_denied) continue;
-        if (found.entrance.StopsScripts() && path != "/" && folder.Info(UserIni).IsMissed()) {
+        if (!plan.only_asked && found.entrance.StopsScripts() && path != "/" && folder.Info(UserIni).IsMissed()) {
           PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
           if (on_apache && found.entrance.TurnsPhpOff()) {
             text += htaccess::NoScriptsByModule;
@@ -287,7 +297,7 @@ bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const st
       }
     }
   }
-  if (denied && !open && !on_apache) Shut(folder, plan.owner);
+  if (denied && !open && !on_apache && !plan.only_asked) Shut(folder, plan.owner);
   return open;
 }
 
@@ -343,13 +353,6 @@ void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
   tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
 }
 
-/// Whether a folder's rules came after this version of the panel.
-bool HasNewRules(const Folder& folder) {
-  struct stat rules = {};
-  return !fstatat(folder.fd().fd(), Rules.c_str(), &rules, AT_SYMLINK_NOFOLLOW) &&
-         rules.st_ctime >= axo_file::Info("lib/web.so").Time();
-}
-
 /// Whether a web server gets in, also by its group, which guides give to a site's files.
 bool IsShown(const axo_file::Info& folder) {
   const int mode = folder.GetAttrs().mode();
@@ -369,16 +372,28 @@ StringVector FilesWithRules(const std::string& owner, const std::string& root) {
   return str::Split<StringVector>(found.value_or(""), "\n");
 }
 
-/// Does what the ".htaccess" of one folder says.
-void Follow(Plan& plan, const Folder& folder, const std::string& site, const std::string& place) {
+/// Whether a folder of a site asks for a password since this version of the panel, and visitors get in without one.
+bool IsToProtect(const std::string& site, const std::string& path, const Folder& folder, const Htaccess& found) {
+  const char* const known =
+      "SELECT 1 FROM webdomain_access_dir d JOIN webdomain w ON w.id=d.webdomain WHERE w.name=? AND d.path=?";
+  return found.AsksForPassword() && HasNewRules(folder) && IsShown(folder.Info()) &&
+         tvo_db::GetCache()->Query(known, site, path)->Eof();
+}
+
+/// Does what the ".htaccess" of one folder says. True when it has to become a protected one.
+bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std::string& place) {
   const std::string text = folder.Info(Rules).IsMissed() ? "" : ReadFile(folder, Rules);
   plan.read += std::ssize(text);
-  const auto entrance = ParseHtaccess(text).entrance;
+  const Htaccess found = ParseHtaccess(text);
+  const bool protect = IsToProtect(site, "/" + place, folder, found);
+  if (place.empty()) return protect;  // whom else the site itself lets in is up to its owner
+  const auto& entrance = found.entrance;
   const bool denied = entrance.IsDenied() && !entrance.LetsIn();
   // An older shop may let nginx hand out from there what it has sold.
   const bool sells = place.ends_with("/woocommerce_uploads") && !HasNewRules(folder);
   if (denied && !sells && IsShown(folder.Info())) ScanDir(plan, folder, site, "/" + place, false);
   if (!denied && folder.Info().GetAttrs().mode() == htaccess::ShutMode) folder.Set(axo_file::Attrs(0755), false);
+  return protect;
 }
 
 }  // namespace
@@ -392,22 +407,24 @@ void CloseFolders(const std::string& site, const std::string& path, const UserCu
   Plan plan{.owner = owner, .only_denied = true};
   const Folder root = owner->GetHomeSubdirAbs(path);
   if (!root) return;
+  bool protect = false;
   for (const auto& file : FilesWithRules(owner->Name, path)) {
     const std::string place = axo_file::SplitPath(file).first;
-    if (place.empty()) continue;      // the site itself is its owner's
     if (plan.read > MostRead) break;  // one file can have thousands of names
     try {
-      if (const Folder folder = root.GetFolder(place)) Follow(plan, folder, site, place);
+      if (const Folder folder = place.empty() ? root : root.GetFolder(place))
+        protect |= Follow(plan, folder, site, place);
     } catch (const axo_err::Error&) {  // one that nobody can read, or that is just going
     }
   }
+  if (protect) RepairDirAccess(site, owner, true);
   next[site] = Clock::now() + 100 * sites * (Clock::now() - began) - std::chrono::minutes(5);
 }
 
-void RepairDirAccess(const std::string& site, const UserCursor& owner) {
+void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only_asked) {
   axo_task::LongTask("sbin/axoctl", site, "diraccess#" + owner->Id)
       .SetParams({"-m", "panvera", "webdomain.diraccess.repair", "user=" + owner->Name, "site=" + site,
-                  "remotehomedir=", "unread=on"})
+                  "remotehomedir=", "unread=on", "asked=" + str::OnOff(only_asked)})
       .Start(axo_task::AtCommit | axo_task::Reenter);
 }
 
@@ -419,7 +436,7 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
   if (!ses.Has("remotehomedir")) throw axo_err::Missed("remotehomedir", "");
   AXO_LOG(logger, INFO, "Reconstructing directory access restrictions for user '%s'", user.c_str());
 
-  Plan plan{.owner = owner, .remote_homes = ses.Param("remotehomedir")};
+  Plan plan{.owner = owner, .remote_homes = ses.Param("remotehomedir"), .only_asked = ses.Checked("asked")};
   StringMap shown;  // the folder below its own that a site shows
   const auto sites = tvo_api::InternalCall(ses, "webdomain", {{"out", "xml"}, {"su", user}});
   for (const auto& row : sites.GetNodes("/doc/elem")) {
@@ -432,7 +449,7 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
       AXO_LOG(logger, WARNING, "missed docroot for webdomain '%s'", site.c_str());
     } else if (const Folder root = OpenRoot(owner, path)) {
       ScanDir(plan, root, site, "/", on_apache);
-      if (!on_apache) shown[site] = ShownFolder(owner, site, root);
+      if (!on_apache && !plan.only_asked) shown[site] = ShownFolder(owner, site, root);
     } else {
       AXO_LOG(logger, WARNING, "missed directory '%s' for webdomain '%s'", path.c_str(), site.c_str());
     }

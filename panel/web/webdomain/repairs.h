@@ -17,17 +17,19 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 /// stays beside it. Where nginx serves a site alone, which reads no such file, folders that one closes to everybody are
 /// closed to it, too, and a folder into which one leads all visitors becomes the site's own. `remotehomedir` is where
 /// the homes lay on the other server; with `overwrite` users who exist get the file's passwords, and with `unread`
-/// sites on Apache stay as they are. With `site` it is only about that one.
+/// sites on Apache stay as they are. With `site` it is only about that one, and with `asked` only about passwords that
+/// files ask for since this version of the panel.
 struct ActionDirAccessRepair : tvo_api::Action {
   ActionDirAccessRepair() : Action("webdomain.diraccess.repair", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override;
 };
 
 /// Has that done for a site that isn't on Apache, once the request is through.
-void RepairDirAccess(const std::string& site, const UserCursor& owner);
+void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only_asked = false);
 
 /// Where nginx serves a site alone, nobody reads the ".htaccess" by which a wiki, a shop or a cloud closes its folders
-/// to everybody. So no web server gets into them any more; its scripts do. With many `sites` it looks at each less
+/// to everybody. So no web server gets into them any more; its scripts do. Those that ask for a password become
+/// protected folders. With many `sites` it looks at each less
 /// often.
 void CloseFolders(const std::string& site, const std::string& path, const UserCursor& owner, size_t sites);
 

@@ -222,16 +222,18 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   EXPECT_EQ(Sh("stat -c %a " + Root(site) + "/public/many"), "700\n");
 }
 
-/// As a wiki or a cloud brings them, which its owner uploads to a site that runs. What else visitors get is left to
-/// him.
+/// As a wiki or a cloud brings them, which its owner uploads to a site that runs, or a club with pages for its members.
 TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApacheToo) {
   const std::string site = "wiki.example";
   AddSite(site);
   Put(site, ".htaccess", "Deny from all\n");
-  for (const std::string folder : {"data", "media", "friends", "mixed"}) Put(site, folder + "/a.txt", "Salaries");
+  for (const std::string folder : {"data", "media", "friends", "lost", "mixed"})
+    Put(site, folder + "/a.txt", "Salaries");
   Put(site, "data/.htaccess", "<IfModule mod_authz_core.c>\nRequire all denied\n</IfModule>\n");
   Put(site, "media/.htaccess", "<FilesMatch php$>\nDeny from all\n</FilesMatch>\n");
-  Put(site, "friends/.htaccess", "AuthType Basic\nAuthUserFile /lost\nRequire valid-user\n");
+  const std::string asks = "AuthType Basic\nRequire valid-user\nAuthUserFile /home/club/html/";
+  for (const std::string folder : {"friends", "lost"}) Put(site, folder + "/.htaccess", asks + folder + "/.htpasswd\n");
+  As("bob", "echo ann:$(openssl passwd -apr1 ann-secret) >" + Root(site) + "/friends/.htpasswd");
   Put(site, "mixed/.htaccess", "Deny from all\n");
   Put(site, "mixed/img/.htaccess", "Allow from all\n");
   // Guides give the web server's group to a site's files.
@@ -247,7 +249,10 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   for (int times = 0; times < 2; ++times) Must("webdomain.upkeep");
   for (const std::string folder : {"data", "cloud/files"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), Not(HasSubstr("Salaries")));
-  for (const std::string folder : {"media", "friends", "mixed"})
+  for (const std::string folder : {"friends", "lost"})
+    EXPECT_TRUE(Answers("http://wiki.example/" + folder + "/a.txt", " 401 "));
+  EXPECT_THAT(Get("http://wiki.example/friends/a.txt", Ann), HasSubstr("Salaries"));
+  for (const std::string folder : {"media", "mixed"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
   EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"), "./cloud\n./data\n");
   // A shop changes its mind so about what it sells.
@@ -259,14 +264,18 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   EXPECT_EQ(As("bob", "cat " + Root(site) + "/inc/a.txt"), "Settings");
   EXPECT_THAT(Get("http://inner.example/a.txt"), HasSubstr("Inner site"));
 
-  // Who bought there before an update may get it from nginx.
+  // Who bought there before an update may get it from nginx, and what all have read till then stays open.
   for (const std::string name : {"old.example", "new.example"}) {
     AddSite(name);
     Put(name, "a/woocommerce_uploads/.htaccess", "deny from all");
+    Put(name, "stage/a.txt", "For all");
+    Put(name, "stage/.htaccess", asks + "gone\n");
     if (name == "old.example") InPanel("sleep 1; touch lib/web.so");
   }
   Must("webdomain.upkeep");
   EXPECT_EQ(Sh("stat -c %a " + Root("old.example") + "/a/* " + Root("new.example") + "/a/*"), "755\n1700\n");
+  EXPECT_TRUE(Answers("http://new.example/stage/a.txt", " 401 "));
+  EXPECT_THAT(Get("http://old.example/stage/a.txt"), HasSubstr("For all"));
 }
 
 /// Such as one that is still being made.
