@@ -64,6 +64,19 @@ TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {
   EXPECT_THAT(Get("https://safe.example/plain/"), testing::HasSubstr("Location: http://safe.example/plain/"));
 }
 
+// It gives up who doesn't read for five minutes.
+TEST_F(Sites, ApacheWaitsForNoSlowVisitorOfALargeDownload) {
+  Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
+  AddSite("film.example", "cgi=on");
+  Put("film.example", "a.cgi",
+      "#!/bin/sh\nprintf 'Content-Type: video/mp4\\n\\n'\nhead -c 150M /dev/zero && touch /var/www/bob/data/sent\n");
+  As("bob", "chmod 755 " + Root("film.example") + "/a.cgi");
+  ASSERT_TRUE(Answers("http://film.example/a.cgi", "video/mp4", "-I"));
+  As("bob", "rm -f ~/sent");
+  EXPECT_GT(std::stol(Sh(Curl("http://film.example/a.cgi", "-m 4 --limit-rate 1M") + " 2>&1 | wc -c")), 1'000'000);
+  EXPECT_EQ(As("bob", "ls ~ | grep sent; true"), "");
+}
+
 TEST_F(Sites, TheWebDavDiskRenamesFiles) {
   Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
   AddSite("disk.example");
