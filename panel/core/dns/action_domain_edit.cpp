@@ -163,8 +163,19 @@ std::string MailHost(const std::string& zone) {
   return "mail." + tvo_dns::AppendLastDot(zone);
 }
 
-/// Whoever leads a domain to another server means its site. Its mail is still here, and so is what all others find by
-/// names in it, such as those of the name servers.
+/// The domain's own name, "www" and all others of the same site, with the final dot.
+StringSet SiteNames(const std::string& domain) {
+  StringSet names = {domain + '.', "www." + domain + '.'};
+  if (!tvo_api::HasAction("webdomain")) return names;
+  for (const std::string& name : tvo_db::GetCache()->Column(
+           "SELECT n.name FROM webdomain_alias n JOIN webdomain_alias d ON d.webdomain=n.webdomain WHERE d.name=?",
+           domain))
+    names.insert(name + '.');
+  return names;
+}
+
+/// Whoever leads a domain to another server means its site. Its mail is still here, and so are other sites and what all
+/// others find by names in it, such as those of the name servers.
 StringSet StayingHosts(const Session& ses, const std::string& name, const std::string& old_ips) {
   using namespace tvopriv_event_dns;
   const StringVector server = ServerAddresses();
@@ -177,16 +188,19 @@ StringSet StayingHosts(const Session& ses, const std::string& name, const std::s
   StringSet name_servers, hosts;
   for (const auto& row : rows)
     if (row.type == "NS") name_servers.insert(row.value);
-  for (const auto& row : rows)
-    if (row.name != name + '.' && is_here(row.value) &&
-        (name_servers.contains(row.name) || IsCommonHost(row.name) || !MailAddress(records, row.name).empty()))
-      hosts.insert(row.name);
   const std::string mail = MailHost(name);
+  const bool has_mail = !MailAddress(records, mail).empty();
+  const StringSet site = SiteNames(name);
+  const auto stays = [&](const std::string& host) {
+    return name_servers.contains(host) || IsCommonHost(host) || !MailAddress(records, host).empty() ||
+           (!site.contains(host) && (has_mail || !records.SiteAddresses(host).empty()));
+  };
+  for (const auto& row : rows)
+    if (row.name != name + '.' && is_here(row.value) && stays(row.name)) hosts.insert(row.name);
   const bool shares_address = std::ranges::any_of(rows, [&](const ZoneRecords::Row& row) {
     return row.value == name + '.' && (row.type == "MX" || (row.type == "CNAME" && row.name == mail));
   });
-  if (shares_address && records.Find(mail, {"A", "AAAA"}).empty() && !MailAddress(records, mail).empty())
-    hosts.insert(mail);
+  if (shares_address && has_mail && records.Find(mail, {"A", "AAAA"}).empty()) hosts.insert(mail);
   return hosts;
 }
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <sstream>
 
+#include "event_dns.h"
 #include "reverse.h"
 
 namespace tvopriv_action_dns {
@@ -246,20 +247,27 @@ void WarnOfSecondPolicy(Session& ses, tvo_dns::Zone& zone) {
         .SetParam("policy", policy);
 }
 
-/// Every domain has records that lead here from the beginning. Whoever adds one that leads elsewhere means it alone.
-void WarnOfShared(Session& ses, tvo_dns::Zone& zone) {
-  const RecordSmartPtr added = zone.Current();
-  const bool is_mail = added.Type() == "MX";
-  if (!is_mail && added.Type() != "A" && added.Type() != "AAAA") return;
+/// Every domain has records that lead here from the beginning. Whoever adds one that leads elsewhere means it alone, and
+/// who changes an address forgets that half of the visitors come by the other family's.
+void WarnOfShared(Session& ses, tvo_dns::Zone& zone, bool is_new) {
+  const RecordSmartPtr changed = zone.Current();
+  const bool is_mail = changed.Type() == "MX";
+  if (!is_mail && !IsAddress(changed)) return;
+  const StringVector server = tvopriv_event_dns::ServerAddresses();
   const auto leads_here = [&](const RecordSmartPtr& record) {
-    return tvo_dns::IsSubDomainOf(record.Addr(), zone.Name());
+    return is_mail ? tvo_dns::IsSubDomainOf(record.Addr(), zone.Name()) : std::ranges::count(server, record.Addr()) > 0;
   };
   bool shared = false;
-  for (zone.First(); !zone.Eof(); zone.Next())
-    if (const auto other = zone.Current(); other.Name() == added.Name() && other.Type() == added.Type())
-      shared |= other.Key() != added.Key() && (!is_mail || (leads_here(other) && !leads_here(added)));
-  zone.Assert(added.Key());
-  if (shared) ses.NewBanner("record_shares", Session::Banner::Warning).SetParam("value", Readable(added.Name()));
+  for (zone.First(); !zone.Eof(); zone.Next()) {
+    const auto other = zone.Current();
+    if (other.Name() != changed.Name() || other.Key() == changed.Key()) continue;
+    if (other.Type() == changed.Type())
+      shared |= is_new && (!is_mail || (leads_here(other) && !leads_here(changed)));
+    else if (!is_mail && IsAddress(other))
+      shared |= leads_here(other) != leads_here(changed);
+  }
+  zone.Assert(changed.Key());
+  if (shared) ses.NewBanner("record_shares", Session::Banner::Warning).SetParam("value", Readable(changed.Name()));
 }
 
 /// A site answers only at its own addresses, and who sets the record may not come by this one himself.
@@ -387,7 +395,7 @@ void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
     zone.Commit();
   });
   ses.NewNode("id", zone.Current().Key());
-  if (key.empty()) WarnOfShared(ses, zone);
+  WarnOfShared(ses, zone, key.empty());
   WarnOfUnanswered(ses, zone.Current());
   WarnOfSecondPolicy(ses, zone);
   WarnOfNowhere(ses, zone, target);

@@ -114,10 +114,13 @@ void DomainManagement::CreateARecords(tvo_dns::Zone& zone, const std::string& ap
                                       const std::string& name_servers, const StringSet& staying) {
   StringVector coming = Addresses(new_ips), going = Addresses(old_ips);
   for (std::string& address : coming) address = tvo_api::PublicAddress(address);
+  const StringVector wanted = coming;
   std::erase_if(going, [&](const std::string& address) { return std::erase(coming, address) > 0; });
   for (const std::string& address : going) {
     const auto successor = std::ranges::find(coming, AddressType(address), AddressType);
-    Replace(zone, address, successor == coming.end() ? "" : *successor, staying);
+    // Where the new address stood beside the old one for a while, other names still have only that.
+    const auto left = std::ranges::find(wanted, AddressType(address), AddressType);
+    Replace(zone, address, successor != coming.end() ? *successor : left != wanted.end() ? *left : "", staying);
     if (successor != coming.end()) coming.erase(successor);
   }
   for (const std::string& address : coming) AddAddress(zone, apex, address, hosts, name_servers, staying);

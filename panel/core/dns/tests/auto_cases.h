@@ -229,10 +229,14 @@ TEST_F(Automatic, WhoLeadsADomainToAnotherServerKeepsItsMailHere) {
   AddZone("shop.test", "ann");
   Must(Mail("su=ann name=shop.test ipsrc=192.0.2.1"));
   const std::string lead = "-o xml domain.edit sok=ok su=ann elid=shop.test ip=";
+  Must(Site("su=ann name=shop.test aliases=buy.shop.test ipaddrs=192.0.2.1"));
+  Must(Site("su=ann name=cloud.shop.test ipaddrs=192.0.2.1"));
+  Must(Record("shop.test", "name=imap rtype=a ip=192.0.2.1"));
   EXPECT_THAT(Must(lead + "'192.0.2.1 198.51.100.9'"), HasSubstr("hosts_stay"));
   EXPECT_TRUE(Answers("mail.shop.test A", "192.0.2.1"));
-  EXPECT_THAT(Must(lead + "198.51.100.9"), HasSubstr(">mail.shop.test, pop.shop.test, smtp.shop.test<"));
-  EXPECT_TRUE(Answers("www.shop.test A", "198.51.100.9"));
+  EXPECT_THAT(Must(lead + "198.51.100.9"), HasSubstr("cloud.shop.test, ftp.shop.test, imap.shop.test, mail.shop.test"));
+  for (const char* host : {"", "www.", "buy."}) EXPECT_TRUE(Answers(host + std::string("shop.test A"), "198.51.100.9"));
+  for (const char* host : {"cloud.", "imap."}) EXPECT_TRUE(Answers(host + std::string("shop.test A"), "192.0.2.1"));
   EXPECT_TRUE(Answers("mail.shop.test A", "192.0.2.1"));
   EXPECT_THAT(Must(lead + "198.51.100.9"), Not(HasSubstr("hosts_stay")));
   // Then all has moved, and other servers would find none for its letters.

@@ -146,6 +146,10 @@ TYPED_TEST(Records, ARecordBesideOneThatLeadsHereIsTakenWithAWarning) {
   for (const char* alone : {"rtype=a name=shop ip=192.0.2.9", "rtype=mx name=shop priority=10 domain=mx.far.test.",
                             "rtype=mx name=shop priority=20 domain=mx2.far.test."})
     EXPECT_THAT(this->Must(request + alone), Not(HasSubstr(warning))) << alone;
+  const std::string change = "-o xml domain.record.edit sok=ok plid=moves.test ";
+  this->Must("domain.edit sok=ok elid=moves.test 'ip=192.0.2.1 2001:db8::1'");
+  EXPECT_THAT(this->Must(change + "'elid=moves.test. A  192.0.2.1' ip=198.51.100.9"), HasSubstr(warning));
+  EXPECT_THAT(this->Must(change + "'elid=moves.test. AAAA  2001:db8::1' ip=2001:db8:9::9"), Not(HasSubstr(warning)));
 }
 
 TYPED_TEST(Records, WhatAServerWouldRefuseIsRefusedAndTheZoneStaysAsItWas) {
