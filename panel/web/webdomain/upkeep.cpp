@@ -26,6 +26,16 @@ namespace {
 
 axo_log::Module logger("web", "panvera");
 
+/// Guides for WordPress let the web server in by the files' group alone ("chmod 750"). Here it is in nobody's.
+void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner, const std::string& group) {
+  axo_proc::Execute({"find", folder.name(), "-group", group, "!", "-type", "l", "-exec", "chmod", "o+g,o-w", "{}", "+",
+                     "-exec", "chgrp", owner, "{}", "+"},
+                    0)
+      .SetUser(owner)
+      .SetTimeout(300)  // it is his to stop
+      .Result();
+}
+
 /// What guides say first when a WordPress can't change its files: "chown -R www-data" on the site's folder. Here its
 /// scripts run as the site's owner, who could then change nothing at all. And "rsync -a", by which root fetches a site
 /// from an old server, leaves it to a number that nobody has here. True when anything came back to its owner.
@@ -53,13 +63,7 @@ bool ReturnFiles(const axo_file::safe::Folder& folder, const std::string& owner)
   if (axo_proc::Execute({"sh", "-c", change, str::Str(int(former)), owner, opened, servers}, 0).Result() != 1)
     return false;
   until = time(nullptr) + 3600;
-  // Guides for WordPress let the web server in by its group alone ("chmod 750"), in which nobody's files are here.
-  axo_proc::Execute({"find", folder.name(), "-group", servers, "!", "-type", "l", "-exec", "chmod", "o+g,o-w", "{}",
-                     "+", "-exec", "chgrp", owner, "{}", "+"},
-                    0)
-      .SetUser(owner)
-      .SetTimeout(300)  // it is his to stop
-      .Result();
+  LetServersIn(folder, owner, servers);
   return true;
 }
 
@@ -99,6 +103,11 @@ struct Upkeep : tvo_api::Action {
         const auto folder = owner->GetHome().GetFolder(whole);
         if (!folder) continue;
         if (ReturnFiles(folder, name)) returned.insert(folder.name());
+        // He may have fetched the site himself. Who closes his own to visitors does so by "chmod 700".
+        const auto now = folder.Info();
+        if (now.Owner() == uid_t(int(owner->Uid)) && (now.GetAttrs().mode() & 057) == 050 &&
+            now.Group() == gid_t(int(owner->Gid)))
+          LetServersIn(folder, name, name);
         // Apache may have read there what a .htaccess closes.
         if (returned.contains(folder.name())) RepairDirAccess(site, owner);
         // After a restart a slow disk takes long for all of them. The rest has its turn in the next round.

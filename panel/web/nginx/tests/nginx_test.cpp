@@ -125,6 +125,9 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
+  As("bob", "chmod -R o= " + Root("hand.example"));  // as he has it from there by rsync
+  Must("webdomain.upkeep");
+  EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
   // A container's database can't do without its files.
   Sh("install -d -o 999 " + Root("hand.example") + "/db");
   Must("webdomain.upkeep");
