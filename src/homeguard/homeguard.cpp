@@ -13,7 +13,9 @@
 #include <linux/sock_diag.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <openssl/ssl.h>
 #include <poll.h>
+#include <pthread.h>
 #include <pwd.h>
 #include <sys/file.h>
 #include <sys/mman.h>
@@ -35,6 +37,7 @@
 #include <cstring>
 #include <iterator>
 #include <string_view>
+#include <vector>
 
 namespace {
 
@@ -328,9 +331,11 @@ void LeaveOthersFiles(int nowhere) {
 
 /// Apache's processes share memory. By a list there the first one starts and ends the others. And by offsets and
 /// pointers among the visitors' TLS sessions and digest log-ins they all find their way, while they are still root, or
-/// as other users: whoever writes there rules them. So a user's process gets copies of its own. What PHP's extensions
-/// share stays: only what Apache's own library does begins with its length, or is the one page of a lock.
-bool LeaveSharedMemory() {
+/// as other users: whoever writes there rules them. So a user's process gets copies of its own.
+///
+/// Only what Apache's own library shares begins with its length, or is the one page of a lock. The rest is that of
+/// PHP's extensions.
+bool LeaveSharedMemory(bool of_php) {
   FILE* const maps = std::fopen("/proc/self/maps", "re");
   const auto page = static_cast<size_t>(getpagesize());
   char line[PATH_MAX + 128];
@@ -343,14 +348,59 @@ bool LeaveSharedMemory() {
     const auto size = static_cast<size_t>(static_cast<char*>(end) - static_cast<char*>(begin));
     const size_t length = *static_cast<const size_t*>(begin);
     const bool is_lock = length > size || size - length >= page;
-    if (is_lock && size != page) continue;
+    if (of_php != (is_lock && size != page)) continue;
     void* const copy = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    left = copy != MAP_FAILED;
     // A lock begins anew: who holds it now would never give the copy back.
-    left = copy != MAP_FAILED && (is_lock || std::memcpy(copy, begin, size)) &&
-           mremap(copy, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, begin) != MAP_FAILED;
+    if (left && !is_lock) std::memcpy(copy, begin, size);
+    // Most of a new store is empty, and reading that would take memory for it.
+    for (size_t at = 0; left && of_php && at < size; at += page) {
+      char* const from = static_cast<char*>(begin) + at;
+      unsigned char is_written = 0;
+      if (!mincore(from, page, &is_written) && is_written & 1) std::memcpy(static_cast<char*>(copy) + at, from, page);
+    }
+    left = left && mremap(copy, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, begin) != MAP_FAILED;
   }
   if (maps) std::fclose(maps);
   return left;
+}
+
+/// Whether this process of Apache's takes visitors.
+bool takes_visitors = false;
+
+/// PHP's extension APCu has one store for all sites. There a customer would read a neighbour's passwords, and put
+/// objects that run what he likes as that neighbour. So with ITK each request has an empty one: Apache's first process
+/// makes the store its own before it starts the others.
+[[maybe_unused]] const int parts_store = pthread_atfork(
+    [] {
+      if (!takes_visitors && !geteuid() && IsApache() && dlsym(RTLD_DEFAULT, "mpm_itk_module")) LeaveSharedMemory(true);
+    },
+    nullptr, nullptr);
+
+/// A function of OpenSSL's. FTP servers load that so that only their module for TLS finds it.
+template <class Function>
+Function* OfOpenSsl(const char* name) {
+  void* const library = dlopen("libssl.so.3", RTLD_LAZY | RTLD_NOLOAD);
+  return reinterpret_cast<Function*>(dlsym(library ? library : RTLD_NEXT, name));
+}
+
+/// What Apache has for TLS, with the keys of all sites' certificates. It is still needed when this library ends.
+std::vector<SSL_CTX*>& Tls() {
+  static auto& all = *new std::vector<SSL_CTX*>;
+  return all;
+}
+
+/// What a customer loads into his process would find them in its memory. OpenSSL clears what it frees, and his
+/// connection holds its own.
+void LeaveKeys() {
+  if (Tls().empty()) return;
+  static const auto choose = OfOpenSsl<decltype(SSL_CTX_ctrl)>("SSL_CTX_ctrl");
+  static const auto key = OfOpenSsl<decltype(SSL_CTX_get0_privatekey)>("SSL_CTX_get0_privatekey");
+  static const auto free = OfOpenSsl<decltype(EVP_PKEY_free)>("EVP_PKEY_free");
+  for (SSL_CTX* const site : Tls())
+    for (long which = SSL_CERT_SET_FIRST; choose(site, SSL_CTRL_SET_CURRENT_CERT, which, nullptr) == 1;
+         which = SSL_CERT_SET_NEXT)
+      free(key(site));
 }
 
 /// What a daemon starts inherits all that isn't closed for it, and a customer can take over what runs as him. Apache's
@@ -598,6 +648,7 @@ int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
   sockaddr_in6 from{};
   socklen_t room = sizeof from;
   if (fd < 0 || !IsApache() || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
+  takes_visitors = true;
   came_by_https = Ip4(from) == HttpsSource;
   const off_t number = VisitorsNumber(from);
   const int count = Places("PANVERA_VISITOR_PLACES");
@@ -657,12 +708,28 @@ void* apr_dynamic_fn_retrieve(const char* name) {
   return reinterpret_cast<void*>(AsksByHttps);
 }
 
+SSL_CTX* SSL_CTX_new(const SSL_METHOD* method) {
+  static const auto make = OfOpenSsl<decltype(SSL_CTX_new)>("SSL_CTX_new");
+  SSL_CTX* const made = make(method);
+  if (made && IsApache() && !is_owner) Tls().push_back(made);
+  return made;
+}
+
+/// Those without their keys stay until the process ends.
+void SSL_CTX_free(SSL_CTX* old) {
+  static const auto free = OfOpenSsl<decltype(SSL_CTX_free)>("SSL_CTX_free");
+  const bool is_apaches = IsApache() && std::find(Tls().begin(), Tls().end(), old) != Tls().end();
+  if (is_apaches && is_owner) return;
+  if (is_apaches) std::erase(Tls(), old);
+  free(old);
+}
+
 /// Here a process becomes somebody else for good: one of Apache's a site's owner, or before that the web server's
 /// account.
 int setuid(uid_t uid) noexcept {
   static const auto become = reinterpret_cast<int (*)(uid_t)>(dlsym(RTLD_NEXT, "setuid"));
   const bool begins = IsApache() && uid != geteuid() && IsPanelUser(uid);
-  if (begins && !(HasPlace(uid) && LeaveSharedMemory())) {
+  if (begins && !(HasPlace(uid) && LeaveSharedMemory(false))) {
     errno = EAGAIN;
     return -1;
   }
@@ -670,6 +737,7 @@ int setuid(uid_t uid) noexcept {
   if (IsApache()) BoundTime(RLIM_INFINITY);
   CloseForPrograms();
   is_owner = begins;
+  if (begins) LeaveKeys();
   if (begins) unsetenv("LD_PRELOAD");  // what his scripts start is no server, and may read pipes
   // What his scripts start would write into the server's own log, which no quota bounds.
   const int nowhere = begins ? Open("/dev/null", O_WRONLY | O_CLOEXEC) : -1;

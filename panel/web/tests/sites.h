@@ -105,12 +105,14 @@ class SiteTest : public testkit::PanelTest {
     return Soon(Curl(url, options, address), text);
   }
 
-  /// Whose processes of PHP or Apache have that text in memory that they share with others: a script can load a
-  /// library, and then reads and writes all of it.
-  static std::string ShareInMemory(const std::string& text) {
+  /// Whose processes of PHP or Apache have that text in memory, unless told otherwise in what they share with others: a
+  /// script can load a library, and then reads and writes all of it.
+  static std::string ShareInMemory(const std::string& text, const std::string& memory = "rw-s") {
     return Sh(
         "for process in $(pgrep 'php-fpm|apache2'); do "
-        "perl -ne 'next unless /^(\\w+)-(\\w+) rw-s/; ($from, $to) = (hex $1, hex $2); "
+        "perl -ne 'next unless /^(\\w+)-(\\w+) " +
+        memory +
+        "/; ($from, $to) = (hex $1, hex $2); "
         "open M, $ARGV =~ s/maps/mem/r; sysseek M, $from, 0; sysread M, $_, $to - $from; print $ARGV if /" +
         text + "/' /proc/$process/maps 2>/dev/null | grep -q . && ps -o user= $process; done | sort -u");
   }

@@ -8,7 +8,7 @@ using testing::Not;
 class ApacheItk : public web::tests::ApacheTest {
  protected:
   static void SetUpTestSuite() {
-    if (Serve(web::tests::Apache, "libapache2-mod-php8.2")) Allow("limit_cgi=on limit_php_mode_mod=on");
+    if (Serve(web::tests::Apache, "libapache2-mod-php8.2 php8.2-apcu")) Allow("limit_cgi=on limit_php_mode_mod=on");
   }
 };
 
@@ -23,9 +23,8 @@ TEST_F(ApacheItk, CgiRunsAsTheOwner) {
   EXPECT_THAT(Sh("cat /var/www/httpd-logs/cgi.example.error.log"), Not(HasSubstr(":error]")));
   // Its text may hold passwords.
   Edit("cgi.example", "cgi=off 'aliases=*.cgi.example' autosubdomain=autosubdomain_subdir");
-  for (const std::string url :
-       {"cgi.example/who.cgi", "cgi.example/who.pl", "cgi.example/who.py", "cgi-bin.cgi.example/who",
-        "cgi.example/cgi/cgi-bin/who"})  // the link is the panel's
+  for (const std::string url : {"cgi.example/who.cgi", "cgi.example/who.pl", "cgi.example/who.py",
+                                "cgi-bin.cgi.example/who", "cgi.example/cgi/cgi-bin/who"})  // the link is the panel's
     EXPECT_THAT(Get("http://" + url), HasSubstr(" 403 ")) << url;
   Edit("cgi.example", "cgi=on");
   EXPECT_TRUE(Answers("http://cgi.example/who.py", "Run by bob"));
@@ -66,16 +65,17 @@ TEST_F(ApacheItk, AScriptStartsProgramsThatRunAsSomebodyElse) {
 
 TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   AddSite("php.example", "php=on php_mode=php_mode_mod");
-  AddSite("spy.example", "php=on php_mode=php_mode_mod basedir=off", "eve");
+  AddSite("spy.example", "php=on php_mode=php_mode_mod basedir=off secure=on", "eve");
   const std::string config = Root("php.example") + "/config.php";
   Put("php.example", "config.php", "<?php $password = 'bob-database';");
   As("bob", "touch -d yesterday " + config);  // a fresh file isn't cached
   Put("php.example", "index.php",
       "<?php require 'config.php'; session_start(); echo 'Run by ', trim(shell_exec('id -un 2>&1')), "
       "@file_get_contents('/etc/passwd') ? ' anywhere' : ' at home', ini_get('opcache.enable') ? ', cache on' : '', "
-      "is_writable(sys_get_temp_dir()) ? ', temporary files' : '';");
-  Put("spy.example", "index.php", "<?php @include '" + config + "'; echo 'Found [', $password ?? '', ']';", "eve");
-  ASSERT_TRUE(Answers("http://php.example/", "Run by bob at home, cache on, temporary files"));
+      "is_writable(sys_get_temp_dir()) ? ', temporary files' : '', apcu_store('key', 1) ? ', a store' : '';");
+  Put("spy.example", "index.php",
+      "<?php @include '" + config + "'; echo 'Found [', $password ?? '', apcu_fetch('key'), ']';", "eve");
+  ASSERT_TRUE(Answers("http://php.example/", "Run by bob at home, cache on, temporary files, a store"));
   EXPECT_TRUE(Answers("http://spy.example/", "Found []"));
   EXPECT_EQ(ShareInMemory("bob-database"), "");
   Put("php.example", "nap.php", "<?php sleep(5);");
@@ -86,6 +86,13 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   // By these a library that he loads could end all of Apache's processes, or lead those that are root.
   EXPECT_THAT(files, Not(testing::AnyOf(HasSubstr("pipe:"), HasSubstr("eventpoll"), HasSubstr("rw-s"))));
   EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
+
+  // Nor does he find the key of a neighbour's certificate, of which a prime lies there from its last byte on.
+  const std::string prime =
+      Sh("openssl rsa -in /var/www/httpd-cert/eve/spy.example.key -noout -text | sed -n '/^prime1/,/^prime2/p' | "
+         "grep '^ ' | tr -d ' :\\n' | tail -c 32 | sed 's/../\\\\x&\\n/g' | tac | tr -d '\\n'");
+  Sh("(" + Curl("http://php.example/nap.php") + " >/dev/null 2>&1 &); sleep 1; pgrep -u bob apache2");
+  EXPECT_THAT(ShareInMemory(prime, "rw-p .*heap"), testing::AllOf(HasSubstr("root"), Not(HasSubstr("bob"))));
 
   ExpectHaltedScriptsEnd("php.example", "bob");
 
