@@ -89,6 +89,9 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   for (const char* file : {"user/accounts/ann.yaml", "backup/all.zip"})
     EXPECT_THAT(Get(std::string("http://b.example/cms/") + file), HasSubstr(" 403 ")) << file;
   EXPECT_THAT(Get("http://b.example/cms/user/pages/a.txt.png"), HasSubstr("Of a Grav"));
+  for (const char* file : {"program/include/iniset.php", "logs/sendmail.log"})
+    Put("b.example", std::string("mail/") + file, "Of a Roundcube");
+  EXPECT_THAT(Get("http://b.example/mail/logs/sendmail.log"), HasSubstr(" 403 "));
   // PrestaShop's pictures lie elsewhere than their addresses say.
   Put("a.example", "img/p/2/4/24-home_default.jpg", "Picture of a mug");
   Put("a.example", "img/c/3-category.jpg", "Picture of all mugs");
