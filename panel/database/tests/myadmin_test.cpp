@@ -16,6 +16,11 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     InPanel("sbin/webgated 192.0.2.1 1500");
     InPanel("cd /etc/phpmyadmin && echo '// typed' >config-db.php && chgrp www-data config-db.php");  // from before it
     Software("+mysql +httpd +myadmin");
+    // Mostly the sites come first, and Apache runs without its module.
+    InPanel(
+        "a2dismod -q php8.2; systemctl restart apache2; PACKAGES_ON='httpd myadmin' "
+        "etc/features/panvera-pkg-myadmin.sh on");
+    EXPECT_THAT(InPanel("curl -ks https://192.0.2.1/phpmyadmin/index.php").text, testing::HasSubstr("pma_username"));
     AddUser("ann", "limit_db=2 limit_db_users=2");
     AddUser("bob");
     AddDatabase("shop", "ann");

@@ -66,10 +66,14 @@ put $from/storage.php $storage
 
 service_reload php8.2-fpm
 if is_on httpd httpd-itk; then a2enmod -q php8.2 >&2; fi
+fresh=
+! is_on httpd httpd-itk || grep -qs libphp "/proc/$(systemctl show -P MainPID apache2)/maps" || fresh=yes
 reload || {
   take_back
   exit 1
 }
+# A reload is not enough for a module that comes: each request would crash until the next one.
+[ -z "$fresh" ] || service_restart apache2
 
 echo "Option phpMyAdmin"
 echo "path phpmyadmin-servers $servers"
