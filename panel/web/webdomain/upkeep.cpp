@@ -29,7 +29,7 @@ axo_log::Module logger("web", "panvera");
 /// Guides for WordPress let the web server in by the files' group alone ("chmod 750"). Here it is in nobody's.
 void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner, const std::string& group) {
   axo_proc::Execute({"find", folder.name(), "-group", group, "!", "-type", "l", "-exec", "chmod", "o+g,o-w", "{}", "+",
-                     "-exec", "chgrp", owner, "{}", "+"},
+                     "-exec", "chown", owner + ":", "{}", "+"},
                     0)
       .SetUser(owner)
       .SetTimeout(300)  // it is his to stop
@@ -107,7 +107,7 @@ struct Upkeep : tvo_api::Action {
         const auto now = folder.Info();
         if (now.Owner() == uid_t(int(owner->Uid)) && (now.GetAttrs().mode() & 057) == 050 &&
             now.Group() == gid_t(int(owner->Gid)))
-          LetServersIn(folder, name, name);
+          LetServersIn(folder, name, str::Str(int(owner->Gid)));
         // Apache may have read there what a .htaccess closes.
         if (returned.contains(folder.name())) RepairDirAccess(site, owner);
         // After a restart a slow disk takes long for all of them. The rest has its turn in the next round.
