@@ -247,8 +247,8 @@ void WarnOfSecondPolicy(Session& ses, tvo_dns::Zone& zone) {
         .SetParam("policy", policy);
 }
 
-/// Every domain has records that lead here from the beginning. Whoever adds one that leads elsewhere means it alone, and
-/// who changes an address forgets that half of the visitors come by the other family's.
+/// Every domain has records that lead here from the beginning. Whoever adds one that leads elsewhere means it alone,
+/// and who changes an address forgets that half of the visitors come by the other family's.
 void WarnOfShared(Session& ses, tvo_dns::Zone& zone, bool is_new) {
   const RecordSmartPtr changed = zone.Current();
   const bool is_mail = changed.Type() == "MX";

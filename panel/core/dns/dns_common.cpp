@@ -128,6 +128,22 @@ bool IsAddress(const tvo_dns::RecordSmartPtr& record) {
   return record.Type() == "A" || record.Type() == "AAAA";
 }
 
+StringVector AddressesIn(tvo_dns::Zone& zone, const std::string& host) {
+  StringVector addresses;
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (IsAddress(zone.Current()) && zone.Current().Name() == host) addresses.push_back(zone.Current().Addr());
+  return addresses;
+}
+
+StringVector AddressesHere(const std::string& host) {
+  const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  std::string name = tvo_dns::DropLastDot(host);
+  while (!name.empty() && !domain->FindByName(name)) str::GetWord(name, '.');
+  if (name.empty() || domain->IsSlave()) return {};
+  auto zone = OpenView().GetZone(name);
+  return AddressesIn(zone, host);
+}
+
 std::string AddressType(const std::string& address) {
   return address.find(':') == std::string::npos ? "A" : "AAAA";
 }

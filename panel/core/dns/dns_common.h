@@ -68,6 +68,9 @@ StringMap SentFields(const tvo_api::Session& ses);
 bool IsAddress(const tvo_dns::RecordSmartPtr& record);
 /// "A" or "AAAA".
 std::string AddressType(const std::string& address);
+/// Those of a host. The second finds the zone, and nothing where another server has that.
+StringVector AddressesIn(tvo_dns::Zone& zone, const std::string& host);
+StringVector AddressesHere(const std::string& host);
 
 /// Each word as people read it, if it is an international name.
 std::string Readable(const std::string& words);

@@ -76,13 +76,6 @@ void FixSoaAndTexts(Zone& zone, const Settings& settings) {
   }
 }
 
-StringVector Addresses(Zone& zone, const std::string& name) {
-  StringVector addresses;
-  for (zone.First(); !zone.Eof(); zone.Next())
-    if (IsAddress(zone.Current()) && zone.Current().Name() == name) addresses.push_back(zone.Current().Addr());
-  return addresses;
-}
-
 StringVector NameServers(Zone& zone) {
   StringVector servers;
   for (zone.First(); !zone.Eof(); zone.Next())
@@ -90,13 +83,15 @@ StringVector NameServers(Zone& zone) {
   return servers;
 }
 
-/// A name server that lies in the zone gets the addresses of its predecessor, and the zone's own where those are too
-/// few.
+/// A name server that lies in the zone gets the addresses of its predecessor. Where that lies in it too, and has too
+/// few, the zone's own join them.
 void GiveAddresses(Zone& zone, const std::string& server, const std::string& predecessor) {
-  if (!tvo_dns::IsSubDomainOf(server, zone.Name()) || !Addresses(zone, server).empty()) return;
-  StringVector addresses = Addresses(zone, predecessor);
-  const StringVector own = Addresses(zone, zone.Name());
-  if (addresses.size() < own.size()) addresses.insert(addresses.end(), own.begin() + std::ssize(addresses), own.end());
+  if (!tvo_dns::IsSubDomainOf(server, zone.Name()) || !AddressesIn(zone, server).empty()) return;
+  const bool inside = tvo_dns::IsSubDomainOf(predecessor, zone.Name());
+  StringVector addresses = inside ? AddressesIn(zone, predecessor) : AddressesHere(predecessor);
+  const StringVector own = AddressesIn(zone, zone.Name());
+  if ((inside || addresses.empty()) && addresses.size() < own.size())
+    addresses.insert(addresses.end(), own.begin() + std::ssize(addresses), own.end());
   for (const std::string& address : addresses) zone.Append(server, AddressType(address), address);
 }
 

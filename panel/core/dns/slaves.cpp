@@ -29,6 +29,7 @@
 #include <mutex>
 
 #include "dns_common.h"
+#include "event_dns.h"
 
 namespace tvopriv_action_dns {
 namespace {
@@ -37,6 +38,7 @@ using dns_db::SlaveServerTable;
 using tvo_api::Session;
 
 constexpr char StatusFolder[] = "var/slavestatus";
+constexpr char Failing[] = "dns_slave_fails", Unasked[] = "dns_slave_unasked";  // problems
 
 bool IsNumber(const std::string& text) {
   return test::Const<&test::NotEmptyAnd<&test::Numeric>>(text);
@@ -299,10 +301,22 @@ Reply AskForTaken(const SlaveServerTable& slave) {
   return Reply::None;
 }
 
-void TellOfFailing(const std::string& slaves) {
-  const char problem[] = "dns_slave_fails";
-  if (slaves.empty()) return void(tvo_api::DeleteProblem(problem, "own"));
-  tvo_api::RegisterProblem(problem, "own", tvo_api::ProblemError, 60).add_param("url", slaves).Post();
+/// The names of the domains' name servers if all of them lead here, as a new domain that holds them has it: then nobody
+/// asks a slave.
+std::string NamesHere() {
+  const std::string names = axo_cf::GetParam("NameServers");
+  const StringVector server = tvopriv_event_dns::ServerAddresses();
+  for (const std::string& name : str::Words(names)) {
+    const StringVector addresses = AddressesHere(ToNameServer(name));
+    const auto is_here = [&](const std::string& address) { return std::ranges::count(server, address) > 0; };
+    if (addresses.empty() || !std::ranges::all_of(addresses, is_here)) return {};
+  }
+  return names;
+}
+
+void Tell(const char* problem, const std::string& value) {
+  if (value.empty()) return void(tvo_api::DeleteProblem(problem, "own"));
+  tvo_api::RegisterProblem(problem, "own", tvo_api::ProblemError, 60).add_param("value", value).Post();
 }
 
 /// Slaves get other addresses, or lose their zones, and this server moves.
@@ -313,7 +327,7 @@ class FollowAddresses : public tvo_api::Action {
   void Execute(Session&) const override {
     const auto slaves = AllSlaves();
     if (slaves.empty()) {  // the last one's
-      TellOfFailing("");
+      for (const char* problem : {Failing, Unasked}) Tell(problem, "");
       return DropSolved();
     }
     const std::string master = GetMasterIp();
@@ -321,6 +335,7 @@ class FollowAddresses : public tvo_api::Action {
     StringVector present;  // looked up before the first row is written
     std::vector<Reply> replies;
     std::string failing;
+    const std::string unasked = NamesHere();
     for (const auto& slave : slaves) {
       // After a move of this server the connection that it still has there leads nowhere.
       const std::string login = slave->UserName.AsString() + ':' + slave->Password.AsString();
@@ -345,7 +360,8 @@ class FollowAddresses : public tvo_api::Action {
       moved |= slave_moved;
     }
     if (moved) AllowTransfers();
-    TellOfFailing(failing);
+    Tell(Failing, failing);
+    Tell(Unasked, unasked);
     DropSolved();
     SendMissed();
   }

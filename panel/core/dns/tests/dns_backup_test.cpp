@@ -149,6 +149,10 @@ TEST_F(WholeZones, FollowNewSettingsButKeepTheirDelegations) {
   Must("dnsparam sok=ok fixall=on 'ns=ns0.fix.example ns4.fix.example'");
   EXPECT_TRUE(Answers("fix.example NS", "ns0.fix.example.|ns4.fix.example."));
   EXPECT_TRUE(Answers("fix.example TXT", '"' + senders + '"'));
+
+  AddZone("brand.example", "ann", "'ns=ns0.fix.example ns4.fix.example'");
+  Must("dnsparam sok=ok fixall=on 'ns=ns1.brand.example ns2.brand.example'");
+  EXPECT_TRUE(Answers("ns1.brand.example A", "192.0.2.51"));
 }
 
 TEST_F(WholeZones, ThatCannotBeSignedGoOnAnsweringAndHoldUpNoOther) {

@@ -54,6 +54,17 @@ TYPED_TEST(Slaves, FetchFromAnotherAddressThanThatOfTheirName) {
   EXPECT_TRUE(this->SlaveAnswers("+short www.first.test A", "192.0.2.1"));
   this->Must("slaveserver.follow");
   EXPECT_THAT(this->Must("problems"), Not(HasSubstr("knows of the domains here")));
+
+  const auto advice = HasSubstr("all lead to this server");
+  const std::string servers = "'ns=ns1.own.test ns2.own.test'";
+  this->Must("dnsparam sok=ok " + servers);
+  this->AddZone("own.test", "ann", servers);
+  this->Must("slaveserver.follow");
+  EXPECT_THAT(this->Must("problems"), advice);
+  this->Must("domain.record.edit sok=ok plid=own.test 'elid=ns2.own.test. A  192.0.2.1' ip=192.0.2.22");
+  this->Must("slaveserver.follow");
+  EXPECT_THAT(this->Must("problems"), Not(advice));
+  this->Must("domain.delete elid=own.test");
   this->Must("domain.delete elid=first.test");
   EXPECT_TRUE(this->SlaveAnswers("first.test SOA", "REFUSED"));
   this->Must("slaveserver.delete elid=root@" + url);
