@@ -6,6 +6,10 @@ struct Orders : PebbleTest {
   static void SetUpTestSuite() { ServeWithAuthority(web::tests::Apache); }
 };
 
+TEST_F(Orders, ThoseOfCertbotGoOn) {
+  TryCertbot("httpd-itk");
+}
+
 TEST_F(Orders, SitesGetTrustedCertificates) {
   TrySites();
 }

@@ -13,6 +13,10 @@ struct Orders : PebbleTest {
   }
 };
 
+TEST_F(Orders, ThoseOfCertbotGoOn) {
+  TryCertbot("nginx");
+}
+
 TEST_F(Orders, SitesGetTrustedCertificates) {
   TrySites();
   EXPECT_EQ(InPanel("grep -rl 'PRIVATE.*KEY' var/*.log etc/panvera.db*").text, "");

@@ -47,6 +47,19 @@ class PebbleTest : public web::tests::SiteTest {
     return Soon("curl -sS -o /dev/null --cacert /root/root.crt --capath /nowhere https://" + site + "/");
   }
 
+  /// certbot renews what a mail server has had from before the panel, once the server has its first site, too.
+  static void TryCertbot(const std::string& software) {
+    const std::string file = "/etc/letsencrypt/renewal/mail.example.conf";
+    Sh("mkdir -p /etc/letsencrypt/renewal && printf '[renewalparams]\nauthenticator = nginx\ninstaller = nginx\n' >" +
+       file);
+    Sh("sbin/feature +panvera-pkg-" + software + " && grep -x 'authenticator = webroot' " + file);
+    AddSite("early.example");
+    const std::string answer = "/.well-known/acme-challenge/from-certbot";
+    Sh("echo proof >$(sed -n 's/^webroot_path = \\(.*\\),$/\\1/p' " + file + ")" + answer);
+    EXPECT_TRUE(Answers("http://mail.example" + answer, "\r\n\r\nproof"));
+    Sh("rm www/letsencrypt/from-certbot");
+  }
+
   /// What every set-up of web servers has to do.
   static void TrySites() {
     AddSite("plain.example", "aliases=www.plain.example");

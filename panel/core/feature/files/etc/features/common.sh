@@ -208,6 +208,31 @@ backend_address() {
   sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf 2>/dev/null | grep . || echo 127.0.0.1:8080
 }
 
+# keep_certificates SERVICE FOLDER FILE SITES: certbot goes on renewing what it has got for other programs, such as a mail
+# server that was set up by hand. It has proved these names at port 80, which this server has now, so it puts its answers
+# where all sites show the panel's: FILE leads them there, and a link in FOLDER the server's first site. Once there are
+# SITES, others can have been made by hand, and renew themselves.
+keep_certificates() (
+  [ -z "${left_down-}" ] || exit 0
+  kinds=standalone
+  [ -n "$(ls "$4")" ] || kinds="$kinds|webroot|nginx|apache"
+  ! grep -rqs stop /etc/letsencrypt/renewal-hooks/pre || exit 0 # it makes room for itself
+  files=$(grep -lsxE "authenticator = ($kinds)" /etc/letsencrypt/renewal/*.conf |
+    xargs -rd '\n' grep -L '^pre_hook = .*stop') || true
+  [ -n "$files" ] || exit 0
+  answers=$PWD/www/letsencrypt link=$2/.well-known/acme-challenge
+  install -d "$answers" "${link%/*}"
+  [ -L "$link" ] || [ ! -e "$link" ] || mv -T --backup=numbered "$link" "$link.old"
+  ln -sfn "$answers" "$link"
+  sed "s|__DIR__|$answers|" "etc/dist/letsencrypt/${1%2}.conf" | put_once - "$3"
+  service_reload "$1"
+  echo "$files" | while read -r file; do
+    keep_copy "$file"
+    sed -i "/^installer = /d; /^webroot_path = /d; /^\[\[webroot_map\]\]/,\$d
+      s|^authenticator = .*|authenticator = webroot\nwebroot_path = $2,|" "$file"
+  done
+)
+
 # nginx_user: prints the account as which nginx serves.
 nginx_user() {
   sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf | grep . || echo www-data

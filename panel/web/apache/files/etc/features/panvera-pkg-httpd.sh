@@ -140,6 +140,7 @@ fi
 
 apachectl -t >&2
 service_restart apache2
+is_on nginx || keep_certificates apache2 /var/www/html $root/conf-enabled/letsencrypt.conf $root/vhosts
 
 user=$(sed -n 's/^export APACHE_RUN_USER=//p' $root/envvars)
 echo "WebUser ${user:-www-data}"

@@ -136,6 +136,7 @@ $start nginx || {
     echo 'Apache has port 80. Choose it here as well, or switch it off: systemctl disable --now apache2' >&2
   exit 1
 }
+keep_certificates nginx /usr/share/nginx/html /etc/nginx/vhosts-includes/letsencrypt.conf /etc/nginx/vhosts
 
 user=$(nginx_user)
 echo "WebUser $user"
