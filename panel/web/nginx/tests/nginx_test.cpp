@@ -49,6 +49,17 @@ TEST_F(Nginx, ShowsNoScriptsThatApacheRanThereBefore) {
               Not(HasSubstr("Secret")));
 }
 
+// It lacks a file that sites with PHP include, and the folder of settings that stand before all others.
+TEST_F(Nginx, ThePackageOfItsMakersHasWhatSitesNeed) {
+  const auto lists = [] { return Sh("tr -s ' \\t' ' ' </etc/nginx/fastcgi.conf | grep ^fastcgi | sort"); };
+  const std::string debians = lists();
+  Sh("rm /etc/nginx/fastcgi.conf && sed -i /modules-enabled/d /etc/nginx/nginx.conf && "
+     "sed -i /HTTP_HOST/d /etc/nginx/fastcgi_params && "  // which is Debian's own
+     "sh etc/features/panvera-pkg-nginx.sh on");
+  EXPECT_EQ(lists(), debians);
+  EXPECT_THAT(Sh("nginx -T"), HasSubstr("\nworker_shutdown_timeout"));
+}
+
 // Earlier versions followed includes in all pages, also in strangers' comments.
 TEST_F(Nginx, AnUpdateEndsIncludesInOtherPagesThanShtml) {
   AddSite("old.example", "secure=on");

@@ -63,8 +63,13 @@ grep -qs '^[[:space:]]*limit_conn' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.con
   put $from/large.conf /etc/nginx/conf.d/large.conf
 [ ! -e /etc/nginx/conf.d/large.conf ] || put_once $from/requests.conf /etc/nginx/conf.d/requests.conf
 
-# Each reload leaves workers behind until their last download ends, which may be never. Debian includes this folder where
-# the setting has to stand.
+# nginx.org's own package hasn't this file, nor the folder in which settings stand before all others.
+[ -e /etc/nginx/fastcgi.conf ] ||
+  { echo 'fastcgi_param SCRIPT_FILENAME $document_root$fastcgi_script_name;' && cat /etc/nginx/fastcgi_params; } |
+  put - /etc/nginx/fastcgi.conf
+grep -q '^[[:space:]]*include .*modules-enabled/' /etc/nginx/nginx.conf ||
+  sed -i '1i include /etc/nginx/modules-enabled/*.conf;' /etc/nginx/nginx.conf
+# Each reload leaves workers behind until their last download ends, which may be never.
 grep -qrs '^[[:space:]]*worker_shutdown_timeout' /etc/nginx/nginx.conf /etc/nginx/modules-enabled ||
   echo 'worker_shutdown_timeout 1h;' | put - /etc/nginx/modules-enabled/90-panvera.conf
 
@@ -94,9 +99,9 @@ done
 
 # At the nightly "rotate" nginx would give the logs of all sites to its workers' account, and so to whoever can make them
 # read for him. A reload opens the logs too, and leaves them as they are.
-if grep -qs 'nginx rotate' /etc/logrotate.d/nginx; then
+if grep -qsE 'nginx rotate|kill -USR1' /etc/logrotate.d/nginx; then
   keep_copy /etc/logrotate.d/nginx
-  sed -i 's/nginx rotate/nginx reload/' /etc/logrotate.d/nginx
+  sed -i 's/nginx rotate/nginx reload/; s/kill -USR1/kill -HUP/' /etc/logrotate.d/nginx
 fi
 
 # Earlier versions followed includes in all pages, and so in strangers' comments; see nginx-vhosts.template.
