@@ -8,7 +8,7 @@ using testing::Not;
 class SuexecBehindNginx : public web::tests::ApacheTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Serve({"nginx apache2 apache2-suexec-pristine", "+httpd"}, "libapache2-mod-php8.2")) return;
+    if (!Serve({"nginx apache2 apache2-suexec-pristine", "+httpd"}, "libapache2-mod-php8.2", "", "nginx")) return;
     Software("+nginx");
     Allow("limit_cgi=on");
   }
@@ -67,6 +67,14 @@ TEST_F(SuexecBehindNginx, ApacheTakesThePortsWhenNginxGoes) {
   PutScript("alone.example", "who.cgi");
   EXPECT_TRUE(Answers("https://alone.example/who.cgi", "Run by bob for 192.0.2.2, HTTPS on"));
   EXPECT_THAT(Get("http://alone.example/who.cgi", "-H 'X-Forwarded-Proto: https'"), HasSubstr("HTTPS off"));
+}
+
+TEST_F(SuexecBehindNginx, ApacheLeavesAPortToAContainerThatHasIt) {
+  Sh("systemd-run python3 -m http.server 8080");
+  ASSERT_TRUE(Soon("ss -Htln sport = 8080", "8080"));
+  Software("+nginx");
+  EXPECT_TRUE(Answers("https://alone.example/who.cgi", "Run by bob for 192.0.2.2, HTTPS on"));
+  EXPECT_EQ(Sh("grep ^Listen /etc/apache2/ports.conf"), "Listen 127.0.0.1:8081\n");
 }
 
 }  // namespace

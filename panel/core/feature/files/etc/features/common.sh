@@ -204,9 +204,13 @@ part_php() {
 }
 
 # backend_address: prints where Apache listens behind nginx.
-backend_address() {
-  sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf 2>/dev/null | grep . || echo 127.0.0.1:8080
-}
+backend_address() (
+  sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf etc/panvera.conf.d/*.conf 2>/dev/null | grep -m 1 . && exit
+  port=8080 # which many a container or Java server has when Apache first comes
+  [ -e /etc/apache2/panvera-backend.nft ] ||
+    while ss -Hltnp "sport = :$port" | grep -qv '"apache2"'; do port=$((port + 1)); done
+  echo "127.0.0.1:$port"
+)
 
 # keep_certificates SERVICE FOLDER FILE SITES: certbot goes on renewing what it has got for other programs, such as a mail
 # server that was set up by hand. It has proved these names at port 80, which this server has now, so it puts its answers

@@ -52,7 +52,8 @@ places() {
 }
 # own_ports: prints the lines of further ports, at which an administrator has sites of his own.
 own_ports() {
-  sed -E "/Listen[[:space:]]+([^[:space:]]*:)?(80|443|$(backend_address | sed 's/.*://'))([[:space:]]|\$)/d
+  sed -E "/^# nginx passes requests/{ N; d }
+    /Listen[[:space:]]+([^[:space:]]*:)?(80|443|$(backend_address | sed 's/.*://'))([[:space:]]|\$)/d
     /^[[:space:]]*Listen[[:space:]]/!d" $root/ports.conf
 }
 has_port() { grep -qsE "^[[:space:]]*Listen[[:space:]]+([^[:space:]]*:)?($1)([[:space:]]|\$)" $root/ports.conf; }
@@ -146,6 +147,7 @@ user=$(sed -n 's/^export APACHE_RUN_USER=//p' $root/envvars)
 echo "WebUser ${user:-www-data}"
 echo "WebGroup $(id -gn "${user:-www-data}")"
 ! is_on httpd-itk || echo "Option ApacheITK"
+! is_on nginx || [ "$backend" = 127.0.0.1:8080 ] || grep -qs '^BackendBind' etc/panvera.conf || echo "BackendBind $backend"
 cat <<END
 path apachectl sbin/apachectl.sh
 path apacheroot $root

@@ -137,8 +137,15 @@ done
 sbin/nginxtest.sh >&2
 $start nginx || {
   # One that a hoster's image or the package "php" has brought along.
-  is_on httpd httpd-itk || ! ss -Hltnp 'sport = :80' | grep -q apache2 ||
-    echo 'Apache has port 80. Choose it here as well, or switch it off: systemctl disable --now apache2' >&2
+  holder=$(ss -Hltnp 'sport = :80' | sed -n 's/.*users:(("\([^"]*\)".*/\1/p' | grep -vx nginx | head -n 1)
+  case $holder in
+    '') ;;
+    apache2)
+      is_on httpd httpd-itk ||
+        echo 'Apache has port 80. Choose it here as well, or switch it off: systemctl disable --now apache2' >&2
+      ;;
+    *) echo "Sites need port 80, and the program \"$holder\" has it." >&2 ;;
+  esac
   exit 1
 }
 keep_certificates nginx /usr/share/nginx/html /etc/nginx/vhosts-includes/letsencrypt.conf /etc/nginx/vhosts
