@@ -38,7 +38,7 @@ using dns_db::SlaveServerTable;
 using tvo_api::Session;
 
 constexpr char StatusFolder[] = "var/slavestatus";
-constexpr char Failing[] = "dns_slave_fails", Unasked[] = "dns_slave_unasked";  // problems
+constexpr char Failing[] = "dns_slave_fails", Unasked[] = "dns_slave_unasked", Silent[] = "dns_silent";  // problems
 
 bool IsNumber(const std::string& text) {
   return test::Const<&test::NotEmptyAnd<&test::Numeric>>(text);
@@ -301,22 +301,31 @@ Reply AskForTaken(const SlaveServerTable& slave) {
   return Reply::None;
 }
 
-/// The names of the domains' name servers if all of them lead here, as a new domain that holds them has it: then nobody
-/// asks a slave.
-std::string NamesHere() {
-  const std::string names = axo_cf::GetParam("NameServers");
-  const StringVector server = tvopriv_event_dns::ServerAddresses();
-  for (const std::string& name : str::Words(names)) {
-    const StringVector addresses = AddressesHere(ToNameServer(name));
-    const auto is_here = [&](const std::string& address) { return std::ranges::count(server, address) > 0; };
-    if (addresses.empty() || !std::ranges::all_of(addresses, is_here)) return {};
-  }
-  return names;
-}
-
 void Tell(const char* problem, const std::string& value) {
   if (value.empty()) return void(tvo_api::DeleteProblem(problem, "own"));
   tvo_api::RegisterProblem(problem, "own", tvo_api::ProblemError, 60).add_param("value", value).Post();
+}
+
+/// The domains' name servers, as a zone here names their addresses. A new one leads them all here, and nobody asks a
+/// slave. And nothing else brings them along when a server moves whose sites have gone before.
+void LookAtNames(bool has_slaves) {
+  const std::string names = axo_cf::GetParam("NameServers");
+  const StringVector server = tvopriv_event_dns::ServerAddresses();
+  bool all_here = true;
+  std::string silent;
+  for (const std::string& name : str::Words(names)) {
+    const StringVector addresses = AddressesHere(ToNameServer(name));
+    all_here &= !addresses.empty();
+    for (const std::string& address : addresses) {
+      if (std::ranges::count(server, address)) continue;
+      all_here = false;
+      const bool can_ask = std::ranges::count(server, AddressType(address), AddressType) > 0;
+      if (can_ask && Ask(address, tvo_dns::DropLastDot(name)) == Reply::None)
+        str::inpl::Append(silent, name + " (" + address + ")", ", ");
+    }
+  }
+  Tell(Unasked, has_slaves && all_here ? names : "");
+  Tell(Silent, silent);
 }
 
 /// Slaves get other addresses, or lose their zones, and this server moves.
@@ -326,8 +335,9 @@ class FollowAddresses : public tvo_api::Action {
 
   void Execute(Session&) const override {
     const auto slaves = AllSlaves();
+    LookAtNames(!slaves.empty());
     if (slaves.empty()) {  // the last one's
-      for (const char* problem : {Failing, Unasked}) Tell(problem, "");
+      Tell(Failing, "");
       return DropSolved();
     }
     const std::string master = GetMasterIp();
@@ -335,7 +345,6 @@ class FollowAddresses : public tvo_api::Action {
     StringVector present;  // looked up before the first row is written
     std::vector<Reply> replies;
     std::string failing;
-    const std::string unasked = NamesHere();
     for (const auto& slave : slaves) {
       // After a move of this server the connection that it still has there leads nowhere.
       const std::string login = slave->UserName.AsString() + ':' + slave->Password.AsString();
@@ -361,7 +370,6 @@ class FollowAddresses : public tvo_api::Action {
     }
     if (moved) AllowTransfers();
     Tell(Failing, failing);
-    Tell(Unasked, unasked);
     DropSolved();
     SendMissed();
   }

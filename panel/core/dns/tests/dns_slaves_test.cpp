@@ -6,7 +6,7 @@
 
 namespace {
 
-using testing::HasSubstr, testing::Not;
+using testing::AllOf, testing::HasSubstr, testing::Not;
 
 const std::string Outside = "ip netns exec outside ", Url = "https://192.0.2.2:1500/panvera";
 
@@ -63,7 +63,10 @@ TYPED_TEST(Slaves, FetchFromAnotherAddressThanThatOfTheirName) {
   EXPECT_THAT(this->Must("problems"), advice);
   this->Must("domain.record.edit sok=ok plid=own.test 'elid=ns2.own.test. A  192.0.2.1' ip=192.0.2.22");
   this->Must("slaveserver.follow");
-  EXPECT_THAT(this->Must("problems"), Not(advice));
+  EXPECT_THAT(this->Must("problems"), AllOf(Not(advice), Not(HasSubstr("nobody answers"))));
+  this->Must("domain.record.edit sok=ok plid=own.test 'elid=ns1.own.test. A  192.0.2.1' ip=192.0.2.99");
+  this->Must("slaveserver.follow");
+  EXPECT_THAT(this->Must("problems"), HasSubstr("nobody answers there: ns1.own.test (192.0.2.99)"));
   this->Must("domain.delete elid=own.test");
   this->Must("domain.delete elid=first.test");
   EXPECT_TRUE(this->SlaveAnswers("first.test SOA", "REFUSED"));
