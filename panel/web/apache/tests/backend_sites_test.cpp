@@ -64,17 +64,19 @@ TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {
   EXPECT_THAT(Get("https://safe.example/plain/"), testing::HasSubstr("Location: http://safe.example/plain/"));
 }
 
-// It gives up who doesn't read for five minutes.
-TEST_F(Sites, ApacheWaitsForNoSlowVisitorOfALargeDownload) {
+// What nginx keeps of a download is bounded, and here soon reached.
+TEST_F(Sites, ApacheWaitsForSlowVisitorsOfALargeDownload) {
   Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
   AddSite("film.example", "cgi=on");
-  Put("film.example", "a.cgi",
-      "#!/bin/sh\nprintf 'Content-Type: video/mp4\\n\\n'\nhead -c 150M /dev/zero && touch /var/www/bob/data/sent\n");
+  Put("film.example", "a.cgi", "#!/bin/sh\nprintf 'Content-Type: video/mp4\\n\\n'\nhead -c 40M /dev/zero\n");
   As("bob", "chmod 755 " + Root("film.example") + "/a.cgi");
+  Sh("echo 'proxy_max_temp_file_size 1m;' >/etc/nginx/conf.d/few.conf; systemctl reload nginx; cd /etc/apache2; "
+     "sed -i 's/^Timeout .*/Timeout 1/' apache2.conf; systemctl restart apache2");
   ASSERT_TRUE(Answers("http://film.example/a.cgi", "video/mp4", "-I"));
-  As("bob", "rm -f ~/sent");
-  EXPECT_GT(std::stol(Sh(Curl("http://film.example/a.cgi", "-m 4 --limit-rate 1M") + " 2>&1 | wc -c")), 1'000'000);
-  EXPECT_EQ(As("bob", "ls ~ | grep sent; true"), "");
+  const std::string slowly = Curl("http://film.example/a.cgi", "-m 7 --limit-rate 500K -o /dev/null");
+  EXPECT_EQ(Sh(slowly + " >/dev/null 2>&1 & sleep 6; pgrep -xcu bob head; true"), "1\n");
+  Sh("rm /etc/nginx/conf.d/few.conf; systemctl reload nginx; sed -i 's/^Timeout .*/Timeout 300/' "
+     "/etc/apache2/apache2.conf");
 }
 
 TEST_F(Sites, TheWebDavDiskRenamesFiles) {

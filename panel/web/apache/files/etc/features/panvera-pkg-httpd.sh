@@ -124,8 +124,10 @@ if is_on nginx; then
   fi
   put_once $from/backend.conf $root/conf-enabled/panvera-backend.conf
   sed -i 's/^RemoteIPInternalProxy 127.0.0.1$/& 127.0.0.2/' $root/conf-enabled/panvera-backend.conf
-  grep -q REQUEST_SCHEME $root/conf-enabled/panvera-backend.conf ||
-    grep REQUEST_SCHEME $from/backend.conf >>$root/conf-enabled/panvera-backend.conf
+  for line in REQUEST_SCHEME Timeout; do
+    grep -q $line $root/conf-enabled/panvera-backend.conf ||
+      grep $line $from/backend.conf >>$root/conf-enabled/panvera-backend.conf
+  done
   # With ITK lib/homeguard.so leaves each user so many processes: one whose scripts hang would take the places of all.
   # Without nginx visitors keep theirs for some seconds, and would be sent away.
   places PANVERA_PLACES PANVERA_VISITOR_PLACES 'each customer'

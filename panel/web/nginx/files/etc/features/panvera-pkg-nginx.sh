@@ -37,10 +37,6 @@ for kind in fastcgi proxy; do
 done
 # An earlier version's.
 find /etc/nginx/conf.d -name '*-answers.conf' -exec sed -i 's/_read_timeout 300s;/_read_timeout 1h;/' {} +
-# Of a film nginx first takes as much as it may keep, and goes on when the visitor has that. Apache waits five minutes for it,
-# and as nginx comes, it is a gigabyte: whoever has a slow line got no more.
-grep -qs '^[[:space:]]*proxy_max_temp_file_size' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
-  echo 'proxy_max_temp_file_size 64m;' | put - /etc/nginx/conf.d/downloads.conf
 
 # Only for an Apache on this server: from there one reaches no other.
 backend=$(backend_address)
