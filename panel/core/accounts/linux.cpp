@@ -1045,10 +1045,11 @@ void KeepTemporaryFiles() try {
 }
 
 /// Node (from version 22 on) and yarn keep compiled scripts there, and run whatever they find: who made the folder first
-/// would have root's npm run his. In root's folder customers' own programs keep none.
+/// would have root's npm run his. And "pecl install" builds PHP's extensions in the last one. In root's folder customers'
+/// own programs keep none.
 void KeepCompiledScripts() try {
   constexpr int of_others = 022;
-  for (const std::string cache : {"/tmp/node-compile-cache", "/tmp/v8-compile-cache-0"}) {
+  for (const std::string cache : {"/tmp/node-compile-cache", "/tmp/v8-compile-cache-0", "/tmp/pear"}) {
     const axo_file::Info info(cache, axo_file::NoFollow | axo_file::IgnoreMissed);
     const bool missed = info.IsMissed();
     if (!missed && info.IsDir() && info.Owner() == 0 && !(info.GetAttrs().mode() & of_others)) continue;

@@ -146,10 +146,10 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   const std::string php = "/var/www/php-bin/eve /var/www/php-bin-tmp/eve ", program = "/var/www/php-bin/eve/php";
   InPanel("mkdir -p " + php + "; touch " + program);
   InPanel("chmod -R 777 /var/www; chmod 777 /tmp; chmod 644 " + program);
-  const std::string compiled = "/tmp/node-compile-cache";  // root's npm runs what stands there
-  InPanel("rm -r " + compiled + "; runuser -u eve -- mkdir -p " + compiled + "/his");
+  const std::string compiled = "/tmp/node-compile-cache /tmp/pear";  // root's npm and pecl run what stands there
+  InPanel("rm -r " + compiled + "; runuser -u eve -- mkdir " + compiled + " /tmp/pear/temp");
   Must("periodic");
-  EXPECT_EQ(InPanel("stat -c '%a %U' " + compiled + "; ls " + compiled).text, "755 root\n");
+  EXPECT_EQ(InPanel("stat -c '%a %U' " + compiled + "; ls /tmp/pear").text, "755 root\n755 root\n");
   EXPECT_EQ(InPanel("stat -c %a " + php + program + " /tmp; rm -r /var/www/php-bin*").text, "551\n700\n555\n1777\n");
   ASSERT_EQ(InPanel("usermod -aG www-data eve").code, 0);
   Must("periodic");
@@ -166,6 +166,8 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
                {"html", "reserved"},
                {"admin", "reserved"},
                {"docker", "reserved"},
+               {"netdata", "reserved"},
+               {"_rspamd", "reserved"},
                {"passwd.dav", "reserved"},  // the WebDAV disks' passwords
                {"systemd-resolve", "reserved"},
                {"old", "/var/www/old"},
