@@ -383,15 +383,18 @@ bool IsReserved(const std::string& name) {
       "http-cert httpd-cert httpd-logs passwd.dav php-fpm cgi-bin error html icons www webalizer global undo php-bin",
       " ");
   // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
-  // or "polkitd" would get root's power, and a user "mysql" all databases.
+  // or "polkitd" would get root's power, a user "mysql" all databases, and "freerad" everybody's password hashes.
   static const auto daemons = str::Split<StringSet>(
-      "bind clamav cockpit-ws container-mysql debian-spamd dnsmasq docker dovecot dovenull ftp greylist haproxy "
-      "incus-admin libvirt lpadmin lxd memcache microk8s mysql netdev nginx opendkim panvera-phpmyadmin pdns polkitd "
-      "postdrop postfix postgres postgrey proftpd pure-ftpd redis shellinabox smmsp smmta spamass-milter sshd ssl-cert "
-      "unbound wheel wireshark",
+      "amavis backuppc bacula barman bind clamav cockpit-ws container-mysql dnsmasq docker dovecot dovenull freerad "
+      "ftp gitlab-runner greylist haproxy incus-admin libvirt libvirt-qemu logcheck lpadmin lxd memcache microk8s "
+      "mosquitto munin mysql nagios netdata netdev nginx opendkim openldap panvera-phpmyadmin pdns plocate polkitd "
+      "postdrop postfix postgres postgrey proftpd pure-ftpd rabbitmq redis shellinabox smmsp smmta spamass-milter sshd "
+      "ssl-cert telegraf unbound wazuh wheel wireshark zabbix",
       " ");
-  return folders.contains(name) || daemons.contains(name) || name.starts_with("php-bin-") ||
-         name.starts_with("systemd-");
+  // Debian's newer ones begin with "_".
+  static const StringVector beginnings = {"_", "debian-", "php-bin-", "systemd-"};
+  return folders.contains(name) || daemons.contains(name) ||
+         std::ranges::any_of(beginnings, [&](const std::string& beginning) { return name.starts_with(beginning); });
 }
 
 /// Whether sudo has a rule for an account or group of that name already. Ubuntu's makes a group "admin" root, and has
