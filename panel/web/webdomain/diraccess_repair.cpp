@@ -232,7 +232,7 @@ void Close(Session& ses, const UserCursor& owner, const Closed& folder) {
   try {
     CreateDirAccess(ses, folder.site, folder.path, folder.users);
     open = false;
-    if (!place || folder.users.empty()) return;
+    if (!place) return;
     // The copy first: whichever of the two fails, no rule is lost.
     new axo_job::safe::CreateFile(place, FreeName(place, Rules + ".orig"), folder.text, OwnedBy(owner, 0644));
     new axo_job::safe::CreateFile(place, Rules, folder.kept, OwnedBy(owner, 0644));

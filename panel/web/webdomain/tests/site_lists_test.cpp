@@ -252,6 +252,8 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   for (const std::string folder : {"friends", "lost"})
     EXPECT_TRUE(Answers("http://wiki.example/" + folder + "/a.txt", " 401 "));
   EXPECT_THAT(Get("http://wiki.example/friends/a.txt", Ann), HasSubstr("Salaries"));
+  // He can open one again: the next round finds nothing.
+  EXPECT_TRUE(Soon("! grep Auth " + Root(site) + "/lost/.htaccess"));
   for (const std::string folder : {"media", "mixed"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
   EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"), "./cloud\n./data\n");
