@@ -16,11 +16,6 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     InPanel("sbin/webgated 192.0.2.1 1500");
     InPanel("cd /etc/phpmyadmin && echo '// typed' >config-db.php && chgrp www-data config-db.php");  // from before it
     Software("+mysql +httpd +myadmin");
-    // Mostly the sites come first, and Apache runs without its module.
-    InPanel(
-        "a2dismod -q php8.2; systemctl restart apache2; PACKAGES_ON='httpd myadmin' "
-        "etc/features/panvera-pkg-myadmin.sh on");
-    EXPECT_THAT(InPanel("curl -ks https://192.0.2.1/phpmyadmin/index.php").text, testing::HasSubstr("pma_username"));
     AddUser("ann", "limit_db=2 limit_db_users=2");
     AddUser("bob");
     AddDatabase("shop", "ann");
@@ -87,6 +82,20 @@ TEST_F(MyAdmin, OpensLoggedInOnApache) {
   PressTheButton();
   EXPECT_THAT(InPanel("curl -ksi 'https://192.0.2.1:1500/mancgi/dbadmin?elid=shop-%3EMySQL'").text,
               testing::HasSubstr(" 403 "));
+}
+
+// Mostly the sites come first, and Apache runs without PHP's module, or that without the extension.
+TEST_F(MyAdmin, RunsAtOnceOnAnApacheThatWasThereBefore) {
+  InPanel("echo '<?php echo phpversion(\"mysqli\");' >/usr/share/phpmyadmin/has.php");
+  const struct {
+    std::string off, on, package;
+  } cases[] = {{"a2dismod -q php8.2", "a2enmod -q php8.2", "myadmin"},
+               {"phpdismod -s apache2 mysqli", "phpenmod -s apache2 mysqli", "mysql"}};
+  for (const auto& c : cases) {
+    InPanel(c.off + "; systemctl restart apache2; " + c.on +
+            "; PACKAGES_ON='httpd myadmin mysql' etc/features/panvera-pkg-" + c.package + ".sh on; sleep 1");
+    EXPECT_THAT(InPanel("curl -ks https://192.0.2.1/phpmyadmin/has.php").text, testing::StartsWith("8.2")) << c.package;
+  }
 }
 
 TEST_F(MyAdmin, OpensLoggedInOnAnNginxThatCameLater) {

@@ -251,6 +251,11 @@ has_systemd() {
   [ -d /run/systemd/system ]
 }
 
+# A database server has brought PHP its extension. Sites that are visited all the time would go on without it.
+show_php_its_extension() {
+  ! has_systemd || systemctl try-reload-or-restart php8.2-fpm apache2 2>/dev/null || true
+}
+
 # monitoring suspend|resume NAME: tells the monitor of services, if it watches this one. A removed package leaves its
 # unit behind, which would be restarted and reported for ever.
 monitoring() {

@@ -42,6 +42,7 @@ on)
   if [ "$(mariadb -Ne 'SELECT COUNT(*) FROM mysql.time_zone_name' 2>/dev/null)" = 0 ]; then
     mariadb-tzinfo-to-sql /usr/share/zoneinfo 2>/dev/null | mariadb mysql >&2 || true
   fi
+  show_php_its_extension
   echo "path mysql_restart service mariadb restart"
   ;;
 off)

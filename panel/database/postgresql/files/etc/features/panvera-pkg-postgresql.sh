@@ -64,6 +64,7 @@ ALTER SYSTEM SET dynamic_shared_memory_type = sysv;
 REVOKE CONNECT ON DATABASE template1 FROM PUBLIC;
 REVOKE EXECUTE ON FUNCTION lo_creat(int), lo_create(oid), lo_from_bytea(oid, bytea) FROM PUBLIC;
 SQL
+  show_php_its_extension
   monitoring resume postgresql
   ;;
 off)
