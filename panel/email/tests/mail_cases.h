@@ -444,6 +444,14 @@ TEST_F(MailTest, NoFileOfAUsersRunsAProgram) {
   EXPECT_NE(InPanel("cat /tmp/ran").code, 0);
 }
 
+// Else they would go to whomever they name as their sender: anybody could have this server send what he likes.
+TEST_F(MailTest, LettersToTheServersOwnNamesStayHere) {
+  for (const std::string name : {"mailer-daemon", "_apt"}) {
+    ASSERT_TRUE(Sent(name + "@server.example", "for-" + name));
+    EXPECT_TRUE(Delivered("cat /var/mail/*", "Subject: for-" + name));
+  }
+}
+
 TEST_F(MailTest, NoUserLearnsWhereOthersMailIsForwarded) {
   AddDomain("led.example");
   for (const char* box : {"private@led.example", "ann@led.example"}) AddBox(box);

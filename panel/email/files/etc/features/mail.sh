@@ -264,10 +264,11 @@ owners_table() {
 # system_aliases: whoever reads one of these addresses at the server's name gets certificates for it, with which he could
 # pose as the panel. A customer of that name has none of their mail. One that stands in the file stays as it is: with
 # "root: admin" root's mail would go in circles. "root: admin@elsewhere.example" is another one.
+# Postfix takes letters to mailer-daemon from everybody. If nobody had them, they would go back to whomever they name.
 system_aliases() {
   put_once /dev/null /etc/aliases
   known=$(sed "s/#.*//; s/@$(hostname -f || hostname)//g; s/@localhost//g" /etc/aliases | tr ',:"\\[:blank:]' '\n')
-  missing=$(for name in admin administrator hostmaster postmaster webmaster; do
+  missing=$(for name in admin administrator hostmaster mailer-daemon postmaster webmaster; do
     echo "$known" | grep -qix "$name" || echo "$name: root"
   done)
   [ -z "$missing" ] || { awk 1 /etc/aliases && echo "$missing"; } | put - /etc/aliases
