@@ -31,4 +31,12 @@ TEST_F(FtpChange, AccountsFollowToEachServerAndDeletedOnesDontComeBack) {
   EXPECT_TRUE(lost());
 }
 
+// A server that doesn't notice would come before it at the next boot.
+TEST_F(FtpChange, AContainerKeepsItsPort) {
+  InPanel("systemctl stop vsftpd; cp $(readlink -f /usr/bin/python3) /root/docker-proxy && "
+          "systemd-run /root/docker-proxy -m http.server 21");
+  ASSERT_TRUE(Soon("ss -Hltnp sport = :21", "docker-proxy"));
+  EXPECT_THAT(InPanel("sbin/feature +panvera-pkg-vsftpd").text, testing::HasSubstr("A container has port 21"));
+}
+
 }  // namespace

@@ -107,6 +107,12 @@ spare_databases() {
 # free_ports. With clients, only these accounts ask there. The rules hold from each start of the server on, and come back
 # when nftables flushes all.
 bound_guests() (
+  # Many servers seem to run without their port, and at the next boot they would have it before the container.
+  [ "$1" = docker ] || [ -n "${NEW_VERSION-}" ] || ! has_systemd || command systemctl -q is-active "$1" ||
+    for port in $(echo "$2" | tr -cs 0-9 ' '); do
+      ! ss -Hltnp "sport = :$port" | grep -qE '(0\.0\.0\.0|\*|\[::\]):.*"docker-proxy"' ||
+        { echo "A container has port $port. End it first, if this server is to have that port." >&2 && exit 1; }
+    done
   rules=/etc/panvera-$1.nft load="/usr/sbin/nft -f /etc/panvera-$1.nft" share="/usr/sbin/nft -f /etc/panvera-noted.nft"
   others='/F[TX]P/d;' # an FTP server opens further ports
   [ "$2" != 21 ] || others=
