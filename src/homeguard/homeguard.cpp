@@ -417,6 +417,18 @@ struct Visitor {
   off_t first = 0, count = 0;  // the places of his address
 } visitor;
 
+constexpr char VisitorsPlaces[] = "/var/lock/apache2/visitors";
+
+/// The process that waits for a customer's keeps the visitor's place. With the same descriptor he could take those of
+/// all visitors. By one with this mode he can't read, write or lock, only ask.
+void LeavePlaces() {
+  constexpr int neither = O_RDWR | O_WRONLY;
+  if (visitor.place < 0) return;
+  const int asks = Open(VisitorsPlaces, neither | O_CLOEXEC);
+  if (asks >= 0) dup3(asks, visitor.place, O_CLOEXEC);
+  syscall(SYS_close, asks >= 0 ? asks : visitor.place);
+}
+
 /// Whether his connection is only kept for a next request, while more than a quarter of his address's places, which are
 /// taken in turn, is in use.
 bool IsToMakeRoom() {
@@ -652,7 +664,7 @@ int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
   came_by_https = Ip4(from) == HttpsSource;
   const off_t number = VisitorsNumber(from);
   const int count = Places("PANVERA_VISITOR_PLACES");
-  const int place = TakePlace(count, "/var/lock/apache2/visitors", number);
+  const int place = TakePlace(count, VisitorsPlaces, number);
   if (place > 0) visitor = {fd, place, number * count, count};
   if (place >= 0) return fd;
   close(fd);
@@ -733,6 +745,7 @@ int setuid(uid_t uid) noexcept {
     errno = EAGAIN;
     return -1;
   }
+  if (begins) LeavePlaces();
   if (become(uid)) return -1;
   if (IsApache()) BoundTime(RLIM_INFINITY);
   CloseForPrograms();
