@@ -876,9 +876,11 @@ StringSet Members(const std::string& group) {
 }
 
 /// Whether all that the web servers have running as this account is in the group: a process learns of a new one as it
-/// begins. A reload changes nothing while an administrator's line in their settings is wrong.
+/// begins. A reload changes nothing while an administrator's line in their settings is wrong. Containers have servers of
+/// the same name and number, such as WordPress' own, that never see a home.
 bool PassesHomes(const std::string& name) {
-  std::istringstream running(account::Run({"pgrep", "-x", "-u", name, "apache2|nginx"}).output);
+  std::istringstream running(
+      account::Run({"pgrep", "--ns", "1", "--nslist", "pid", "-x", "-u", name, "apache2|nginx"}).output);
   for (std::string pid; std::getline(running, pid);) {
     const std::string status = axo_file::ReadAny("/proc/" + pid + "/status"), title = "\nGroups:";
     if (const auto at = status.find(title); at != std::string::npos) {

@@ -113,6 +113,9 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_THAT(InPanel("id -nG " + name).text, HasSubstr(" axosecure"));
     EXPECT_EQ(InPanel(std::string("stat -c '%a %U:%G' ") + c.top).text, c.rights) << name;
   }
+  // A container's server, such as that of WordPress' image, is in no group of this system's.
+  InPanel("cp /bin/sleep /opt/apache2; systemd-run unshare -pf setpriv --reuid www-data --clear-groups /opt/apache2 999");
+  ASSERT_TRUE(Soon("pgrep -x -u www-data apache2"));
   // An earlier version's home, in which the web servers pass as everybody does, and what administrators make of one.
   for (const std::string change :
        {"gpasswd -d www-data axohomes; chown eve:axosecure /var/www/eve; chmod 501 /var/www/eve",
