@@ -11,6 +11,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -135,6 +136,11 @@ extern "C" int tvomain(int argc, char** argv) {
   if (const auto as = call.params.find("su"); as != call.params.end() && as->second.empty()) {
     std::fputs("\"su\" names nobody. To act as root, leave it out.\n", stderr);
     return 2;
+  }
+  // It would go on trying to start the panel for half a minute, and then say that this one is broken.
+  if (access("var", W_OK) != 0) {
+    std::fputs("Only root can do this: put \"sudo\" before the command.\n", stderr);
+    return 1;
   }
   axo_log::Init("axoctl", axo_log::WARNING);
   try {

@@ -34,6 +34,8 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   EXPECT_EQ(Home("grep -hE '(WARNING|ERROR) ' var/*.log"), "");
   Home("sbin/axoctl -m panvera user.edit sok=ok name=bob passwd=secret1");
   EXPECT_THAT(InPanel(users_).text, HasSubstr("<name>bob<"));
+  EXPECT_EQ(Home("runuser -u nobody -- sbin/axoctl -m panvera user 2>&1"),
+            "Only root can do this: put \"sudo\" before the command.\n");
 
   system().Reboot();
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
