@@ -138,7 +138,7 @@ extern "C" int tvomain(int argc, char** argv) {
     return 2;
   }
   // It would go on trying to start the panel for half a minute, and then say that this one is broken.
-  if (access("var", W_OK) != 0) {
+  if (access(".", W_OK) != 0) {
     std::fputs("Only root can do this: put \"sudo\" before the command.\n", stderr);
     return 1;
   }
