@@ -237,6 +237,10 @@ TEST_F(FeatureTest, EndsNothingThatWasServedBeforeThePanel) {
       "printf '#!/bin/sh\necho virtual_alias_maps = hash:/etc/postfix/virtual\n' >postconf && chmod +x postconf");
   EXPECT_THAT(InPanel("etc/features/handmade.sh dovecot").text, HasSubstr("systemctl disable --now postfix"));
   EXPECT_THAT(InPanel("etc/features/handmade.sh proftpd").text, HasSubstr("systemctl disable --now vsftpd"));
+  InPanel(
+      "mkdir -p /etc/apache2/conf-enabled && cd /etc/apache2/conf-enabled && echo 'Alias /doc /srv/doc' >doc.conf && "
+      "echo 'Alias /phpmyadmin /srv/phpmyadmin' >tool.conf && ln -sf /etc/ftpb.port list.conf");
+  EXPECT_THAT(InPanel("etc/features/handmade.sh httpd").text, HasSubstr("&& mv tool.conf ../sites-ended"));
 }
 
 }  // namespace

@@ -45,7 +45,14 @@ runs() { systemctl -q is-active "$1" 2>/dev/null; }
 for package; do
   case $package in
   httpd | httpd-itk)
-    [ -e /etc/apache2/conf-available/panvera.conf ] || sites Apache /etc/apache2/sites-enabled '*.conf'
+    [ -e /etc/apache2/conf-available/panvera.conf ] || {
+      sites Apache /etc/apache2/sites-enabled '*.conf'
+      # Programs at an address of every site, such as a phpMyAdmin that is no package: their settings hold passwords, too.
+      sites Apache /etc/apache2/conf-enabled "$(cd /etc/apache2/conf-enabled 2>/dev/null &&
+        grep -lsi '^[[:blank:]]*alias ' -- *.conf | xargs -r grep -lsi php | while read -r file; do
+          dpkg -S "$(readlink -f "$file")" >/dev/null 2>&1 || echo "$file"
+        done)"
+    }
     ;;
   nginx)
     [ -e /etc/nginx/vhosts ] || {
