@@ -238,8 +238,9 @@ TEST_F(FeatureTest, EndsNothingThatWasServedBeforeThePanel) {
   EXPECT_THAT(InPanel("etc/features/handmade.sh dovecot").text, HasSubstr("systemctl disable --now postfix"));
   EXPECT_THAT(InPanel("etc/features/handmade.sh proftpd").text, HasSubstr("systemctl disable --now vsftpd"));
   InPanel(
-      "mkdir -p /etc/apache2/conf-enabled && cd /etc/apache2/conf-enabled && echo 'Alias /doc /srv/doc' >doc.conf && "
-      "echo 'Alias /phpmyadmin /srv/phpmyadmin' >tool.conf && ln -sf /etc/ftpb.port list.conf");
+      "mkdir -p /etc/apache2/conf-enabled /etc/phpmyadmin && cd /etc/apache2/conf-enabled && "
+      "echo 'Alias /doc /srv/doc' >doc.conf && echo 'Alias /phpmyadmin /srv/phpmyadmin' | tee tool.conf "
+      ">/etc/phpmyadmin/apache.conf && ln -s /etc/phpmyadmin/apache.conf phpmyadmin.conf");
   EXPECT_THAT(InPanel("etc/features/handmade.sh httpd").text, HasSubstr("&& mv tool.conf ../sites-ended"));
 }
 
