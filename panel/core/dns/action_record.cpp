@@ -270,6 +270,25 @@ void WarnOfShared(Session& ses, tvo_dns::Zone& zone, bool is_new) {
   if (shared) ses.NewBanner("record_shares", Session::Banner::Warning).SetParam("value", Readable(changed.Name()));
 }
 
+/// Once a domain's mail has moved, nobody reads what this server's own sites still write to its mailboxes here.
+void WarnOfLeftMailboxes(Session& ses, tvo_dns::Zone& zone, const std::string& name) {
+  if (ses.conn.isInternal() || !tvo_api::HasAction("emaildomain")) return;
+  const StringVector server = tvopriv_event_dns::ServerAddresses(), usual = str::Words(axo_cf::GetParam("MailServers"));
+  const auto leads_here = [&](const std::string& host) {
+    return tvo_dns::IsSubDomainOf(host, zone.Name()) || std::ranges::count(usual, host) ||
+           std::ranges::any_of(AddressesHere(host), [&](const auto& ip) { return std::ranges::count(server, ip) > 0; });
+  };
+  bool elsewhere = false;
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (const auto record = zone.Current(); record.Type() == "MX" && record.Name() == name) {
+      if (leads_here(record.Addr())) return;
+      elsewhere = true;
+    }
+  const std::string domain = tvo_dns::DropLastDot(name);
+  if (elsewhere && !tvo_db::GetCache()->Query("SELECT 1 FROM emaildomain WHERE name=?", domain)->Eof())
+    ses.NewBanner("mailboxes_left", Session::Banner::Warning).SetParam("value", Readable(domain));
+}
+
 /// A site answers only at its own addresses, and who sets the record may not come by this one himself.
 void WarnOfUnanswered(Session& ses, const RecordSmartPtr& record) {
   if (ses.conn.isInternal() || !tvo_api::HasAction("webdomain")) return;
@@ -395,10 +414,13 @@ void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
     zone.Commit();
   });
   ses.NewNode("id", zone.Current().Key());
+  const bool is_mail = zone.Current().Type() == "MX";
+  const std::string name = zone.Current().Name();
   WarnOfShared(ses, zone, key.empty());
   WarnOfUnanswered(ses, zone.Current());
   WarnOfSecondPolicy(ses, zone);
   WarnOfNowhere(ses, zone, target);
+  if (is_mail) WarnOfLeftMailboxes(ses, zone, name);
 }
 
 void DomainRecordManagement::Del(Session& ses, const std::string& key) const {
@@ -410,8 +432,11 @@ void DomainRecordManagement::Del(Session& ses, const std::string& key) const {
   if (!zone.Find(key)) tvo_api::SkipOne();
   if (zone.Current().Type() == "SOA") throw Fail("del_soa");
   if (zone.Current().Type() == "DNSKEY") throw Fail("del_dnskey");
+  const bool is_mail = zone.Current().Type() == "MX";
+  const std::string name = zone.Current().Name();
   zone.Delete();
   WithReadableErrors([&] { zone.Commit(); });
+  if (is_mail) WarnOfLeftMailboxes(ses, zone, name);
 }
 
 }  // namespace tvopriv_action_dns

@@ -265,6 +265,20 @@ TEST_F(Automatic, WhoLeadsADomainToAnotherServerKeepsItsMailHere) {
   EXPECT_TRUE(Answers("ns1.firm.test A", "192.0.2.1"));
 }
 
+TEST_F(Automatic, WhoMovesHisMailIsToldOfTheMailboxesHere) {
+  AddZone("leaves.test", "ann");
+  Must(Mail("su=ann name=leaves.test ipsrc=192.0.2.1"));
+  const std::string drop = "-o xml domain.record.delete plid=leaves.test 'elid=leaves.test. MX ";
+  const auto warning = HasSubstr("mailboxes_left");
+  EXPECT_THAT(Must("-o xml " + Record("leaves.test", "name= rtype=mx domain=mx.far.example. priority=1")),
+              Not(warning));
+  EXPECT_THAT(Must(drop + "10 mail.leaves.test.'"), Not(warning));
+  EXPECT_THAT(Must(drop + "20 mail.leaves.test.'"), warning);
+  Must("emaildomain.delete su=ann elid=leaves.test");
+  EXPECT_THAT(Must("-o xml " + Record("leaves.test", "name= rtype=mx domain=mx2.far.example. priority=2")),
+              Not(warning));
+}
+
 TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
   InPanel("ip addr add 192.0.2.9/24 dev eth0; ip addr add 2001:db8::9/64 dev eth0 nodad");
   Must(Site("su=ann name=half.example 'ipaddrs=192.0.2.1 2001:db8::9'"));
