@@ -87,6 +87,8 @@ TEST_F(MyAdmin, OpensLoggedInOnApache) {
 // Mostly the sites come first, and Apache runs without PHP's module, or that without the extension.
 TEST_F(MyAdmin, RunsAtOnceOnAnApacheThatWasThereBefore) {
   InPanel("echo '<?php echo phpversion(\"mysqli\");' >/usr/share/phpmyadmin/has.php");
+  InPanel("a2dismod -q php8.2; systemctl restart apache2");
+  EXPECT_THAT(InPanel("curl -ksL 192.0.2.1/phpmyadmin/has.php").text, testing::HasSubstr("no site")) << "not its text";
   const struct {
     std::string off, on, package;
   } cases[] = {{"a2dismod -q php8.2", "a2enmod -q php8.2", "myadmin"},

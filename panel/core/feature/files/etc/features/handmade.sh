@@ -47,8 +47,7 @@ for package; do
   httpd | httpd-itk)
     [ -e /etc/apache2/conf-available/panvera.conf ] || {
       sites Apache /etc/apache2/sites-enabled '*.conf'
-      # Programs at an address of every site, such as a wiki: their settings hold passwords, too. Those of Debian's phpMyAdmin
-      # lie elsewhere, and it comes back with the panel's.
+      # Programs at an address of every site, such as a wiki. Debian's phpMyAdmin comes back with the panel's.
       sites Apache /etc/apache2/conf-enabled "$(cd /etc/apache2/conf-enabled 2>/dev/null &&
         grep -lsi '^[[:blank:]]*alias ' -- *.conf | xargs -r grep -lsi php | while read -r file; do
           [ "$(readlink -f "$file")" = /etc/phpmyadmin/apache.conf ] || echo "$file"
