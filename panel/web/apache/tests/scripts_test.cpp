@@ -84,7 +84,8 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
                                "grep rw-s /proc/$(pgrep -u bob apache2 | head -n 1)/maps || :");
   EXPECT_THAT(files, testing::AllOf(HasSubstr("php.example.access.log"), Not(HasSubstr("spy.example"))));
   // By these a library that he loads could end all of Apache's processes, or lead those that are root.
-  EXPECT_THAT(files, Not(testing::AnyOf(HasSubstr("pipe:"), HasSubstr("eventpoll"), HasSubstr("rw-s"))));
+  EXPECT_THAT(files,
+              Not(testing::AnyOf(HasSubstr("pipe:"), HasSubstr("eventpoll"), HasSubstr("rw-s"), HasSubstr("/log/"))));
   EXPECT_THAT(files, testing::ContainsRegex("l--------- .*/apache2/visitors"));  // he could lock everybody out
   EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
 
