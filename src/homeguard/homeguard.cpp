@@ -393,16 +393,19 @@ std::vector<SSL_CTX*>& Tls() {
 }
 
 /// What a customer loads into his process would find them in its memory. OpenSSL clears what it frees, and his
-/// connection holds its own.
+/// connection holds its own. By those of the tickets he could answer returning visitors in a neighbour's place, too.
 void LeaveKeys() {
   if (Tls().empty()) return;
-  static const auto choose = OfOpenSsl<decltype(SSL_CTX_ctrl)>("SSL_CTX_ctrl");
+  static const auto set = OfOpenSsl<decltype(SSL_CTX_ctrl)>("SSL_CTX_ctrl");
   static const auto key = OfOpenSsl<decltype(SSL_CTX_get0_privatekey)>("SSL_CTX_get0_privatekey");
   static const auto free = OfOpenSsl<decltype(EVP_PKEY_free)>("EVP_PKEY_free");
-  for (SSL_CTX* const site : Tls())
-    for (long which = SSL_CERT_SET_FIRST; choose(site, SSL_CTRL_SET_CURRENT_CERT, which, nullptr) == 1;
+  char none[80]{};  // the size that OpenSSL asks for
+  for (SSL_CTX* const site : Tls()) {
+    set(site, SSL_CTRL_SET_TLSEXT_TICKET_KEYS, sizeof none, none);
+    for (long which = SSL_CERT_SET_FIRST; set(site, SSL_CTRL_SET_CURRENT_CERT, which, nullptr) == 1;
          which = SSL_CERT_SET_NEXT)
       free(key(site));
+  }
 }
 
 /// What a daemon starts inherits all that isn't closed for it, and a customer can take over what runs as him. Apache's
