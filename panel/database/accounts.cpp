@@ -1,6 +1,7 @@
 #include "accounts.h"
 
 #include <libaxo/axojob/end.h>
+#include <libaxo/axostr.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -29,6 +30,17 @@ AccountCursor FindOrMake(const std::string& server_id, const std::string& user) 
     account->Server.Set(server_id);
   }
   return account;
+}
+
+/// Guides and monitors have administrators give accounts of these names rights on all databases, and MariaDB takes a
+/// customer's without a word: he would only have to set a new password. What he has already, or moves in, keeps its name.
+bool IsForAdministrators(const tvo_api::Session& ses, const std::string& name) {
+  static const auto names = str::Split<StringSet>(
+      "admin administrator backup datadog dbadmin debian-sys-maint exporter mariabackup monitor munin netdata phpmyadmin "
+      "pmm prometheus repl replication replication_user zabbix zbx_monitor",
+      " ");
+  const bool by_panel = ses.conn.isInternal() || ses.conn.isAdmin();
+  return names.contains(name) && !(by_panel && (ses.Checked("backup2") || ses.Checked("userimport_import")));
 }
 
 /// Once all jobs have ended: others hold the tables while they wait for what this request has locked.
@@ -75,10 +87,10 @@ void DropUserPassword(const std::string& server_id, const std::string& user) {
   if (const auto account = Find(server_id, user); !account->Eof()) account->Delete();
 }
 
-void TakeUserName(const Driver& driver, const std::string& server_id, const std::string& owner_id,
-                  const std::string& name) {
+void TakeUserName(const tvo_api::Session& ses, const Driver& driver, const std::string& server_id,
+                  const std::string& owner_id, const std::string& name) {
   ValidateName("username", name);
-  if (dbms::IsForPackages(name)) throw axo_err::Error("dbms", "name_reserved", name);
+  if (dbms::IsForPackages(name) || IsForAdministrators(ses, name)) throw axo_err::Error("dbms", "name_reserved", name);
   // Such an account would be taken for one that loads a dump: nobody suspends it, or takes its rights when its database
   // gets another owner. On PostgreSQL a restored database can stay its loader's, who then comes back from backups.
   if (dbms::IsTemporaryUser(name) && driver->HasMultiuserAccess()) throw axo_err::Value("username", name);

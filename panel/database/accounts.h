@@ -21,9 +21,10 @@ void SetUserPassword(const std::string& server_id, const std::string& user, cons
 void DropUserPassword(const std::string& server_id, const std::string& user);
 
 /// To be called for the name of an account that is to be made or renamed, before any row changes: this can take long.
-/// Nothing else answers to it afterwards, and no other request gets it. Throws Value and Exists("username").
-void TakeUserName(const Driver& driver, const std::string& server_id, const std::string& owner_id,
-                  const std::string& name);
+/// Nothing else answers to it afterwards, and no other request gets it. Throws Value and Exists("username"), and Error for
+/// a reserved name.
+void TakeUserName(const tvo_api::Session& ses, const Driver& driver, const std::string& server_id,
+                  const std::string& owner_id, const std::string& name);
 
 /// Records an account as this panel user's.
 void SetUserOwner(const std::string& server_id, const std::string& user, const std::string& owner_id);

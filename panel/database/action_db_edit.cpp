@@ -89,7 +89,7 @@ void Create(const Session& ses, const Driver& driver, const ServerCursor& server
   const auto owner = IsHostingUser(ses) ? tvo_db::UserByName(ses.auth.name()) : tvo_api::ChosenUser(ses, "owner");
   const std::string chosen = ses.Param("user"), username = NameInRightCase(ses, ses.Param("username"));
   if (!username.empty() && (chosen.empty() || chosen == "*"))
-    TakeUserName(driver, server->Id.AsString(), owner->Id.AsString(), username);
+    TakeUserName(ses, driver, server->Id.AsString(), owner->Id.AsString(), username);
   NoteDatabase(server->Id.AsString(), name);
   driver->CreateDatabase(name, ses.Param("charset"));
 

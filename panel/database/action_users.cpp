@@ -71,7 +71,9 @@ struct Place {
     return accounts;
   }
 
-  void TakeName(const std::string& user) const { TakeUserName(driver, server_id, database->Owner.AsString(), user); }
+  void TakeName(const Session& ses, const std::string& user) const {
+    TakeUserName(ses, driver, server_id, database->Owner.AsString(), user);
+  }
 
   const DatabaseCursor database;
   const ServerCursor server;
@@ -138,7 +140,7 @@ void ShowUser(Session& ses, const Place& place, const std::string& user) {
 
 std::string Create(const Session& ses, const Place& place) {
   const std::string user = NameInRightCase(ses, ses.Param("username")), password = ses.Param("password");
-  place.TakeName(user);
+  place.TakeName(ses, user);
   if (password.empty()) throw axo_err::Value("password", "");
   NoteAccount(place.database, user);
   place.driver->CreateUser(user, password, ses.Checked("hash"));
@@ -161,7 +163,7 @@ std::string Change(const Session& ses, const Place& place, const std::string& ol
   KeepAccount(place.database, old_name);
   if (!place.Users().contains(old_name)) throw axo_err::Missed("elid", old_name);
   if (!IsOwnAccount(place.database, old_name)) throw axo_err::Error("dbms", "foreign_user", old_name);
-  if (user != old_name) place.TakeName(user);
+  if (user != old_name) place.TakeName(ses, user);
   NoteAccountChange(place.driver, place.database, old_name, user);
   if (user != old_name) place.driver->RenameUser(old_name, user);
   if (const std::string password = ses.Param("password"); !password.empty()) {

@@ -159,6 +159,15 @@ TEST_F(DbUsers, LetNobodyInInSql) {
   EXPECT_EQ(AsRoot("SELECT User FROM mysql.db WHERE Grant_priv = 'Y'"), "roots\n");
 }
 
+TEST_F(DbUsers, HaveNoNameToWhichGuidesGrantAll) {
+  AddDatabase("blog", "ann");
+  const std::string admin = User("blog", "su=ann username=admin password=secret-secret");
+  EXPECT_TRUE(Refused(admin, "reserved"));
+  EXPECT_TRUE(Refused(User("blog", "su=ann elid=blog username=admin"), "reserved"));
+  EXPECT_TRUE(Refused("db.edit sok=ok su=ann server=MySQL name=more username=admin password=secret-secret", "reserved"));
+  Must(admin + " backup2=on");  // as a restore brings it back
+}
+
 TEST_F(DbUsers, AGrantInSqlGivesNoPowerOverAStranger) {
   AddDatabase("victim", "ann");
   AddDatabase("trap", "bob");
