@@ -228,7 +228,7 @@ keep_certificates() (
   [ -n "$(ls "$4")" ] || kinds="$kinds|webroot|nginx|apache"
   ! grep -rqs stop /etc/letsencrypt/renewal-hooks/pre || exit 0 # it makes room for itself
   files=$(grep -lsxE "authenticator = ($kinds)" /etc/letsencrypt/renewal/*.conf |
-    xargs -rd '\n' grep -L '^pre_hook = .*stop') || true
+    xargs -rd '\n' grep -LE '^(pre_hook = .*stop|http01_port = )') || true
   [ -n "$files" ] || exit 0
   answers=$PWD/www/letsencrypt link=$2/.well-known/acme-challenge
   install -d "$answers" "${link%/*}"
