@@ -450,6 +450,9 @@ TEST_F(MailTest, LettersToTheServersOwnNamesStayHere) {
     ASSERT_TRUE(Sent(name + "@server.example", "for-" + name));
     EXPECT_TRUE(Delivered("cat /var/mail/*", "Subject: for-" + name));
   }
+  // It looks as if it went round.
+  ASSERT_TRUE(Sent("ann@server.example", "round", "--add-header 'Delivered-To: ann@server.example'"));
+  EXPECT_TRUE(Delivered("cat /var/mail/*", "Subject: round"));
 }
 
 TEST_F(MailTest, NoUserLearnsWhereOthersMailIsForwarded) {

@@ -61,9 +61,11 @@ postconf -M submissions/inet smtps/inet 2>/dev/null | grep -q . ||
   postconf -M "submissions/inet=submissions $smtpd -o smtpd_tls_wrappermode=yes"
 # As it comes, a hundred slow hosts to which one customer writes keep everybody's letters here.
 postconf -F lmtp/unix/process_limit=400 smtp/unix/process_limit=500
-# Reports on deliveries go through a service of their own, for panvera_reports in main.cf.
-postconf -M 'reports/unix=reports unix n - y - 0 cleanup -o header_checks=$panvera_reports'
-postconf -P trace/unix/cleanup_service_name=reports trace/unix/internal_mail_filter_classes=bounce
+# Reports on deliveries go through a service of their own, for panvera_reports and panvera_rounds in main.cf.
+postconf -M 'reports/unix=reports unix n - y - 0 cleanup -o header_checks=$panvera_reports -o body_checks=$panvera_rounds'
+for service in trace bounce; do
+  postconf -P $service/unix/cleanup_service_name=reports $service/unix/internal_mail_filter_classes=bounce
+done
 # Once Postfix is set up these are the administrator's.
 kept='inet_interfaces|message_size_limit|myhostname'
 [ -n "$(postconf -h panvera_users 2>/dev/null)" ] || kept=none
