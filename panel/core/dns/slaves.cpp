@@ -19,6 +19,7 @@
 #include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
+#include <tvocommonbase/network.h>
 #include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 
@@ -301,14 +302,18 @@ Reply AskForTaken(const SlaveServerTable& slave) {
   return Reply::None;
 }
 
-void Tell(const char* problem, const std::string& value) {
-  if (value.empty()) return void(tvo_api::DeleteProblem(problem, "own"));
-  tvo_api::RegisterProblem(problem, "own", tvo_api::ProblemError, 60).add_param("value", value).Post();
+/// Each problem with what it is about; empty where there is none.
+void Tell(const StringMap& problems) {
+  for (const auto& [problem, value] : problems)
+    if (value.empty())
+      tvo_api::DeleteProblem(problem, "own");
+    else
+      tvo_api::RegisterProblem(problem, "own", tvo_api::ProblemError, 60).add_param("value", value).Post();
 }
 
 /// The domains' name servers, as a zone here names their addresses. A new one leads them all here, and nobody asks a
 /// slave. And nothing else brings them along when a server moves whose sites have gone before.
-void LookAtNames(bool has_slaves) {
+StringMap LookAtNames(bool has_slaves) {
   const std::string names = axo_cf::GetParam("NameServers");
   const StringVector server = tvopriv_event_dns::ServerAddresses();
   bool all_here = true;
@@ -319,13 +324,15 @@ void LookAtNames(bool has_slaves) {
     for (const std::string& address : addresses) {
       if (std::ranges::count(server, address)) continue;
       all_here = false;
-      const bool can_ask = std::ranges::count(server, AddressType(address), AddressType) > 0;
+      // Behind a router this server may not reach its own address there.
+      const bool can_ask = std::ranges::any_of(server, [&](const std::string& own) {
+        return !tvo_api::IsPrivate(own) && AddressType(own) == AddressType(address);
+      });
       if (can_ask && Ask(address, tvo_dns::DropLastDot(name)) == Reply::None)
         str::inpl::Append(silent, name + " (" + address + ")", ", ");
     }
   }
-  Tell(Unasked, has_slaves && all_here ? names : "");
-  Tell(Silent, silent);
+  return {{Unasked, has_slaves && all_here ? names : ""}, {Silent, silent}};
 }
 
 /// Slaves get other addresses, or lose their zones, and this server moves.
@@ -335,22 +342,22 @@ class FollowAddresses : public tvo_api::Action {
 
   void Execute(Session&) const override {
     const auto slaves = AllSlaves();
-    LookAtNames(!slaves.empty());
-    if (slaves.empty()) {  // the last one's
-      Tell(Failing, "");
+    StringMap problems = LookAtNames(!slaves.empty());  // before the first row is written
+    problems[Failing] = "";
+    if (slaves.empty()) {
+      Tell(problems);
       return DropSolved();
     }
     const std::string master = GetMasterIp();
     const bool stays = IsSeenAgain(master);
-    StringVector present;  // looked up before the first row is written
+    StringVector present;
     std::vector<Reply> replies;
-    std::string failing;
     for (const auto& slave : slaves) {
       // After a move of this server the connection that it still has there leads nowhere.
       const std::string login = slave->UserName.AsString() + ':' + slave->Password.AsString();
       present.push_back(AddressesOf(slave->Url, slave->Master == master ? login : ""));
       replies.push_back(AskForTaken(*slave));
-      if (replies.back() == Reply::Fails) str::inpl::Append(failing, slave->Url, ", ");
+      if (replies.back() == Reply::Fails) str::inpl::Append(problems[Failing], slave->Url, ", ");
     }
     bool moved = false;
     for (size_t i = 0; i < slaves.size(); ++i) {
@@ -369,7 +376,7 @@ class FollowAddresses : public tvo_api::Action {
       moved |= slave_moved;
     }
     if (moved) AllowTransfers();
-    Tell(Failing, failing);
+    Tell(problems);
     DropSolved();
     SendMissed();
   }
