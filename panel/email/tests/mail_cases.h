@@ -453,6 +453,8 @@ TEST_F(MailTest, LettersToTheServersOwnNamesStayHere) {
   // It looks as if it went round.
   ASSERT_TRUE(Sent("ann@server.example", "round", "--add-header 'Delivered-To: ann@server.example'"));
   EXPECT_TRUE(Delivered("cat /var/mail/*", "Subject: round"));
+  const std::string hops = "$(yes -- --add-header Received:x | head -n 150)";
+  EXPECT_NE(InPanel(Swaks("ann@server.example", "hops", hops)).code, 0);
 }
 
 TEST_F(MailTest, NoUserLearnsWhereOthersMailIsForwarded) {
