@@ -54,6 +54,7 @@ std::string ReadFile(const Folder& folder, const std::string& name) {
 /// The log-in goes from the text that is kept, but for "require valid-user". What a section says stays there: it may
 /// hold for some files only.
 Htaccess ParseHtaccess(const std::string& text) {
+  static const StringSet logins = {"valid-user", "user", "group"};
   Htaccess found;
   std::istringstream lines(text);
   int sections = 0;
@@ -63,7 +64,9 @@ Htaccess ParseHtaccess(const std::string& text) {
     if (word.starts_with('<') && word.find("ifmodule") == std::string::npos) sections += word[1] == '/' ? -1 : 1;
     str::inpl::Trim(value);
     found.entrance.Read(word, value);
-    found.asks |= !found.entrance.InSection() && word == "require" && !str::Lower(value).starts_with("all ");
+    // Others keep out addresses, such as robots', or those without HTTPS.
+    found.asks |= !found.entrance.InSection() && word == "require" &&
+                  logins.contains(str::Lower(value.substr(0, value.find_first_of(" \t"))));
     if (sections || !(word.starts_with("auth") || word == "require") || line.starts_with("require valid-user")) {
       found.kept += line + "\n";
     } else if (word == "authtype") {
@@ -145,17 +148,20 @@ bool IsOnApache(const std::string& site) {
   return !tvo_db::GetCache()->Query(sql, site)->Eof();
 }
 
-void CreateDirAccess(Session& ses, const std::string& site, std::string path, const StringMap& users) {
+/// False when the folder was protected before.
+bool CreateDirAccess(Session& ses, const std::string& site, std::string path, const StringMap& users) {
   const std::string user = ses.Param("user");
   if (path.empty()) path = "/";
   AXO_DEBUG(logger, "creating diraccess '%s'", path.c_str());
   StringSet existing;
+  bool is_new = false;
   if (tvo_api::InternalCall(ses, "webdomain.diraccess", {{"su", user}, {"elid", site}})
           .GetNode("/doc/elem[path=" + axo_xml::EscapePropValue(path) + "]")) {
     const auto list =
         tvo_api::InternalCall(ses, "webdomain.diraccess.user", {{"su", user}, {"plid", site}, {"elid", path}});
     for (const auto& name : list.GetNodes("/doc/elem/name")) existing.insert(name.Str());
   } else {
+    is_new = true;
     tvo_api::Submit(ses, "webdomain.diraccess.edit",
                     {{"mode", "manual"}, {"su", user}, {"path", path}, {"plid", site}});
   }
@@ -170,6 +176,7 @@ void CreateDirAccess(Session& ses, const std::string& site, std::string path, co
     if (existing.contains(name)) params["elid"] = name;
     tvo_api::Submit(ses, "webdomain.diraccess.user.edit", params);
   }
+  return is_new;
 }
 
 /// A folder whose file asks for a password.
@@ -225,14 +232,26 @@ void Protect(Plan& plan, const std::string& site, const std::string& path, const
   plan.closed.push_back({site, path, folder.name(), text, found.kept, users, on_apache});
 }
 
+/// Whether another of his sites shows it, too, which isn't in the plan: it has still to read there that it asks for a
+/// password, and Apache does so each time.
+bool HasOtherReaders(const Plan& plan, const Closed& folder) {
+  const auto roots =
+      tvo_db::GetCache()->Column<StringVector>("SELECT docroot FROM webdomain WHERE users=?", plan.owner->Id);
+  return std::ranges::count_if(
+             roots, [&](const auto& root) { return (folder.place + "/").starts_with(root + "/"); }) >
+         std::ranges::count(plan.closed, folder.place, &Closed::place);
+}
+
 /// Makes a protected folder of it.
-void Close(Session& ses, const UserCursor& owner, const Closed& folder) {
+void Close(Session& ses, const Plan& plan, const Closed& folder) {
+  const UserCursor& owner = plan.owner;
   const Folder place = OpenRoot(owner, folder.place);
   bool open = !folder.on_apache;
   try {
-    CreateDirAccess(ses, folder.site, folder.path, folder.users);
+    const bool is_new = CreateDirAccess(ses, folder.site, folder.path, folder.users);
     open = false;
-    if (!place) return;
+    // The password file may still come, or its path be wrong. The next round looks again.
+    if (!place || (is_new && folder.users.empty()) || HasOtherReaders(plan, folder)) return;
     // The copy first: whichever of the two fails, no rule is lost.
     new axo_job::safe::CreateFile(place, FreeName(place, Rules + ".orig"), folder.text, OwnedBy(owner, 0644));
     new axo_job::safe::CreateFile(place, Rules, folder.kept, OwnedBy(owner, 0644));
@@ -372,10 +391,11 @@ StringVector FilesWithRules(const std::string& owner, const std::string& root) {
   return str::Split<StringVector>(found.value_or(""), "\n");
 }
 
-/// Whether a folder of a site asks for a password since this version of the panel, and visitors get in without one.
+/// Whether a folder of a site asks for a password since this version of the panel, and nobody has one here.
 bool IsToProtect(const std::string& site, const std::string& path, const Folder& folder, const Htaccess& found) {
   const char* const known =
-      "SELECT 1 FROM webdomain_access_dir d JOIN webdomain w ON w.id=d.webdomain WHERE w.name=? AND d.path=?";
+      "SELECT 1 FROM webdomain_access_users u JOIN webdomain_access_dir d ON d.id=u.webdomain_access_dir JOIN "
+      "webdomain w ON w.id=d.webdomain WHERE w.name=? AND d.path=?";
   return found.AsksForPassword() && HasNewRules(folder) && IsShown(folder.Info()) &&
          tvo_db::GetCache()->Query(known, site, path)->Eof();
 }
@@ -454,7 +474,7 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
       AXO_LOG(logger, WARNING, "missed directory '%s' for webdomain '%s'", path.c_str(), site.c_str());
     }
   }
-  for (const auto& folder : plan.closed) Close(ses, owner, folder);
+  for (const auto& folder : plan.closed) Close(ses, plan, folder);
   for (const auto& [site, folder] : shown)
     if (!folder.empty()) FitRoot(ses, site, folder);
 }

@@ -227,13 +227,21 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   const std::string site = "wiki.example";
   AddSite(site);
   Put(site, ".htaccess", "Deny from all\n");
-  for (const std::string folder : {"data", "media", "friends", "lost", "mixed"})
+  for (const std::string folder : {"data", "media", "friends", "lost", "late", "mixed", "blog"})
     Put(site, folder + "/a.txt", "Salaries");
   Put(site, "data/.htaccess", "<IfModule mod_authz_core.c>\nRequire all denied\n</IfModule>\n");
   Put(site, "media/.htaccess", "<FilesMatch php$>\nDeny from all\n</FilesMatch>\n");
   const std::string asks = "AuthType Basic\nRequire valid-user\nAuthUserFile /home/club/html/";
-  for (const std::string folder : {"friends", "lost"}) Put(site, folder + "/.htaccess", asks + folder + "/.htpasswd\n");
-  As("bob", "echo ann:$(openssl passwd -apr1 ann-secret) >" + Root(site) + "/friends/.htpasswd");
+  for (const std::string folder : {"friends", "lost", "late"})
+    Put(site, folder + "/.htaccess", asks + folder + "/.htpasswd\n");
+  const std::string ann = "echo ann:$(openssl passwd -apr1 ann-secret) >" + Root(site);
+  As("bob", ann + "/friends/.htpasswd");
+  AddSite("friends.example", "home=/www/wiki.example/friends");
+  // A log-in page with a password, and no robots.
+  Put(site, "blog/.htaccess",
+      "AuthType Basic\nAuthUserFile " + Root(site) +
+          "/friends/.htpasswd\n<Files wp-login.php>\nRequire valid-user\n</Files>\n<RequireAll>\nRequire all "
+          "granted\nRequire not env robot\n</RequireAll>\n");
   Put(site, "mixed/.htaccess", "Deny from all\n");
   Put(site, "mixed/img/.htaccess", "Allow from all\n");
   // Guides give the web server's group to a site's files.
@@ -249,12 +257,16 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   for (int times = 0; times < 2; ++times) Must("webdomain.upkeep");
   for (const std::string folder : {"data", "cloud/files"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), Not(HasSubstr("Salaries")));
-  for (const std::string folder : {"friends", "lost"})
+  for (const std::string folder : {"friends", "lost", "late"})
     EXPECT_TRUE(Answers("http://wiki.example/" + folder + "/a.txt", " 401 "));
   EXPECT_THAT(Get("http://wiki.example/friends/a.txt", Ann), HasSubstr("Salaries"));
+  EXPECT_TRUE(Answers("http://friends.example/a.txt", " 401 "));
+  As("bob", ann + "/late/.htpasswd");
+  Must("webdomain.upkeep");
+  EXPECT_TRUE(Answers("http://wiki.example/late/a.txt", "Salaries", Ann));
   // He can open one again: the next round finds nothing.
   EXPECT_TRUE(Soon("! grep Auth " + Root(site) + "/lost/.htaccess"));
-  for (const std::string folder : {"media", "mixed"})
+  for (const std::string folder : {"media", "mixed", "blog"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
   EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"), "./cloud\n./data\n");
   // A shop changes its mind so about what it sells.
