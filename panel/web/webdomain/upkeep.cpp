@@ -4,6 +4,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
+#include <sys/stat.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
@@ -34,6 +35,22 @@ void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner
       .SetUser(owner)
       .SetTimeout(300)  // it is his to stop
       .Result();
+}
+
+/// A site that its owner has fetched himself since this version of the panel: what he has closed before stays so. Who
+/// closes his own to visitors now does so by "chmod 700".
+void OpenFetched(const axo_file::safe::Folder& folder, const UserCursor& owner) {
+  struct stat now = {};
+  if (fstat(folder.fd().fd(), &now) || (now.st_mode & 057) != 050 || now.st_uid != uid_t(int(owner->Uid)) ||
+      now.st_gid != gid_t(int(owner->Gid)) || now.st_ctime < axo_file::Info("lib/web.so").Time())
+    return;
+  // As cPanel has it, only the site's own folder is so, and what visitors may not read in there is secret.
+  int open = 0;
+  for (auto dir = folder.GetDir(); dir.Read();) open += dir.Info().GetAttrs().mode() & 4 ? 1 : -1;
+  if (open > 0)
+    folder.Set(axo_file::Attrs((now.st_mode & 07777) | 5), false);
+  else
+    LetServersIn(folder, owner->Name, str::Str(int(owner->Gid)));
 }
 
 /// What guides say first when a WordPress can't change its files: "chown -R www-data" on the site's folder. Here its
@@ -103,11 +120,7 @@ struct Upkeep : tvo_api::Action {
         const auto folder = owner->GetHome().GetFolder(whole);
         if (!folder) continue;
         if (ReturnFiles(folder, name)) returned.insert(folder.name());
-        // He may have fetched the site himself. Who closes his own to visitors does so by "chmod 700".
-        const auto now = folder.Info();
-        if (now.Owner() == uid_t(int(owner->Uid)) && (now.GetAttrs().mode() & 057) == 050 &&
-            now.Group() == gid_t(int(owner->Gid)))
-          LetServersIn(folder, name, str::Str(int(owner->Gid)));
+        OpenFetched(folder, owner);
         // Apache may have read there what a .htaccess closes.
         if (returned.contains(folder.name())) RepairDirAccess(site, owner);
         // After a restart a slow disk takes long for all of them. The rest has its turn in the next round.

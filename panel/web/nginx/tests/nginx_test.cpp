@@ -139,6 +139,18 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   As("bob", "chmod -R o= " + Root("hand.example"));  // as he has it from there by rsync
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
+  // From cPanel only the site's own folder comes so, and what else is closed there is a secret.
+  Put("hand.example", "dump.sql", "Secret");
+  As("bob", "cd " + Root("hand.example") + " && chmod 640 dump.sql && chmod 750 .");
+  Must("webdomain.upkeep");
+  EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
+  EXPECT_EQ(Sh("stat -c %a " + Root("hand.example") + "/dump.sql"), "640\n");
+  // What he closed before an update stays so.
+  As("bob", "chmod 750 " + Root("hand.example"));
+  InPanel("sleep 1; touch lib/web.so");
+  Must("webdomain.upkeep");
+  EXPECT_EQ(Sh("stat -c %a " + Root("hand.example")), "750\n");
+  As("bob", "chmod 755 " + Root("hand.example"));
   // A container's database can't do without its files.
   Sh("install -d -o 999 " + Root("hand.example") + "/db");
   Must("webdomain.upkeep");
