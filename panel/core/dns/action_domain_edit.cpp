@@ -163,9 +163,9 @@ std::string MailHost(const std::string& zone) {
   return "mail." + tvo_dns::AppendLastDot(zone);
 }
 
-/// The domain's own name, "www" and all others of the same site, with the final dot.
+/// With the final dot.
 StringSet SiteNames(const std::string& domain) {
-  StringSet names = {domain + '.', "www." + domain + '.'};
+  StringSet names = {domain + '.', "www." + domain + '.', "ftp." + domain + '.'};
   if (!tvo_api::HasAction("webdomain")) return names;
   for (const std::string& name : tvo_db::GetCache()->Column(
            "SELECT n.name FROM webdomain_alias n JOIN webdomain_alias d ON d.webdomain=n.webdomain WHERE d.name=?",
@@ -174,8 +174,8 @@ StringSet SiteNames(const std::string& domain) {
   return names;
 }
 
-/// Whoever leads a domain to another server means its site. Its mail is still here, and so are other sites and what all
-/// others find by names in it, such as those of the name servers.
+/// Whoever leads a domain to another server means its site. All else is still here, such as its mail, other sites and
+/// the names of the name servers. Only where it has no mailboxes here its mail has moved, or moves too.
 StringSet StayingHosts(const Session& ses, const std::string& name, const std::string& old_ips) {
   using namespace tvopriv_event_dns;
   const StringVector server = ServerAddresses();
@@ -185,18 +185,17 @@ StringSet StayingHosts(const Session& ses, const std::string& name, const std::s
     return {};
   ZoneRecords records(ses, name);
   const auto rows = records.All();
-  StringSet name_servers, hosts;
-  for (const auto& row : rows)
-    if (row.type == "NS") name_servers.insert(row.value);
   const std::string mail = MailHost(name);
   const bool has_mail = !MailAddress(records, mail).empty();
-  const StringSet site = SiteNames(name);
-  const auto stays = [&](const std::string& host) {
-    return name_servers.contains(host) || IsCommonHost(host) || !MailAddress(records, host).empty() ||
-           (!site.contains(host) && (has_mail || !records.SiteAddresses(host).empty()));
-  };
+  StringSet going = SiteNames(name), hosts;
+  if (!has_mail) {
+    going.merge(UsualHosts(name + '.', true));
+    for (const auto& row : rows)
+      if (row.type == "MX") going.insert(row.value);
+  }
   for (const auto& row : rows)
-    if (row.name != name + '.' && is_here(row.value) && stays(row.name)) hosts.insert(row.name);
+    if (is_here(row.value) && (!going.contains(row.name) || (row.name != name + '.' && IsCommonHost(row.name))))
+      hosts.insert(row.name);
   const bool shares_address = std::ranges::any_of(rows, [&](const ZoneRecords::Row& row) {
     return row.value == name + '.' && (row.type == "MX" || (row.type == "CNAME" && row.name == mail));
   });

@@ -234,7 +234,7 @@ TEST_F(Automatic, WhoLeadsADomainToAnotherServerKeepsItsMailHere) {
   Must(Record("shop.test", "name=imap rtype=a ip=192.0.2.1"));
   EXPECT_THAT(Must(lead + "'192.0.2.1 198.51.100.9'"), HasSubstr("hosts_stay"));
   EXPECT_TRUE(Answers("mail.shop.test A", "192.0.2.1"));
-  EXPECT_THAT(Must(lead + "198.51.100.9"), HasSubstr("cloud.shop.test, ftp.shop.test, imap.shop.test, mail.shop.test"));
+  EXPECT_THAT(Must(lead + "198.51.100.9"), HasSubstr(">cloud.shop.test, imap.shop.test, mail.shop.test, "));
   for (const char* host : {"", "www.", "buy."}) EXPECT_TRUE(Answers(host + std::string("shop.test A"), "198.51.100.9"));
   for (const char* host : {"cloud.", "imap."}) EXPECT_TRUE(Answers(host + std::string("shop.test A"), "192.0.2.1"));
   EXPECT_TRUE(Answers("mail.shop.test A", "192.0.2.1"));
