@@ -122,13 +122,24 @@ class jUserState : public Job {
   bool enable_;
 };
 
+/// The user's accounts but those that read all databases. An administrator may have made himself one of that name, for
+/// another host, or have taken the user's by a GRANT: whoever sets its password has everybody's databases.
+std::vector<Account> OwnAccounts(const Server& server, const std::string& user) {
+  auto accounts = server.Accounts(user);
+  if (accounts.empty()) throw axo_err::Missed("username", user);
+  if (server.IsAdministrator(user)) return accounts;
+  const StringSet hosts =
+      Column(server.Query("SELECT Host FROM mysql.user WHERE Select_priv = 'Y' AND User = " + server.Quote(user)));
+  std::erase_if(accounts, [&](const Account& account) { return hosts.contains(account.host); });
+  if (accounts.empty()) throw axo_err::Error("dbms", "server_account", user);
+  return accounts;
+}
+
 /// For each of the user's accounts; each gets its own hash back.
 class jSetPassword : public Job {
  protected:
   jSetPassword(const Server& server, std::string user)
-      : Job(server), user_(std::move(user)), before_(server.Accounts(user_)) {
-    if (before_.empty()) throw axo_err::Missed("username", user_);
-  }
+      : Job(server), user_(std::move(user)), before_(OwnAccounts(server, user_)) {}
 
   void Set(const std::string& password, bool hashed) {
     AllOrNothing([&] {

@@ -166,6 +166,14 @@ TEST_F(DbUsers, HaveNoNameToWhichGuidesGrantAll) {
   EXPECT_TRUE(Refused(User("blog", "su=ann elid=blog username=admin"), "reserved"));
   EXPECT_TRUE(Refused("db.edit sok=ok su=ann server=MySQL name=more username=admin password=secret-secret", "reserved"));
   Must(admin + " backup2=on");  // as a restore brings it back
+
+  // Any other name can be taken all the same.
+  AsRoot("GRANT ALL ON *.* TO blog@'192.0.2.%' IDENTIFIED BY 'roots'");
+  Must(User("blog", "su=ann elid=blog password=new-secret"));
+  EXPECT_EQ(AsRoot("SELECT Host FROM mysql.user WHERE User = 'blog' AND Password = PASSWORD('new-secret')"),
+            "localhost\n");
+  AsRoot("GRANT ALL ON *.* TO blog@localhost IDENTIFIED BY 'roots'");
+  EXPECT_TRUE(Refused(User("blog", "su=ann elid=blog password=new-secret"), "rights on all databases"));
 }
 
 TEST_F(DbUsers, AGrantInSqlGivesNoPowerOverAStranger) {
