@@ -481,7 +481,8 @@ void LinuxInterface::MakeHome(const User& user) {
     return;
   }
   if (SecureGroup && home == DefaultHome(user->Name)) {
-    const auto [code, output] = Run({"usermod", "-a", "-G", SecureGroupName, "--", user->Name});
+    // In no other group: an account that has gone may have left its name among sudo's members.
+    const auto [code, output] = Run({"usermod", "-G", SecureGroupName, "--", user->Name});
     if (code) PostProblem("securegroupadd", user->Name, output);
     const axo_file::Attrs passable(Passable, own.owner(), HomesGroup);
     new axo_job::CreateDir(HomeFolder(user->Name), &passable);

@@ -36,6 +36,7 @@ class UserTest : public PanelTest {
 };
 
 TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
+  InPanel("sed -i 's/^adm:.*/&,bob/' /etc/group");  // left of a former account
   const auto made = Call("user.edit sok=ok name=bob fullname='Bob B.' passwd=secret1 limit_shell=yes");
   ASSERT_EQ(made.code, 0) << made.text;
   EXPECT_THAT(made.text, HasSubstr("id: bob\n"));
