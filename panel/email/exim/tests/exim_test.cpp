@@ -339,7 +339,13 @@ TEST_F(MailTest, WhereAllMailLeftByAnotherServerItGoesOnTo) {
   EXPECT_THAT(Sh("exim4 -bt you@far.example"), HasSubstr("port=465"));
   EXPECT_THAT(Sh("exim4 -bP transport relay"),
               AllOf(HasSubstr("protocol = smtps"), HasSubstr("hosts_require_auth = *")));
-  EXPECT_THAT(Sh("cat /etc/exim4/passwd.client"), HasSubstr("\n*:me:se:cret word\n"));
+  EXPECT_THAT(Sh("cat /etc/exim4/passwd.client"), HasSubstr("*:me:se:cret word\n"));
+  // Or an administrator says so later.
+  const std::string relay = "etc/features/exim/relay.sh relay.example:587 ann 2>&1";
+  Sh("printf '%s\n' 'a:b^c$d{\\e' | " + relay);
+  EXPECT_THAT(Sh("exim4 -bt you@far.example"), HasSubstr("port=587"));
+  EXPECT_THAT(Sh("cat /etc/exim4/passwd.client"), AllOf(HasSubstr("*:ann:a:b^c$d{\\e\n"), Not(HasSubstr("*:me:"))));
+  EXPECT_THAT(InPanel("sed -i '1i mine:' /etc/exim4/routers.conf; " + relay).text, HasSubstr("settings of yours"));
   // Not where its log-in isn't found.
   Sh("cd /etc/exim4 && rm exim4.conf routers.conf transports.conf /etc/postfix/sasl");
   Sh(set_up);

@@ -40,17 +40,16 @@ system_aliases
 install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
 # Exim takes no option twice, so those that the administrator has set are left out here.
 put_once /dev/null /etc/exim4/local.conf
-# Where all mail left by another server before the panel, it goes on to: many clouds let none out otherwise. The head of
-# exim4.conf tells more.
+# Where all mail left by another server before the panel, it goes on to: many clouds let none out otherwise.
 if [ ! -e /etc/exim4/exim4.conf ] && [ ! -e /etc/exim4/routers.conf ]; then
-  debian=/etc/exim4/update-exim4.conf.conf postfix=/etc/postfix/main.cf log_in=try
+  debian=/etc/exim4/update-exim4.conf.conf postfix=/etc/postfix/main.cf login=
   relay=$(sed -nE "/^dc_eximconfig_configtype='(smarthost|satellite)'/,\$ {
     s/^dc_smarthost='([A-Za-z0-9.-]+(::[0-9]+)?)'\$/\1/p }" $debian)
   # Postfix has gone for Exim, which as it comes sends nothing out.
   if grep -q "^dc_eximconfig_configtype='local'" $debian && [ -e $postfix ]; then
     # The last line counts: Debian's file has an empty one, and guides have theirs put behind it.
     setting() { sed -nE "s/[[:blank:]]+\$//; s/^$1[[:blank:]]*=[[:blank:]]*//p" $postfix | tail -n 1; }
-    host=$(setting relayhost) table=$(setting smtp_sasl_password_maps) login=
+    host=$(setting relayhost) table=$(setting smtp_sasl_password_maps)
     relay=$(echo "$host" | sed -nE 's/^\[?([A-Za-z0-9.-]+)\]?(:([0-9]+))?$/\1::\3/; T; s/::$//; p')
     case $table in
     '') ;;
@@ -60,21 +59,10 @@ if [ ! -e /etc/exim4/exim4.conf ] && [ ! -e /etc/exim4/routers.conf ]; then
     esac
     # Without its log-in that server would refuse all letters for good.
     [ -z "$table" ] || [ -n "$login" ] || relay=
-    put_once /dev/null /etc/exim4/passwd.client 640 root:Debian-exim
-    # While that is refused, letters wait, as with Postfix. Sent without it they would come back.
-    [ -z "$login" ] || { log_in=require && printf '*:%s\n' "$login" >>/etc/exim4/passwd.client; }
   fi
   # Debian's Postfix proposes "smtp.localhost", and Exim freezes what would come back to this server.
   case $relay in localhost* | *.localhost* | 127.*) relay= ;; esac
-  if [ -n "$relay" ]; then
-    protocol=smtp
-    case $relay in *::465) protocol=smtps ;; esac
-    put_once etc/features/exim/relay.conf /etc/exim4/authenticators.conf
-    sed -n '/^remote_smtp:/,/^$/p' etc/features/exim/exim4.conf |
-      sed "1s/.*/relay:/; 2a\\  hosts_${log_in}_auth = *\\n  protocol = $protocol" | put_once - /etc/exim4/transports.conf
-    printf '%s\n' relay: '  driver = manualroute' '  domains = ! +local_domains' "  route_list = * $relay byname" \
-      '  host_find_failed = defer' '  transport = relay' | put - /etc/exim4/routers.conf
-  fi
+  [ -z "$relay" ] || printf '%s\n' "${login#*:}" | etc/features/exim/relay.sh "$relay" "${login%%:*}"
 fi
 # Where all mail leaves by the provider's server, the log-in there stands in it. As an editor makes the file, every customer
 # could read that.
