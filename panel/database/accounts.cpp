@@ -39,8 +39,8 @@ bool IsForAdministrators(const tvo_api::Session& ses, const std::string& name) {
       "admin administrator backup datadog dbadmin debian-sys-maint exporter mariabackup monitor munin netdata phpmyadmin "
       "pmm prometheus repl replication replication_user zabbix zbx_monitor",
       " ");
-  const bool by_panel = ses.conn.isInternal() || ses.conn.isAdmin();
-  return names.contains(name) && !(by_panel && (ses.Checked("backup2") || ses.Checked("userimport_import")));
+  const bool returns = ses.Checked("backup2") || ses.Checked("userimport_import");
+  return names.contains(name) && !(returns && ses.conn.isAdmin());  // anybody can send these fields
 }
 
 /// Once all jobs have ended: others hold the tables while they wait for what this request has locked.
