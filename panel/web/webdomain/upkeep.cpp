@@ -29,28 +29,35 @@ axo_log::Module logger("web", "panvera");
 
 /// Guides for WordPress let the web server in by the files' group alone ("chmod 750"). Here it is in nobody's.
 void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner, const std::string& group) {
-  axo_proc::Execute({"find", folder.name(), "-group", group, "!", "-type", "l", "-exec", "chmod", "o+g,o-w", "{}", "+",
-                     "-exec", "chown", owner + ":", "{}", "+"},
-                    0)
-      .SetUser(owner)
-      .SetTimeout(300)  // it is his to stop
-      .Result();
+  // It runs as him. Who halts it has all sites wait once, and not in each round.
+  static StringSet killed;
+  if (killed.contains(owner)) return;
+  const int result = axo_proc::Execute({"find", folder.name(), "-group", group, "!", "-type", "l", "-exec", "chmod",
+                                        "o+g,o-w", "{}", "+", "-exec", "chown", owner + ":", "{}", "+"},
+                                       0)
+                         .SetUser(owner)
+                         .SetTimeout(300)
+                         .Result();
+  if (result < 0) killed.insert(owner);
 }
 
-/// A site that its owner has fetched himself since this version of the panel: what he has closed before stays so. Who
+/// A site that was fetched from elsewhere since this version of the panel: what he has closed before stays so. Who
 /// closes his own to visitors now does so by "chmod 700".
 void OpenFetched(const axo_file::safe::Folder& folder, const UserCursor& owner) {
   struct stat now = {};
   if (fstat(folder.fd().fd(), &now) || (now.st_mode & 057) != 050 || now.st_uid != uid_t(int(owner->Uid)) ||
-      now.st_gid != gid_t(int(owner->Gid)) || now.st_ctime < axo_file::Info("lib/web.so").Time())
+      now.st_ctime < axo_file::Info("lib/web.so").Time())
     return;
+  // When root has fetched it, the other server's group has its number still, which mostly means nobody.
+  const std::string group = axo_user::GroupByGid(now.st_gid);
+  if (now.st_gid != gid_t(int(owner->Gid)) && !group.empty() && group != "nogroup") return;
   // As cPanel has it, only the site's own folder is so, and what visitors may not read in there is secret.
   int open = 0;
   for (auto dir = folder.GetDir(); dir.Read();) open += dir.Info().GetAttrs().mode() & 4 ? 1 : -1;
   if (open > 0)
     folder.Set(axo_file::Attrs((now.st_mode & 07777) | 5), false);
   else
-    LetServersIn(folder, owner->Name, str::Str(int(owner->Gid)));
+    LetServersIn(folder, owner->Name, str::Str(int(now.st_gid)));
 }
 
 /// What guides say first when a WordPress can't change its files: "chown -R www-data" on the site's folder. Here its

@@ -141,7 +141,7 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
   // From cPanel only the site's own folder comes so, and what else is closed there is a secret.
   Put("hand.example", "dump.sql", "Secret");
-  As("bob", "cd " + Root("hand.example") + " && chmod 640 dump.sql && chmod 750 .");
+  Sh("cd " + Root("hand.example") + " && chmod 640 dump.sql && chgrp 99 . && chmod 750 .");
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
   EXPECT_EQ(Sh("stat -c %a " + Root("hand.example") + "/dump.sql"), "640\n");
