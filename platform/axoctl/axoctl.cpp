@@ -22,8 +22,11 @@
 namespace {
 
 const char Usage[] =
-    "usage: axoctl [-m MANAGER] [-o text|xml|json] FUNCTION [NAME=VALUE...]\n"
-    "       NAME=@ reads the value from standard input\n";
+    "usage: axoctl -m panvera [-o text|xml|json] FUNCTION [NAME=VALUE...]\n"
+    "       NAME=@ reads the value from standard input\n"
+    "A page's function stands in its address behind \"func=\". Such as:\n"
+    "       axoctl -m panvera user\n"
+    "       axoctl -m panvera user.edit elid=bob\n";
 
 struct Call {
   std::string manager = "core";
