@@ -444,8 +444,8 @@ TEST_F(MailTest, NoFileOfAUsersRunsAProgram) {
   EXPECT_NE(InPanel("cat /tmp/ran").code, 0);
 }
 
-// Else they would go to whomever they name as their sender: anybody could have this server send what he likes.
-TEST_F(MailTest, LettersToTheServersOwnNamesStayHere) {
+// What was taken and is returned goes to its sender, and that can be anybody: this server would send what a stranger likes.
+TEST_F(MailTest, NoLetterGoesToWhomeverAStrangerNames) {
   for (const std::string name : {"mailer-daemon", "_apt"}) {
     ASSERT_TRUE(Sent(name + "@server.example", "for-" + name));
     EXPECT_TRUE(Delivered("cat /var/mail/*", "Subject: for-" + name));
