@@ -37,7 +37,9 @@ constexpr long long LargestFile = 1 << 20;  // a customer can pack a page of lin
 
 struct Htaccess {
   bool basic = false;
-  bool asks = false;  // who somebody is, and not only for some files, such as a log-in page
+  bool asks = false;      // who somebody is, and not only for some files, such as a log-in page
+  bool lets_all = false;  // who is in the password file
+  StringSet let;          // else these
   htaccess::Entrance entrance;
   std::string password_file;
   std::string kept;
@@ -65,8 +67,14 @@ Htaccess ParseHtaccess(const std::string& text) {
     str::inpl::Trim(value);
     found.entrance.Read(word, value);
     // Others keep out addresses, such as robots', or those without HTTPS.
-    found.asks |= !found.entrance.InSection() && word == "require" &&
-                  logins.contains(str::Lower(value.substr(0, value.find_first_of(" \t"))));
+    const StringVector who = str::Words(value);
+    if (word == "require" && !found.entrance.InSection() && !who.empty() && logins.contains(str::Lower(who[0]))) {
+      found.asks = true;
+      if (str::Lower(who[0]) == "user")
+        found.let.insert(who.begin() + 1, who.end());
+      else
+        found.lets_all = true;
+    }
     if (sections || !(word.starts_with("auth") || word == "require") || line.starts_with("require valid-user")) {
       found.kept += line + "\n";
     } else if (word == "authtype") {
@@ -213,6 +221,7 @@ void Protect(Plan& plan, const std::string& site, const std::string& path, const
     const std::string passwords =
         found.basic && plan.size < MostMade ? LocalPath(found.password_file, plan.remote_homes, plan.owner, root) : "";
     if (!passwords.empty()) users = ReadUsers(passwords, plan.owner);
+    if (!found.lets_all) std::erase_if(users, [&](const auto& user) { return !found.let.contains(user.first); });
   } catch (const axo_err::Error&) {  // it is in the log
   }
   // A folder is as much work as 25 log-ins, and so are 250 KB of text. One long list leaves room for the others.
@@ -237,8 +246,7 @@ void Protect(Plan& plan, const std::string& site, const std::string& path, const
 bool HasOtherReaders(const Plan& plan, const Closed& folder) {
   const auto roots =
       tvo_db::GetCache()->Column<StringVector>("SELECT docroot FROM webdomain WHERE users=?", plan.owner->Id);
-  return std::ranges::count_if(
-             roots, [&](const auto& root) { return (folder.place + "/").starts_with(root + "/"); }) >
+  return std::ranges::count_if(roots, [&](const auto& root) { return (folder.place + "/").starts_with(root + "/"); }) >
          std::ranges::count(plan.closed, folder.place, &Closed::place);
 }
 

@@ -261,9 +261,12 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
     EXPECT_TRUE(Answers("http://wiki.example/" + folder + "/a.txt", " 401 "));
   EXPECT_THAT(Get("http://wiki.example/friends/a.txt", Ann), HasSubstr("Salaries"));
   EXPECT_TRUE(Answers("http://friends.example/a.txt", " 401 "));
-  As("bob", ann + "/late/.htpasswd");
+  // The file of all members, of whom one may enter.
+  Put(site, "late/.htaccess", "AuthType Basic\nAuthUserFile /home/club/html/late/.htpasswd\nRequire user ann\n");
+  As("bob", ann + "/late/.htpasswd; cd " + Root(site) + "/late; sed s/ann:/ben:/ .htpasswd >>.htpasswd");
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://wiki.example/late/a.txt", "Salaries", Ann));
+  EXPECT_TRUE(Answers("http://wiki.example/late/a.txt", " 401 ", "-u ben:ann-secret"));
   // He can open one again: the next round finds nothing.
   EXPECT_TRUE(Soon("! grep Auth " + Root(site) + "/lost/.htaccess"));
   for (const std::string folder : {"media", "mixed", "blog"})
