@@ -87,11 +87,13 @@ Htaccess ParseHtaccess(const std::string& text) {
   return found;
 }
 
-/// Whether a folder's rules came after this version of the panel.
-bool HasNewRules(const Folder& folder) {
-  struct stat rules = {};
-  return !fstatat(folder.fd().fd(), Rules.c_str(), &rules, AT_SYMLINK_NOFOLLOW) &&
-         rules.st_ctime >= axo_file::Info("lib/web.so").Time();
+/// Whether a folder's rules came after this version of the panel. Those of a site's `top` are written again by its
+/// plug-ins, and may ask for a password, from when it was tried, that nobody was asked for here.
+bool HasNewRules(const Folder& folder, bool top = false) {
+  struct statx rules = {};
+  if (statx(folder.fd().fd(), Rules.c_str(), AT_SYMLINK_NOFOLLOW, STATX_CTIME | STATX_BTIME, &rules)) return false;
+  const auto& came = top && rules.stx_mask & STATX_BTIME ? rules.stx_btime : rules.stx_ctime;
+  return came.tv_sec >= axo_file::Info("lib/web.so").Time();
 }
 
 /// Where a password file of the other server lies here; empty when nowhere. `root` is the site's folder.
@@ -214,7 +216,7 @@ constexpr long long MostRead = 256 << 20;  // one file can have thousands of nam
 /// Notes what one needs to be made a protected folder.
 void Protect(Plan& plan, const std::string& site, const std::string& path, const Folder& folder,
              const std::string& text, const Htaccess& found, bool on_apache) {
-  if (!found.AsksForPassword() || (plan.only_asked && !HasNewRules(folder))) return;
+  if (!found.AsksForPassword() || (plan.only_asked && !HasNewRules(folder, path == "/"))) return;
   const std::string root = folder.name().substr(0, folder.name().size() - (path == "/" ? 0 : path.size()));
   StringMap users;
   try {
@@ -404,7 +406,7 @@ bool IsToProtect(const std::string& site, const std::string& path, const Folder&
   const char* const known =
       "SELECT 1 FROM webdomain_access_users u JOIN webdomain_access_dir d ON d.id=u.webdomain_access_dir JOIN "
       "webdomain w ON w.id=d.webdomain WHERE w.name=? AND d.path=?";
-  return found.AsksForPassword() && HasNewRules(folder) && IsShown(folder.Info()) &&
+  return found.AsksForPassword() && HasNewRules(folder, path == "/") && IsShown(folder.Info()) &&
          tvo_db::GetCache()->Query(known, site, path)->Eof();
 }
 

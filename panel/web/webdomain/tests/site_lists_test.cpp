@@ -287,11 +287,14 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
     Put(name, "a/woocommerce_uploads/.htaccess", "deny from all");
     Put(name, "stage/a.txt", "For all");
     Put(name, "stage/.htaccess", asks + "gone\n");
+    Put(name, ".htaccess", asks + "gone\n");
     if (name == "old.example") InPanel("sleep 1; touch lib/web.so");
+    As("bob", "echo '# BEGIN WordPress' >>" + Root(name) + "/.htaccess");
   }
   Must("webdomain.upkeep");
   EXPECT_EQ(Sh("stat -c %a " + Root("old.example") + "/a/* " + Root("new.example") + "/a/*"), "755\n1700\n");
-  EXPECT_TRUE(Answers("http://new.example/stage/a.txt", " 401 "));
+  for (const std::string path : {"", "stage/a.txt"}) EXPECT_TRUE(Answers("http://new.example/" + path, " 401 "));
+  EXPECT_THAT(Get("http://old.example/"), HasSubstr(" 200 "));
   EXPECT_THAT(Get("http://old.example/stage/a.txt"), HasSubstr("For all"));
 }
 
