@@ -273,9 +273,9 @@ void WarnOfShared(Session& ses, tvo_dns::Zone& zone, bool is_new) {
 /// Once a domain's mail has moved, nobody reads what this server's own sites still write to its mailboxes here.
 void WarnOfLeftMailboxes(Session& ses, tvo_dns::Zone& zone, const std::string& name) {
   if (ses.conn.isInternal() || !tvo_api::HasAction("emaildomain")) return;
-  const StringVector server = tvopriv_event_dns::ServerAddresses(), usual = str::Words(axo_cf::GetParam("MailServers"));
+  const StringVector server = tvopriv_event_dns::ServerAddresses();
   const auto leads_here = [&](const std::string& host) {
-    return tvo_dns::IsSubDomainOf(host, zone.Name()) || std::ranges::count(usual, host) ||
+    return tvo_dns::IsSubDomainOf(host, zone.Name()) || tvopriv_event_dns::IsCommonHost(host) ||
            std::ranges::any_of(AddressesHere(host), [&](const auto& ip) { return std::ranges::count(server, ip) > 0; });
   };
   bool elsewhere = false;

@@ -135,13 +135,22 @@ StringVector AddressesIn(tvo_dns::Zone& zone, const std::string& host) {
   return addresses;
 }
 
-StringVector AddressesHere(const std::string& host) {
-  const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+StringVector AddressesHere(const std::string& host, const std::string& neighbour) {
+  const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>(),
+             other = tvo_db::GetCache()->Get<dns_db::DomainTable>();
   std::string name = tvo_dns::DropLastDot(host);
   while (!name.empty() && !domain->FindByName(name)) str::GetWord(name, '.');
   if (name.empty() || domain->IsSlave()) return {};
-  auto zone = OpenView().GetZone(name);
-  return AddressesIn(zone, host);
+  if (!neighbour.empty() && !domain->Owner.IsNull() &&
+      !(other->FindByName(tvo_dns::DropLastDot(neighbour)) && other->Owner.AsString() == domain->Owner.AsString()))
+    return {};
+  try {
+    auto zone = OpenView().GetZone(name);
+    return AddressesIn(zone, host);
+  } catch (const tvo_dns::Fail& error) {  // one that is damaged stops nothing that only asks
+    AXO_LOG(logger, WARNING, "The address of '%s' is unknown: %s", host.c_str(), error.what());
+    return {};
+  }
 }
 
 std::string AddressType(const std::string& address) {

@@ -68,9 +68,10 @@ StringMap SentFields(const tvo_api::Session& ses);
 bool IsAddress(const tvo_dns::RecordSmartPtr& record);
 /// "A" or "AAAA".
 std::string AddressType(const std::string& address);
-/// Those of a host. The second finds the zone, and nothing where another server has that.
+/// Those of a host. The second finds the zone, and nothing where another server has that. For a neighbour's records
+/// only the administrators' zones and those of its owner count: anybody may have added the domain.
 StringVector AddressesIn(tvo_dns::Zone& zone, const std::string& host);
-StringVector AddressesHere(const std::string& host);
+StringVector AddressesHere(const std::string& host, const std::string& neighbour = {});
 
 /// Each word as people read it, if it is an international name.
 std::string Readable(const std::string& words);

@@ -88,7 +88,7 @@ StringVector NameServers(Zone& zone) {
 void GiveAddresses(Zone& zone, const std::string& server, const std::string& predecessor) {
   if (!tvo_dns::IsSubDomainOf(server, zone.Name()) || !AddressesIn(zone, server).empty()) return;
   const bool inside = tvo_dns::IsSubDomainOf(predecessor, zone.Name());
-  StringVector addresses = inside ? AddressesIn(zone, predecessor) : AddressesHere(predecessor);
+  StringVector addresses = inside ? AddressesIn(zone, predecessor) : AddressesHere(predecessor, zone.Name());
   const StringVector own = AddressesIn(zone, zone.Name());
   if ((inside || addresses.empty()) && addresses.size() < own.size())
     addresses.insert(addresses.end(), own.begin() + std::ssize(addresses), own.end());

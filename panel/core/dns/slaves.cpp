@@ -316,6 +316,8 @@ void Tell(const StringMap& problems) {
 StringMap LookAtNames(bool has_slaves) {
   const std::string names = axo_cf::GetParam("NameServers");
   const StringVector server = tvopriv_event_dns::ServerAddresses();
+  StringVector interfaces;
+  tvo_api::GetIpAddrList(interfaces);
   bool all_here = true;
   std::string silent;
   for (const std::string& name : str::Words(names)) {
@@ -324,8 +326,8 @@ StringMap LookAtNames(bool has_slaves) {
     for (const std::string& address : addresses) {
       if (std::ranges::count(server, address)) continue;
       all_here = false;
-      // Behind a router this server may not reach its own address there.
-      const bool can_ask = std::ranges::any_of(server, [&](const std::string& own) {
+      // Behind a router this server may not reach the other public addresses there.
+      const bool can_ask = std::ranges::any_of(interfaces, [&](const std::string& own) {
         return !tvo_api::IsPrivate(own) && AddressType(own) == AddressType(address);
       });
       if (can_ask && Ask(address, tvo_dns::DropLastDot(name)) == Reply::None)

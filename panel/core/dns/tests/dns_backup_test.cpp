@@ -153,6 +153,12 @@ TEST_F(WholeZones, FollowNewSettingsButKeepTheirDelegations) {
   AddZone("brand.example", "ann", "'ns=ns0.fix.example ns4.fix.example'");
   Must("dnsparam sok=ok fixall=on 'ns=ns1.brand.example ns2.brand.example'");
   EXPECT_TRUE(Answers("ns1.brand.example A", "192.0.2.51"));
+  // Somebody may have added the domain in which they had their names.
+  AddZone("far.example", "bob");
+  Must(Record("far.example", "name=ns1 rtype=a ip=192.0.2.66"));
+  Must("dnsparam sok=ok fixall=on 'ns=ns1.far.example ns2.far.example'");
+  Must("dnsparam sok=ok fixall=on 'ns=ns3.brand.example ns4.brand.example'");
+  EXPECT_TRUE(Answers("ns3.brand.example A", "192.0.2.1"));
 }
 
 TEST_F(WholeZones, ThatCannotBeSignedGoOnAnsweringAndHoldUpNoOther) {
