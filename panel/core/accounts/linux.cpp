@@ -952,10 +952,11 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   if (usual && info.Owner() != uid && info.Owner() != 0 && !is_neighbours)
     account::Run({"sh", "-c", R"(chown -R --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1")", str::Str(info.Owner()), name,
                   home, axo_cf::GetPath("DefaultHomeDir")});
-  // "rsync -a" from his old home, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too.
+  // "rsync -a" from his old home, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By
+  // "chmod 000" an administrator takes all of them down.
   if (const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder()) {
     const int rights = own.Info().GetAttrs().mode() & 07777;
-    if (own.Info().Owner() == uid && !(rights & 1)) own.Set(axo_file::Attrs(rights | 5), false);
+    if (own.Info().Owner() == uid && (rights & 0101) == 0100) own.Set(axo_file::Attrs(rights | 5), false);
   }
   if (!is_member) Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
 } catch (const axo_err::Error& error) {

@@ -140,6 +140,9 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_EQ(InPanel("stat -Lc '%a %U:%G' /var/www/eve").text, "510 eve:axohomes\n") << change;
     EXPECT_EQ(InPanel("find /var/www/eve/ ! -user eve").text, "") << change;
   }
+  InPanel("chmod 0 /var/www/eve/data");  // his sites are to end
+  Must("periodic");
+  EXPECT_EQ(InPanel("stat -c %a /var/www/eve/data; chmod 755 /var/www/eve/data").text, "0\n");
   EXPECT_EQ(InPanel("find /var/www /var/www/httpd-logs -maxdepth 0 -perm -2 -o ! -user root").text, "")
       << "others may write there";
   // While an administrator has opened the folder of all homes, a customer can put anything in the place of his.
