@@ -11,14 +11,17 @@
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
+#include <malloc.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <openssl/ssl.h>
 #include <poll.h>
 #include <pthread.h>
 #include <pwd.h>
+#include <stdio_ext.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/random.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -399,9 +402,10 @@ void LeaveKeys() {
   static const auto set = OfOpenSsl<decltype(SSL_CTX_ctrl)>("SSL_CTX_ctrl");
   static const auto key = OfOpenSsl<decltype(SSL_CTX_get0_privatekey)>("SSL_CTX_get0_privatekey");
   static const auto free = OfOpenSsl<decltype(EVP_PKEY_free)>("EVP_PKEY_free");
-  char none[80]{};  // the size that OpenSSL asks for
+  char others[80];  // the size that OpenSSL asks for
+  if (getrandom(others, sizeof others, 0) != sizeof others) return;
   for (SSL_CTX* const site : Tls()) {
-    set(site, SSL_CTRL_SET_TLSEXT_TICKET_KEYS, sizeof none, none);
+    set(site, SSL_CTRL_SET_TLSEXT_TICKET_KEYS, sizeof others, others);
     for (long which = SSL_CERT_SET_FIRST; set(site, SSL_CTRL_SET_CURRENT_CERT, which, nullptr) == 1;
          which = SSL_CERT_SET_NEXT)
       free(key(site));
@@ -728,17 +732,29 @@ void* apr_dynamic_fn_retrieve(const char* name) {
 SSL_CTX* SSL_CTX_new(const SSL_METHOD* method) {
   static const auto make = OfOpenSsl<decltype(SSL_CTX_new)>("SSL_CTX_new");
   SSL_CTX* const made = make(method);
-  if (made && IsApache() && !is_owner) Tls().push_back(made);
+  if (made && IsApache() && !takes_visitors) Tls().push_back(made);
   return made;
 }
 
-/// Those without their keys stay until the process ends.
+/// Those without their keys stay until the process ends. A visitor's connection only lets go of them here.
 void SSL_CTX_free(SSL_CTX* old) {
   static const auto free = OfOpenSsl<decltype(SSL_CTX_free)>("SSL_CTX_free");
   const bool is_apaches = IsApache() && std::find(Tls().begin(), Tls().end(), old) != Tls().end();
   if (is_apaches && is_owner) return;
-  if (is_apaches) std::erase(Tls(), old);
+  if (is_apaches && !takes_visitors) std::erase(Tls(), old);
   free(old);
+}
+
+/// Apache's processes inherit what the first one has freed, such as the text of the keys that it has read last.
+void CRYPTO_free(void* memory, const char* /*file*/, int /*line*/) {
+  if (memory && IsApache() && !takes_visitors) explicit_bzero(memory, malloc_usable_size(memory));
+  std::free(memory);
+}
+
+int fclose(FILE* file) {
+  static const auto end = reinterpret_cast<int (*)(FILE*)>(dlsym(RTLD_NEXT, "fclose"));
+  if (IsApache() && !takes_visitors && __freading(file)) explicit_bzero(file->_IO_buf_base, __fbufsize(file));
+  return end(file);
 }
 
 /// Here a process becomes somebody else for good: one of Apache's a site's owner, or before that the web server's

@@ -64,7 +64,7 @@ TEST_F(ApacheItk, AScriptStartsProgramsThatRunAsSomebodyElse) {
 }
 
 TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
-  AddSite("php.example", "php=on php_mode=php_mode_mod");
+  AddSite("php.example", "php=on php_mode=php_mode_mod secure=on");
   AddSite("spy.example", "php=on php_mode=php_mode_mod basedir=off secure=on", "eve");
   const std::string config = Root("php.example") + "/config.php";
   Put("php.example", "config.php", "<?php $password = 'bob-database';");
@@ -89,12 +89,14 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   EXPECT_THAT(files, testing::ContainsRegex("l--------- .*/apache2/visitors"));  // he could lock everybody out
   EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
 
-  // Nor does he find the key of a neighbour's certificate, of which a prime lies there from its last byte on.
-  const std::string prime =
-      Sh("openssl rsa -in /var/www/httpd-cert/eve/spy.example.key -noout -text | sed -n '/^prime1/,/^prime2/p' | "
-         "grep '^ ' | tr -d ' :\\n' | tail -c 32 | sed 's/../\\\\x&\\n/g' | tac | tr -d '\\n'");
-  Sh("(" + Curl("http://php.example/nap.php") + " >/dev/null 2>&1 &); sleep 1; pgrep -u bob apache2");
-  EXPECT_THAT(ShareInMemory(prime, "rw-p .*heap"), testing::AllOf(HasSubstr("root"), Not(HasSubstr("bob"))));
+  // Nor does he find the keys of a neighbour's certificate and the server's own, as numbers or as Apache has read them.
+  const std::string primes =
+      Sh("for key in /var/www/httpd-cert/eve/spy.example.key etc/panel-host.pem; do for order in tac cat; do "
+         "openssl rsa -in $key -noout -text | sed -n '/^prime1/,/^prime2/p' | grep '^ ' | tr -d ' :\\n' | tail -c 32 | "
+         "sed 's/../\\\\x&\\n/g' | $order | tr -d '\\n'; echo; done; done | paste -sd '|'");
+  Sh("(" + Curl("https://php.example/nap.php") + " >/dev/null 2>&1 &); sleep 1; pgrep -u bob apache2");
+  EXPECT_THAT(ShareInMemory(primes.substr(0, primes.find('\n')), "rw-p .*heap"),
+              testing::AllOf(HasSubstr("root"), Not(HasSubstr("bob"))));
 
   ExpectHaltedScriptsEnd("php.example", "bob");
 
