@@ -52,7 +52,9 @@ class PebbleTest : public web::tests::SiteTest {
     const std::string file = "/etc/letsencrypt/renewal/mail.example.conf";
     Sh("mkdir -p /etc/letsencrypt/renewal && printf '[renewalparams]\nauthenticator = nginx\ninstaller = nginx\n' >" +
        file);
-    Sh("sbin/feature +panvera-pkg-" + software + " && grep -x 'authenticator = webroot' " + file);
+    const std::string choose = "sbin/feature +panvera-pkg-" + software + " && grep -x 'authenticator = ";
+    Sh(choose + "nginx' " + file);  // it can be that of a site which was made by hand since
+    Sh("rm etc/panvera.conf.d/panvera-pkg-" + software + ".conf && " + choose + "webroot' " + file);
     AddSite("early.example");
     const std::string answer = "/.well-known/acme-challenge/from-certbot";
     Sh("echo proof >$(sed -n 's/^webroot_path = \\(.*\\),$/\\1/p' " + file + ")" + answer);

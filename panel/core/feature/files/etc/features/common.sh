@@ -220,15 +220,15 @@ backend_address() (
 
 # keep_certificates SERVICE FOLDER FILE SITES: certbot goes on renewing what it has got for other programs, such as a mail
 # server that was set up by hand. It has proved these names at port 80, which this server has now, so it puts its answers
-# where all sites show the panel's: FILE leads them there, and a link in FOLDER the server's first site. Once there are
-# SITES, others can have been made by hand, and renew themselves.
+# where all sites show the panel's: FILE leads them there, and a link in FOLDER the server's first site. Once that is on,
+# or there are SITES, others can have been made by hand, and renew themselves.
 keep_certificates() (
   [ -z "${left_down-}" ] || exit 0
   kinds=standalone
-  [ -n "$(ls "$4")" ] || kinds="$kinds|webroot|nginx|apache"
+  [ -e "etc/panvera.conf.d/${PACKAGE-}.conf" ] || [ -n "$(ls "$4")" ] || kinds="$kinds|webroot|nginx|apache"
   ! grep -rqs stop /etc/letsencrypt/renewal-hooks/pre || exit 0 # it makes room for itself
   files=$(grep -lsxE "authenticator = ($kinds)" /etc/letsencrypt/renewal/*.conf |
-    xargs -rd '\n' grep -LE '^(pre_hook = .*stop|http01_port = )') || true
+    xargs -rd '\n' grep -LE '^(pre_hook = .*stop|http01_)') || true
   [ -n "$files" ] || exit 0
   answers=$PWD/www/letsencrypt link=$2/.well-known/acme-challenge
   install -d "$answers" "${link%/*}"
