@@ -64,7 +64,7 @@ grep -qs '^[[:space:]]*limit_conn' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.con
   { echo 'fastcgi_param SCRIPT_FILENAME $document_root$fastcgi_script_name;' && cat /etc/nginx/fastcgi_params; } |
   put - /etc/nginx/fastcgi.conf
 grep -q '^[[:space:]]*include .*modules-enabled/' /etc/nginx/nginx.conf ||
-  sed -i '1i include /etc/nginx/modules-enabled/*.conf;' /etc/nginx/nginx.conf
+  sed -i '1i include /etc/nginx/modules-enabled/90-panvera*.conf;' /etc/nginx/nginx.conf
 # Each reload leaves workers behind until their last download ends, which may be never.
 grep -qrs '^[[:space:]]*worker_shutdown_timeout' /etc/nginx/nginx.conf /etc/nginx/modules-enabled ||
   echo 'worker_shutdown_timeout 1h;' | put - /etc/nginx/modules-enabled/90-panvera.conf
