@@ -321,9 +321,11 @@ void LeaveOthersFiles(int nowhere) {
     const bool is_pipe = S_ISFIFO(status.st_mode);
     // Logs may go to other pipes, which are waited for.
     if (is_pipe && fcntl(fd, F_GETFL) & O_NONBLOCK) ending = status.st_ino;
-    // The server's own have another mode, and no quota bounds them.
-    const bool is_log = S_ISREG(status.st_mode) &&
-                        ((status.st_mode & 0777) == 0660 || std::string_view(Place(fd).path).ends_with("access.log"));
+    // The server's own have another mode, and no quota bounds them. One that an administrator has for all sites stays.
+    const auto is_at = [fd](std::string_view path) { return Place(fd).path == path; };
+    const bool is_log =
+        S_ISREG(status.st_mode) && ((status.st_mode & 0777) == 0660 || is_at("/var/log/apache2/access.log") ||
+                                    is_at("/var/log/apache2/other_vhosts_access.log"));
     const bool is_waiting = !(status.st_mode & S_IFMT);  // what the kernel makes without a file, as by epoll_create
     if ((is_pipe && status.st_ino == ending) || (is_log && status.st_gid != getegid()) || is_waiting)
       dup3(nowhere, fd, O_CLOEXEC);

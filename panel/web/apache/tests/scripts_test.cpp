@@ -64,6 +64,7 @@ TEST_F(ApacheItk, AScriptStartsProgramsThatRunAsSomebodyElse) {
 }
 
 TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
+  Sh("echo 'GlobalLog /run/all-access.log common' >/etc/apache2/conf-enabled/all.conf");
   AddSite("php.example", "php=on php_mode=php_mode_mod secure=on");
   AddSite("spy.example", "php=on php_mode=php_mode_mod basedir=off secure=on", "eve");
   const std::string config = Root("php.example") + "/config.php";
@@ -105,6 +106,7 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
       "<?php echo 'Spilt', shell_exec('echo spilt-by-bob >&2'), shell_exec('bash -c \"cat <(echo , by a pipe)\"');");
   EXPECT_THAT(Get("http://php.example/spill.php"), HasSubstr("Spilt, by a pipe"));
   EXPECT_THAT(Sh("cat /var/log/apache2/error.log"), Not(HasSubstr("spilt-by-bob")));
+  EXPECT_THAT(Sh("cat /run/all-access.log"), HasSubstr("/spill.php")) << "an administrator's log for all sites";
 
   // So applications close their folder of uploads. An earlier version's file kept them from it.
   Sh("sed -i 's/php_flag engine on/php_admin_flag engine on/' /etc/apache2/vhosts/bob/php.example");
