@@ -103,6 +103,9 @@ TEST_F(MyAdmin, RunsAtOnceOnAnApacheThatWasThereBefore) {
 TEST_F(MyAdmin, OpensLoggedInOnAnNginxThatCameLater) {
   Software("+nginx -httpd");
   PressTheButton();
+  // When no site runs there any more, phpMyAdmin still does.
+  InPanel("PACKAGES_ON='nginx myadmin mysql' etc/features/panvera-pkg-phpfpm.sh off");
+  EXPECT_TRUE(Soon("curl -ks https://192.0.2.1/phpmyadmin/index.php", "pma_username"));
 }
 
 TEST_F(MyAdmin, IsRemovedAndLeavesThePanelItsTools) {

@@ -4,7 +4,7 @@ set -eu
 . etc/features/php/common.sh
 service=php$version-fpm
 [ "$1" = on ] || {
-  service_stop "$service"
+  is_on myadmin || service_stop "$service" # phpMyAdmin runs there on nginx
   exit
 }
 
