@@ -55,6 +55,7 @@ class PebbleTest : public web::tests::SiteTest {
     const std::string choose = "sbin/feature +panvera-pkg-" + software + " && grep -x 'authenticator = ";
     Sh(choose + "nginx' " + file);  // it can be that of a site which was made by hand since
     Sh("rm etc/panvera.conf.d/panvera-pkg-" + software + ".conf && " + choose + "webroot' " + file);
+    Sh("rm /etc/*/*/letsencrypt.conf && " + choose + "webroot' " + file);  // as where the other web server was alone
     AddSite("early.example");
     const std::string answer = "/.well-known/acme-challenge/from-certbot";
     Sh("echo proof >$(sed -n 's/^webroot_path = \\(.*\\),$/\\1/p' " + file + ")" + answer);

@@ -229,14 +229,14 @@ keep_certificates() (
   ! grep -rqs stop /etc/letsencrypt/renewal-hooks/pre || exit 0 # it makes room for itself
   files=$(grep -lsxE "authenticator = ($kinds)" /etc/letsencrypt/renewal/*.conf |
     xargs -rd '\n' grep -LE '^(pre_hook = .*stop|http01_)') || true
-  [ -n "$files" ] || exit 0
   answers=$PWD/www/letsencrypt link=$2/.well-known/acme-challenge
+  # After a change of servers it goes on to write where the former one has shown them.
+  [ -n "$files$(find /usr/share/nginx/html /var/www/html -maxdepth 2 -lname "$answers" 2>/dev/null)" ] || exit 0
   install -d "$answers" "${link%/*}"
   [ -L "$link" ] || [ ! -e "$link" ] || mv -T --backup=numbered "$link" "$link.old"
   ln -sfn "$answers" "$link"
-  sed "s|__DIR__|$answers|" "etc/dist/letsencrypt/${1%2}.conf" | put_once - "$3"
-  service_reload "$1"
-  echo "$files" | while read -r file; do
+  [ -e "$3" ] || { sed "s|__DIR__|$answers|" "etc/dist/letsencrypt/${1%2}.conf" | put - "$3" && service_reload "$1"; }
+  [ -z "$files" ] || echo "$files" | while read -r file; do
     keep_copy "$file"
     sed -i "/^installer = /d; /^webroot_path = /d; /^\[\[webroot_map\]\]/,\$d
       s|^authenticator = .*|authenticator = webroot\nwebroot_path = $2,|" "$file"
