@@ -1,6 +1,7 @@
 #pragma once
 #include <libaxo/axostr.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -30,7 +31,7 @@ class Entrance {
     if (word == "</" + section_ + ">") section_.clear();
     const bool denies = (word == "deny" && value == "from all") || (word == "require" && value == "all denied");
     denied_ |= denies && !InSection();
-    const bool lets_in = !denies && (word == "allow" || word == "require");
+    const bool lets_in = !denies && !IsNobody(value) && (word == "allow" || word == "require");
     lets_in_ |= lets_in;
     opens_ |= lets_in && !InSection();
     denies_scripts_ |= denies && InSection() && for_scripts_;
@@ -55,8 +56,21 @@ class Entrance {
  private:
   static bool IsForSome(const std::string& word, const std::string& value) {
     if (word == "<limit") return value.find("get") == std::string::npos;
-    if (word == "<files" && (value == "*>" || value == "\"*\">")) return false;
-    return word == "<files" || word == "<filesmatch" || word == "<limitexcept" || word == "<if";
+    if (word == "<files" || word == "<filesmatch") return !AreAll(value);
+    return word == "<limitexcept" || word == "<if";
+  }
+
+  /// "*>" or "~ \".*\..*\">". The last is a folder's that has nothing but a WordPress's backups.
+  static bool AreAll(const std::string& files) {
+    const std::string pattern = str::Replace(files, {{"\"", ""}, {"'", ""}, {"~", ""}, {" ", ""}, {">", ""}});
+    const char* const all[] = {"*", "*.*", ".*", "^.*$", ".*\\..*", "\\.(zip|gz)$"};
+    return std::ranges::count(all, pattern);
+  }
+
+  /// No visitor, at least.
+  static bool IsNobody(const std::string& who) {
+    const char* const nobody[] = {"from none", "from localhost", "from 127.0.0.1", "local"};
+    return std::ranges::count(nobody, who);
   }
 
   /// "*.php>" or "\.(php|phtml)$">, but no single file, such as "^wp-config\.php">, nor "\.(php|phtml)\.">, which is

@@ -227,10 +227,12 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   const std::string site = "wiki.example";
   AddSite(site);
   Put(site, ".htaccess", "Deny from all\n");
-  for (const std::string folder : {"data", "media", "friends", "lost", "late", "mixed", "blog"})
+  for (const std::string folder : {"data", "media", "friends", "lost", "late", "mixed", "blog", "dumps", "board"})
     Put(site, folder + "/a.txt", "Salaries");
   Put(site, "data/.htaccess", "<IfModule mod_authz_core.c>\nRequire all denied\n</IfModule>\n");
   Put(site, "media/.htaccess", "<FilesMatch php$>\nDeny from all\n</FilesMatch>\n");
+  Put(site, "dumps/.htaccess", "<Files ~ \".*\\..*\">\norder allow,deny\ndeny from all\n</Files>\n");
+  Put(site, "board/.htaccess", "<Files *>\nDeny from all\nAllow from localhost\n</Files>\n");
   const std::string asks = "AuthType Basic\nRequire valid-user\nAuthUserFile /home/club/html/";
   for (const std::string folder : {"friends", "lost", "late"})
     Put(site, folder + "/.htaccess", asks + folder + "/.htpasswd\n");
@@ -255,7 +257,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   Put(site, "app/public/a.txt", "Inner site");
   AddSite("inner.example", "home=/www/wiki.example/app/public");
   for (int times = 0; times < 2; ++times) Must("webdomain.upkeep");
-  for (const std::string folder : {"data", "cloud/files"})
+  for (const std::string folder : {"data", "cloud/files", "dumps", "board"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), Not(HasSubstr("Salaries")));
   for (const std::string folder : {"friends", "lost", "late"})
     EXPECT_TRUE(Answers("http://wiki.example/" + folder + "/a.txt", " 401 "));
@@ -271,7 +273,8 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   EXPECT_TRUE(Soon("! grep Auth " + Root(site) + "/lost/.htaccess"));
   for (const std::string folder : {"media", "mixed", "blog"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
-  EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"), "./cloud\n./data\n");
+  EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"),
+            "./board\n./cloud\n./data\n./dumps\n");
   // A shop changes its mind so about what it sells.
   Put(site, "data/.htaccess", "Options -Indexes\n");
   Must("webdomain.upkeep");
