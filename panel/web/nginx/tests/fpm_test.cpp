@@ -40,7 +40,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // They come with each site that moves here from Apache.
   Put("a.example", "closed/.htpasswd", "ann:hash");
   EXPECT_THAT(Get("http://a.example/closed/.htpasswd"), HasSubstr(" 403 "));
-  for (const char* secret : {".env", ".git/config", "wp-config.php.bak", "app/db.php~"}) {
+  for (const char* secret : {".env", ".git/config", "wp-config.php.bak", "app/db.php~", "logs/pay.log", "dump.sql",
+                             "config/database.ini", "gs/data/users/admin.xml"}) {
     Put("a.example", secret, "DB_PASSWORD=secret");
     EXPECT_THAT(Get(std::string("http://a.example/") + secret), HasSubstr(" 403 ")) << secret;
   }
@@ -60,7 +61,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("http://a.example/app/index.php/Main%20Page%0A2"), HasSubstr("App at /Main Page\n2"));
   for (const char* page : {"/app/2026/a-post", "/app/feed/", "/app/a.product.html"})
     EXPECT_THAT(Get(std::string("http://a.example") + page), HasSubstr("App at")) << page;
-  for (const char* file : {"/app/none.png", "/none.shtml", "/edit/old.php.bak"})
+  for (const char* file : {"/app/none.png", "/none.shtml", "/edit/old.php.bak", "/edit/my.sql"})
     EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   EXPECT_THAT(Get("http://a.example/app/wp-sitemap.xsl"), HasSubstr("App at"));
