@@ -19,6 +19,7 @@
 #include <web/webdomain/site_lists.h>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <climits>
 #include <map>
@@ -382,6 +383,14 @@ void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
   tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
 }
 
+/// Whether a site's first page is there for its group alone. Where it comes from Apache ran as its owner.
+bool IsForGroup(const Folder& root) {
+  return std::ranges::any_of(std::array{"index.php", "index.html"}, [&root](const char* name) {
+    const auto page = root.Info(name);
+    return page.IsFile() && (page.GetAttrs().mode() & 044) == 040;
+  });
+}
+
 /// Whether a web server gets in, also by its group, which guides give to a site's files.
 bool IsShown(const axo_file::Info& folder) {
   const int mode = folder.GetAttrs().mode();
@@ -479,7 +488,11 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
       AXO_LOG(logger, WARNING, "missed docroot for webdomain '%s'", site.c_str());
     } else if (const Folder root = OpenRoot(owner, path)) {
       ScanDir(plan, root, site, "/", on_apache);
-      if (!on_apache && !plan.only_asked) shown[site] = ShownFolder(owner, site, root);
+      if (!on_apache && !plan.only_asked) {
+        shown[site] = ShownFolder(owner, site, root);
+        const Folder pages = OpenRoot(owner, path + shown[site]);
+        if (pages && IsForGroup(pages)) LetServersIn(root, user, str::Str(int(owner->Gid)));
+      }
     } else {
       AXO_LOG(logger, WARNING, "missed directory '%s' for webdomain '%s'", path.c_str(), site.c_str());
     }

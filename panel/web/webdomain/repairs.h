@@ -33,6 +33,9 @@ void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only
 /// often.
 void CloseFolders(const std::string& site, const std::string& path, const UserCursor& owner, size_t sites);
 
+/// Guides for WordPress let the web server in by the files' group alone ("chmod 750"). Here it is in nobody's.
+void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner, const std::string& group);
+
 /// "webdomain.firstpage.drop", before files come that replace nothing: they take the place of the first page of a site
 /// with which nobody has done anything yet. It then lies in `home`, as a new one would.
 struct ActionDropFirstPage : tvo_api::Action {

@@ -23,23 +23,24 @@
 #include <vector>
 
 namespace tvopriv_action_webdomain {
-namespace {
 
-axo_log::Module logger("web", "panvera");
-
-/// Guides for WordPress let the web server in by the files' group alone ("chmod 750"). Here it is in nobody's.
 void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner, const std::string& group) {
   // It runs as him. Who halts it has all sites wait once, and not in each round.
+  static std::mutex access;
   static StringSet killed;
-  if (killed.contains(owner)) return;
+  if (const std::lock_guard lock(access); killed.contains(owner)) return;
   const int result = axo_proc::Execute({"find", folder.name(), "-group", group, "!", "-type", "l", "-exec", "chmod",
                                         "o+g,o-w", "{}", "+", "-exec", "chown", owner + ":", "{}", "+"},
                                        0)
                          .SetUser(owner)
                          .SetTimeout(300)
                          .Result();
-  if (result < 0) killed.insert(owner);
+  if (const std::lock_guard lock(access); result < 0) killed.insert(owner);
 }
+
+namespace {
+
+axo_log::Module logger("web", "panvera");
 
 /// A site that was fetched from elsewhere since this version of the panel: what he has closed before stays so. Who
 /// closes his own to visitors now does so by "chmod 700".

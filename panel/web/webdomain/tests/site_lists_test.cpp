@@ -206,7 +206,8 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   Put(site, "public/many/.htaccess", "AuthType Basic\nAuthUserFile " + Root(site) + "/list\nRequire valid-user\n");
   As("bob", "seq 90000 | sed 's/$/:x/' >" + Root(site) + "/list");
   Protect(site, "public/members");
-  Must("user.suspend elid=bob");  // as he is while his files come
+  As("bob", "cd " + Root(site) + " && chmod -R o= . && chmod o+rx .");  // as from an Apache that ran as he
+  Must("user.suspend elid=bob");                                        // as he is while his files come
   for (int times = 0; times < 2; ++times) Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on");
   Must("user.resume elid=bob");
 
