@@ -199,7 +199,11 @@ void SyncUserFiles::MakeWay(axo_rpc::SSH& ssh) const {
   StringSet folders;
   std::string stays = " -path ./" + Logs;
   for (const std::string& each : excluded_) stays += " -o -path " + axo_proc::Escape("./" + each);
-  ssh.Execute(AsUser("find . '('" + stays + " ')' -prune -o -type l -print"));
+  // Who has closed a site by "chmod 700" finds it closed here: tar leaves a folder that stands as it is. Where Apache
+  // runs as each owner that closes nothing.
+  const std::string closed = "-path './www/*' ! -path './www/*/*' -type d -perm -500 ! -perm /77";
+  ssh.Execute(AsUser("find . '('" + stays + " ')' -prune -o -type l -print -o " + closed +
+                     " ! -exec test -e /etc/apache2/mods-enabled/mpm_itk.load ';' -print"));
   auto& names = ssh.Out();
   char path[PATH_MAX];
   for (int i = 0; i < most && names.getline(path, sizeof path); ++i)
