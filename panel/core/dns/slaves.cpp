@@ -311,6 +311,13 @@ void Tell(const StringMap& problems) {
       tvo_api::RegisterProblem(problem, "own", tvo_api::ProblemError, 60).add_param("value", value).Post();
 }
 
+/// Whether questions for that type of address leave this server at all: many have an IPv6 address that leads nowhere.
+bool HearsAny(const std::string& type) {
+  return std::ranges::any_of(str::Words(axo_cf::GetParam("PublicResolvers")), [&](const std::string& resolver) {
+    return AddressType(resolver) == type && Ask(resolver, ".") != Reply::None;
+  });
+}
+
 /// The domains' name servers, as a zone here names their addresses. A new one leads them all here, and nobody asks a
 /// slave. And nothing else brings them along when a server moves whose sites have gone before.
 StringMap LookAtNames(bool has_slaves) {
@@ -330,7 +337,7 @@ StringMap LookAtNames(bool has_slaves) {
       const bool can_ask = std::ranges::any_of(interfaces, [&](const std::string& own) {
         return !tvo_api::IsPrivate(own) && AddressType(own) == AddressType(address);
       });
-      if (can_ask && Ask(address, tvo_dns::DropLastDot(name)) == Reply::None)
+      if (can_ask && Ask(address, tvo_dns::DropLastDot(name)) == Reply::None && HearsAny(AddressType(address)))
         str::inpl::Append(silent, name + " (" + address + ")", ", ");
     }
   }

@@ -65,8 +65,9 @@ TYPED_TEST(Slaves, FetchFromAnotherAddressThanThatOfTheirName) {
   this->Must("slaveserver.follow");
   EXPECT_THAT(this->Must("problems"), AllOf(Not(advice), Not(HasSubstr("nobody answers"))));
   this->Must("domain.record.edit sok=ok plid=own.test 'elid=ns1.own.test. A  192.0.2.1' ip=192.0.2.99");
+  this->Must("domain.record.edit sok=ok plid=own.test rtype=aaaa name=ns1 ip=2001:db8::99");  // nor anybody by IPv6
   this->Must("slaveserver.follow");
-  EXPECT_THAT(this->Must("problems"), HasSubstr("nobody answers there: ns1.own.test (192.0.2.99)"));
+  EXPECT_THAT(this->Must("problems"), HasSubstr("nobody answers there: ns1.own.test (192.0.2.99). "));
   this->Must("domain.delete elid=own.test");
   this->Must("domain.delete elid=first.test");
   EXPECT_TRUE(this->SlaveAnswers("first.test SOA", "REFUSED"));
