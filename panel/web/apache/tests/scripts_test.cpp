@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "apache.h"
 
 namespace {
@@ -90,13 +92,18 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   EXPECT_THAT(files, testing::ContainsRegex("l--------- .*/apache2/visitors"));  // he could lock everybody out
   EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
 
-  // Nor does he find the keys of a neighbour's certificate and the server's own, as numbers or as Apache has read them.
-  const std::string primes =
-      Sh("for key in /var/www/httpd-cert/eve/spy.example.key etc/panel-host.pem; do for order in tac cat; do "
+  // Nor does he find the keys of a neighbour's certificate and the server's own, as numbers or as Apache has read them,
+  // nor that of a visitor who comes again.
+  const std::string keys =
+      Sh("visit() { openssl s_client -tls1_2 -connect 192.0.2.1:443 -servername spy.example $* </dev/null 2>&1; }; "
+         "{ visit -sess_out /run/visit >/dev/null; visit -sess_in /run/visit | grep -q ^Reused && "
+         "openssl sess_id -in /run/visit -noout -text | sed -n 's/.*Master-Key: //p' | sed 's/../\\\\x&/g'; "
+         "for key in /var/www/httpd-cert/eve/spy.example.key etc/panel-host.pem; do for order in tac cat; do "
          "openssl rsa -in $key -noout -text | sed -n '/^prime1/,/^prime2/p' | grep '^ ' | tr -d ' :\\n' | tail -c 32 | "
-         "sed 's/../\\\\x&\\n/g' | $order | tr -d '\\n'; echo; done; done | paste -sd '|'");
+         "sed 's/../\\\\x&\\n/g' | $order | tr -d '\\n'; echo; done; done; } | paste -sd '|'");
+  EXPECT_EQ(std::ranges::count(keys, '|'), 4) << keys;
   Sh("(" + Curl("https://php.example/nap.php") + " >/dev/null 2>&1 &); sleep 1; pgrep -u bob apache2");
-  EXPECT_THAT(ShareInMemory(primes.substr(0, primes.find('\n')), "rw-p .*heap"),
+  EXPECT_THAT(ShareInMemory(keys.substr(0, keys.find('\n')), "rw-p"),
               testing::AllOf(HasSubstr("root"), Not(HasSubstr("bob"))));
 
   ExpectHaltedScriptsEnd("php.example", "bob");

@@ -71,6 +71,10 @@ if is_on httpd-itk; then
   unload suexec
   load mpm_itk
   put $from/itk.conf $root/conf-enabled/panvera-itk.conf
+  # Each customer's process would have a copy of all visitors' sessions, with their keys. Tickets do without.
+  keep_copy $root/mods-available/ssl.conf
+  sed -i 's/^SSLSessionCache[[:blank:]]*shmcb:.*(512000)$/#&/; s/^\([[:blank:]]*SSLSessionTickets\) off$/\1 on/' \
+    $root/mods-available/ssl.conf
 else
   unload mpm_itk
   rm -f $root/conf-enabled/panvera-itk.conf
