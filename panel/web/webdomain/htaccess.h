@@ -60,10 +60,10 @@ class Entrance {
     return word == "<limitexcept" || word == "<if";
   }
 
-  /// "*>" or "~ \".*\..*\">". The last is a folder's that has nothing but a WordPress's backups.
+  /// "*>" or "~ \".*\..*\">".
   static bool AreAll(const std::string& files) {
     const std::string pattern = str::Replace(files, {{"\"", ""}, {"'", ""}, {"~", ""}, {" ", ""}, {">", ""}});
-    const char* const all[] = {"*", "*.*", ".*", "^.*$", ".*\\..*", "\\.(zip|gz)$"};
+    const char* const all[] = {"*", "*.*", ".*", "^.*$", ".*\\..*"};
     return std::ranges::count(all, pattern);
   }
 

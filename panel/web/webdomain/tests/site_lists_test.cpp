@@ -228,12 +228,14 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   const std::string site = "wiki.example";
   AddSite(site);
   Put(site, ".htaccess", "Deny from all\n");
-  for (const std::string folder : {"data", "media", "friends", "lost", "late", "mixed", "blog", "dumps", "board"})
+  for (const std::string folder :
+       {"data", "media", "friends", "lost", "late", "mixed", "blog", "dumps", "board", "shots"})
     Put(site, folder + "/a.txt", "Salaries");
   Put(site, "data/.htaccess", "<IfModule mod_authz_core.c>\nRequire all denied\n</IfModule>\n");
   Put(site, "media/.htaccess", "<FilesMatch php$>\nDeny from all\n</FilesMatch>\n");
   Put(site, "dumps/.htaccess", "<Files ~ \".*\\..*\">\norder allow,deny\ndeny from all\n</Files>\n");
   Put(site, "board/.htaccess", "<Files *>\nDeny from all\nAllow from localhost\n</Files>\n");
+  Put(site, "shots/.htaccess", "<FilesMatch \"\\.(zip|gz)$\">\nDeny from all\n</FilesMatch>\n");
   const std::string asks = "AuthType Basic\nRequire valid-user\nAuthUserFile /home/club/html/";
   for (const std::string folder : {"friends", "lost", "late"})
     Put(site, folder + "/.htaccess", asks + folder + "/.htpasswd\n");
@@ -272,7 +274,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   EXPECT_TRUE(Answers("http://wiki.example/late/a.txt", " 401 ", "-u ben:ann-secret"));
   // He can open one again: the next round finds nothing.
   EXPECT_TRUE(Soon("! grep Auth " + Root(site) + "/lost/.htaccess"));
-  for (const std::string folder : {"media", "mixed", "blog"})
+  for (const std::string folder : {"media", "mixed", "blog", "shots"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
   EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"),
             "./board\n./cloud\n./data\n./dumps\n");
