@@ -45,6 +45,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
     Put("a.example", secret, "DB_PASSWORD=secret");
     EXPECT_THAT(Get(std::string("http://a.example/") + secret), HasSubstr(" 403 ")) << secret;
   }
+  EXPECT_THAT(Get("http://a.example/dump.sql"), HasSubstr("pack or rename it"));  // it may be a lesson
   Put("a.example", "themes/.default/style.css", "p { color: red; }");
   EXPECT_THAT(Get("http://a.example/themes/.default/style.css"), HasSubstr("color: red"));
   Put("a.example", "themes/.default/ajax.php", "<?php echo 'In the ', 'basket';");
