@@ -296,7 +296,8 @@ convert::Moves PleskConv::PlanRest(const std::string& from, const std::string& d
   convert::Moves moves;
   for (auto dir = work_.GetFolder(from).GetDir(); dir.Read();) {
     if (docroots_.contains("/" + dir.name())) continue;
-    const bool apart = one_stays_ || !data.Info(dir.name()).IsMissed() || dir.name() == "email";
+    const bool stays = one_stays_ && dir.name() != ".ssh";  // his log-in's keys are only looked for in his home
+    const bool apart = stays || !data.Info(dir.name()).IsMissed() || dir.name() == "email";
     const std::string folder = (apart ? "/" + domain + "/" : "/") + dir.name();
     moves.emplace_back(from + "/" + dir.name(), "data" + folder);
     if (apart) docroots_.emplace("/" + dir.name(), folder);

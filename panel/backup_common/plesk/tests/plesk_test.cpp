@@ -160,13 +160,14 @@ TEST_F(PleskTest, WhatADumpLacks) {
       // A program's parts stay beside each other, and only its public folder is seen.
       {"sed -i 's|www-root=.httpdocs|&/public|' " + info + "; cd " + domain +
            "; mkdir f; tar xzf backup_user* -C f; cd f/httpdocs; mkdir public; echo '<?php dirname(__DIR__);' "
-           ">public/index.php; ln -s /var/www/vhosts/main.test/httpdocs/up public/up; cd ..; tar czf ../backup_user* "
+           ">public/index.php; ln -s /var/www/vhosts/main.test/httpdocs/up public/up; cd ..; mkdir .ssh; "
+           "tar czf ../backup_user* "
            ".; "
            "rm -r ../f",
-       "grep -o 'home\\\">[^<]*\\|data/[^ ]*cron.php' out/.system/*.xml; cd out/data; ls . main.test; "
+       "grep -o 'home\\\">[^<]*\\|data/[^ ]*cron.php' out/.system/*.xml; cd out/data; ls -A . main.test; "
        "stat -c %a main.test/httpdocs; readlink main.test/httpdocs/public/up",
        "data/main.test/httpdocs/cron.php\nhome\">/main.test/httpdocs/public\nhome\">/main.test/httpdocs\n"
-       "home\">main.test/httpdocs/public\nhome\">www/shop.main.test\n.:\nemail\nmain.test\nwww\n\n"
+       "home\">main.test/httpdocs/public\nhome\">www/shop.main.test\n.:\n.ssh\nemail\nmain.test\nwww\n\n"
        "main.test:\nhttpdocs\nprivate\n755\n/var/www/jdoe/data/main.test/httpdocs/up\n"},
       {"sed -i 's|<sites>|<applications><sapp-installed><database type=\"mysql\" name=\"one\"/></sapp-installed>"
        "<sapp-installed><database type=\"mysql\" name=\"two\"/></sapp-installed></applications>&|;"
