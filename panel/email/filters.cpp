@@ -242,8 +242,8 @@ void Hook::Forget(const Domain& domain) const {
 
 void EventDomainEdit::AfterExecute(Session& ses) const {
   const Domain domain = EditedDomain(ses);
-  if (!domain) return;
   const std::string& option = backend_.option;
+  if (!domain) return void(ses.NewNode(option, "on"));  // whoever chose a filter wants it to work
   backend_.cache(domain);
   const bool now = IsOn(domain, option);
   if (!ses.IsSubmitted()) {

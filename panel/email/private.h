@@ -18,6 +18,10 @@ using UserCursor = std::shared_ptr<tvo_db::User>;
 
 inline axo_log::Module logger("email", "panvera");
 
+/// What a domain gets that is made without the form, as far as it is installed: whoever chose a filter wants it to work.
+inline const StringMap Usual = {
+    {"dkim", "on"}, {"dmarc", "on"}, {"spamassassin", "on"}, {"greylist", "on"}, {"avcheck", "on"}};
+
 /// The first column of a query.
 template <class... Args>
 StringVector Column(const std::string& sql, const Args&... args) {

@@ -40,12 +40,11 @@ struct EventUserAdd : tvo_api::UserAddEvent {
     if (!ses.Checked("emaildomain")) return;
     StringVector addresses;
     tvo_api::GetIpAddrList(addresses);
-    tvo_api::Submit(ses, "emaildomain.edit",
-                    {{"owner", ses.Param("name")},
-                     {"name", ses.Param("emaildomain_name")},
-                     {"ipsrc", std::ranges::count(addresses, ses.Param("ip")) ? ses.Param("ip") : ""},
-                     {"dkim", "on"},  // where a signer is installed
-                     {"dmarc", "on"}});
+    StringMap params = Usual;
+    params["owner"] = ses.Param("name");
+    params["name"] = ses.Param("emaildomain_name");
+    params["ipsrc"] = std::ranges::count(addresses, ses.Param("ip")) ? ses.Param("ip") : "";
+    tvo_api::Submit(ses, "emaildomain.edit", params);
   }
 };
 

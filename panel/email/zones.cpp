@@ -26,8 +26,11 @@ struct EventZoneCreate : tvo_api::Event {
 
   void AfterExecute(Session& ses) const override {
     if (!IsWanted(ses)) return;
-    tvo_api::Submit(ses, "emaildomain.edit",
-                    {{"name", ses.Param("name")}, {"owner", ses.Param("owner")}, {"ipsrc", ses.Param("ip_existing")}});
+    StringMap params = Usual;
+    params["name"] = ses.Param("name");
+    params["owner"] = ses.Param("owner");
+    params["ipsrc"] = ses.Param("ip_existing");
+    tvo_api::Submit(ses, "emaildomain.edit", params);
   }
 };
 

@@ -28,6 +28,16 @@ TEST_F(FilterTest, WhatFailsOrGoesLeavesNoLineAndNoKey) {
   EXPECT_EQ(Sh(Files), before);
 }
 
+// Most people choose the programs first, and then make their customers.
+TEST_F(FilterTest, ANewCustomersMailIsFilteredAndSigned) {
+  Must("user.add sok=ok name=new passwd=new-secret confirm=new-secret limit_emaildomains= limit_emails= emaildomain=on "
+       "emaildomain_name=new.example");
+  for (const std::string form : {"", " elid=new.example"})
+    for (const char* option : {"spamassassin", "greylist", "avcheck", "dkim"})
+      EXPECT_THAT(Must("emaildomain.edit" + form), HasSubstr("\n" + std::string(option) + ": on"));
+  Must("user.delete elid=new");
+}
+
 TEST_F(FilterTest, TheFilesAreTheMaster) {
   AddDomain("hand.example", "spamassassin=on greylist=on avcheck=on");
   AddBox("ann@hand.example", "spamassassin=on greylist=on");
