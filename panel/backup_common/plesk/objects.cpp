@@ -3,7 +3,6 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
-#include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 
 #include <algorithm>
@@ -54,15 +53,11 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
     return;
   }
   convert::MailPolicies policies = policies_;
-  // Zones are known by their names in ASCII.
-  const std::string zone = str::puny::TryEncode(domain).value_or(domain);
-  if (policies.dkim.contains(zone)) policies.dkim.insert(domain);
-  if (policies.dmarc.contains(zone)) policies.dmarc.insert(domain);
   if (Find(site, "mailsystem/preferences/domain-keys")) policies.dkim.insert(domain);
   const std::string ip = TextOf(site, "mailsystem/properties/ip/ip-address");
   const XmlNode boxes = convert::AddMailDomain(List("emaildomain"), domain, ip, policies, catch_all);
   // Plesk tells mail programs this name, and a wildcard's renewal here covers no "mail." before it.
-  convert::AddParam(boxes.Parent(), "secure_alias", zone);
+  convert::AddParam(boxes.Parent(), "secure_alias", domain);
   const bool rests = IsSuspended(Find(site, "mailsystem"));
   if (rests) boxes.Parent().SetProp("active", "off");
   // Only the mail: another server has it now. Here, what the site itself sends to its owner would be refused.
@@ -107,7 +102,7 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
       for (const std::string& inner : {name + "/Maildir", std::string("Maildir")})
         if (maildir == unpacked && work_.GetFolder(unpacked + "/" + inner)) maildir += "/" + inner;
       // Boxes are called in lower case here.
-      mail_moves_.emplace_back(maildir, "data/email/" + zone + "/" + str::Lower(name) + "/.maildir");
+      mail_moves_.emplace_back(maildir, "data/email/" + domain + "/" + str::Lower(name) + "/.maildir");
     }
   }
   if (!elsewhere) return;

@@ -4,6 +4,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <storage/beside.h>
 
 #include <algorithm>
@@ -220,6 +221,17 @@ void PleskConv::Init() {
   ReadDump();
   if (domains_.empty()) throw axo_err::Error("plesk_domain_not_found");
   if (order_.single) std::erase_if(domains_, [&](const PleskDomain& domain) { return domain.owner != order_.user; });
+  // As this panel lists them. Else whoever is imported again would seem to lack his domains.
+  const auto name_in_ascii = [](const XmlNode& site) {
+    site.SetProp("name", str::puny::TryEncode(site.GetProp("name")).value_or(site.GetProp("name")));
+  };
+  for (const PleskDomain& domain : domains_) {
+    domain_ = &domain;
+    for (const XmlNode& site : Sites()) {
+      name_in_ascii(site);
+      std::ranges::for_each(FindAll(site, "preferences/domain-alias"), name_in_ascii);
+    }
+  }
   // One pass for all of them: the archive can be as large as the old server.
   StringSet contents;
   for (const PleskDomain& domain : domains_) {

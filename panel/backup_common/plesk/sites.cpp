@@ -37,7 +37,7 @@ bool Covers(const std::string& certificate, const std::vector<XmlNode>& domains)
     StringMap extensions = axo_crypto::x509::Decode(certificate).GetExtensions();
     const std::string names = extensions["subjectAltName"] + ",";
     return std::ranges::all_of(domains, [&names](const XmlNode& domain) {
-      const std::string host = Ascii(domain.GetProp("name")), above = host.substr(host.find('.') + 1);
+      const std::string host = domain.GetProp("name"), above = host.substr(host.find('.') + 1);
       return names.find("DNS:" + host + ",") != names.npos || names.find("DNS:*." + above + ",") != names.npos;
     });
   } catch (const axo_err::Error&) {
@@ -80,7 +80,7 @@ void PleskConv::ReadSites() {
   sites_.clear();
   // Of several sites with one folder the first one keeps it.
   for (const XmlNode& site : Sites()) {
-    sites_.insert(Ascii(site.GetProp("name")));
+    sites_.insert(site.GetProp("name"));
     if (!Find(site, "phosting")) continue;
     const std::string root = RootOf(site);
     roots.insert(root);
@@ -103,7 +103,7 @@ std::string PleskConv::PlaceOf(const std::string& root) const {
 }
 
 void PleskConv::ConvertDns(const XmlNode& site) {
-  const std::string name = Ascii(site.GetProp("name"));
+  const std::string name = site.GetProp("name");
   const XmlNode zone = Find(site, site.Name() == "domain-alias" ? "dns-zone" : "properties/dns-zone");
   // Its records stand in the zone of the site above, where one of its own would hide them.
   for (std::string above = name; !zone && !above.empty();)

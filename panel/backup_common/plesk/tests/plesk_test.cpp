@@ -116,8 +116,9 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "grep -oE '<unread name=.email[^/]*|emaildomain.edit' out/.system/*.xml; ls out/data/email/main.test",
        "<unread name=\"emaildomain\" elid=\"main.test\"\ninfo\n"},
       {"sed -i 's|<domain name=.main|<domain name=\"müller|' " + info,
-       "ls out/data/email; grep -o 'ssl_cert\">m[^<]*' out/.system/*.xml",
-       "xn--mller-kva.test\nssl_cert\">müller.test Lets Encrypt\n"},
+       "ls out/data/email; grep -oE 'ssl_cert\">m[^<]*|(web|email)domain.edit\" elid=\"x' out/.system/*.xml",
+       "xn--mller-kva.test\nwebdomain.edit\" elid=\"x\nssl_cert\">müller.test Lets Encrypt\n"
+       "emaildomain.edit\" elid=\"x\n"},
       // The first site has no certificate, and those of the next ones have to be there before them.
       {"sed -i 's|<domains>|&<domain name=\"first.test\"/>|' " + info,
        "grep -oE '<list name=\"(sslcert|webdomain|emaildomain)\"' out/.system/*.xml",
