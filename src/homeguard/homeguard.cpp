@@ -8,7 +8,6 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <grp.h>
-#include <homeguard/places.h>
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
@@ -44,6 +43,10 @@
 #include <vector>
 
 namespace {
+
+int Open(const char* path, int flags, mode_t mode = 0) {
+  return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+}
 
 /// Where a descriptor's file lies. Empty without /proc, as in a folder that the daemon has made its root: nothing leads
 /// out of that.
@@ -183,6 +186,29 @@ bool IsStrangers(const char* path) {
   for (const uid_t uid : worked_as)
     if (uid && (!owned || status.st_uid != uid) && !IsAtHome(uid, path) && IsPanelUser(uid)) return true;
   return false;
+}
+
+/// How many places somebody may have; 0 where the setting doesn't bound them.
+int Places(const char* setting) {
+  const char* const places = std::getenv(setting);
+  return places ? std::atoi(places) : 0;
+}
+
+/// Takes one of somebody's places in a server that has a process for each: nobody takes all of them with requests that
+/// hang. A place is a byte of the file, and its lock ends with the returned descriptor. -1 when there is none left; 0
+/// where they aren't bounded.
+int TakePlace(int count, const char* path, off_t whose) {
+  const int file = count ? Open(path, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600) : -1;
+  if (file < 0) return 0;
+  for (int place = 0; place < count; ++place) {
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    lock.l_start = whose * count + place;
+    lock.l_len = 1;
+    if (!fcntl(file, F_OFD_SETLK, &lock)) return file;
+  }
+  close(file);
+  return -1;
 }
 
 /// A user's place lasts as long as the process. What he loads into that could lock the whole file, so each has his own.

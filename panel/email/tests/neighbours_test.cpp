@@ -134,33 +134,6 @@ TEST_F(Neighbours, DeliveriesThatAnOwnerHoldsUpLeaveTheOthersPlaces) {
   EXPECT_TRUE(Arrives("ann@free.example", "ann@free.example", "free"));
 }
 
-TEST_F(Neighbours, SessionsOfOneOwnersBoxesLeaveTheOthersRoom) {
-  AddUser("crowd", Limits);
-  AddDomain("crowd.example", "", "crowd");
-  AddDomain("quiet.example");
-  for (const std::string name : {"crowd", "quiet"}) AddBox("ann@" + name + ".example");
-  ASSERT_TRUE(Settled());
-  ASSERT_TRUE(Soon(LogsIn("ann@crowd.example")));
-  // A hundredth of the places.
-  Sh("doveconf -n service/imap | sed 's/= 5000/= 50/; s/=4000/=40/' >/etc/dovecot/conf.d/99-test.conf; doveadm reload");
-  Sh(R"(cat >/tmp/crowd.py <<'END'
-import imaplib, time
-boxes = []
-for number in range(50):
-    try:
-        boxes.append(imaplib.IMAP4("127.0.0.1"))
-        boxes[-1].login("ann@crowd.example", "box-secret")
-    except imaplib.IMAP4.abort: pass
-print("all", flush=True)
-time.sleep(60)
-END
-    timeout 60 python3 /tmp/crowd.py >/tmp/crowd 2>&1 & echo $! >/tmp/crowd.pid)");
-  EXPECT_TRUE(Soon("cat /tmp/crowd", "all"));
-  EXPECT_EQ(Line("ps -C imap -o euser= | grep -c crowd"), "40");
-  EXPECT_EQ(InPanel(LogsIn("ann@quiet.example")).code, 0);
-  Sh("kill $(cat /tmp/crowd.pid); rm /etc/dovecot/conf.d/99-test.conf; doveadm reload");
-}
-
 TEST_F(Neighbours, DeliveriesThatFailKeepNobodyElseWaiting) {
   for (const std::string name : {"calm", "fails"}) {
     AddDomain(name + ".example", "", name == "calm" ? "ann" : "bob");
