@@ -224,7 +224,8 @@ TYPED_TEST(Records, RecordsFollowTheZonesAddresses) {
   this->Must(this->Record("move.test", "rtype=a name=far ip=203.0.113.1"));
   this->Must(this->Record("move.test", "rtype=a name=www ip=192.0.2.2"));
   this->Must("domain.edit sok=ok elid=move.test ip=192.0.2.2 su=ann");
-  for (const std::string host : {"", "www.", "shop."}) EXPECT_TRUE(this->Answers(host + "move.test A", "192.0.2.2"));
+  for (const std::string host : {"", "www."}) EXPECT_TRUE(this->Answers(host + "move.test A", "192.0.2.2"));
+  EXPECT_TRUE(this->Answers("shop.move.test A", "192.0.2.1"));  // it isn't the site's
   EXPECT_TRUE(this->Answers("far.move.test A", "203.0.113.1"));
   EXPECT_TRUE(this->Answers("www.move.test AAAA", ""));
 
