@@ -11,4 +11,15 @@ TEST_F(MailTest, AQuotedAddressLeadsWhereItIsTakenFor) {
   EXPECT_TRUE(Arrives("'\"ann+a b\"@quoted.example'", "ann@quoted.example", "quoted"));
 }
 
+// One for what sites write, as Rspamd's guide has it, would refuse to return what it dislikes.
+TEST_F(MailTest, AFilterKeepsNoReturnedLetterFromItsSender) {
+  AddDomain("filtered.example");
+  AddBox("ann@filtered.example");
+  ASSERT_TRUE(Soon(LogsIn("ann@filtered.example")));
+  Sh("postconf -e 'non_smtpd_milters={inet:127.0.0.1:9,default_action=reject}' && postfix reload");
+  EXPECT_TRUE(Sent("nobody@filtered.example", "lost", LoggedIn("ann@filtered.example")));
+  EXPECT_TRUE(Holds("ann@filtered.example", "Subject: Undelivered"));
+  Sh("postconf -X non_smtpd_milters && postfix reload");
+}
+
 }  // namespace mailkit

@@ -62,7 +62,9 @@ postconf -M submissions/inet smtps/inet 2>/dev/null | grep -q . ||
 # As it comes, a hundred slow hosts to which one customer writes keep everybody's letters here.
 postconf -F lmtp/unix/process_limit=400 smtp/unix/process_limit=500
 # Reports on deliveries go through a service of their own, for panvera_reports and panvera_rounds in main.cf.
+# An administrator's filter for sites' letters would refuse to return what it dislikes.
 postconf -M 'reports/unix=reports unix n - y - 0 cleanup -o header_checks=$panvera_reports -o body_checks=$panvera_rounds'
+postconf -P reports/unix/non_smtpd_milters=
 for service in trace bounce; do
   postconf -P $service/unix/cleanup_service_name=reports $service/unix/internal_mail_filter_classes=bounce
 done
