@@ -19,7 +19,7 @@ constexpr char Problem[] = "emaildomain.way_out", Port[] = "25", Period[] = "Mai
 /// A large service that the queue names. None where an administrator lets all mail leave by another server.
 std::string ServiceInQueue() {
   axo_proc::Execute queue(
-      "[ -s /etc/exim4/routers.conf ] || [ -n \"$(postconf -h relayhost 2>/dev/null)\" ] || "
+      "[ -e /usr/sbin/exim4 ] && [ -s /etc/exim4/routers.conf ] || [ -n \"$(postconf -h relayhost 2>/dev/null)\" ] || "
       "grep -qs '^DS.' /etc/mail/sendmail.cf || mailq 2>/dev/null | grep -o '@[A-Za-z0-9.-]*' | sort -u",
       axo_proc::Execute::OutPipe);
   queue.SetTimeout(60);

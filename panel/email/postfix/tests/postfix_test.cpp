@@ -22,4 +22,15 @@ TEST_F(MailTest, AFilterKeepsNoReturnedLetterFromItsSender) {
   Sh("postconf -X non_smtpd_milters && postfix reload");
 }
 
+// Exim may have sent all by another server before. Its settings stay.
+TEST_F(MailTest, ProblemsTellWhenNoMailGetsOut) {
+  Sh("mkdir -p /etc/exim4; echo relay: >/etc/exim4/routers.conf; systemd-run -q --unit=far-dns /usr/bin/python3 " +
+     testkit::SourceDir() + "/panel/email/tests/far_host.py dns; printf 'Subject: stays\n\n' | sendmail you@gmx.de");
+  ASSERT_TRUE(Soon("dig +short gmx.de MX", "gmx.de"));
+  ASSERT_TRUE(Soon("mailq", "you@gmx.de"));
+  Must("emaildomain.way_out");
+  EXPECT_THAT(Must("problems"), HasSubstr("can't leave"));
+  Sh("postsuper -d ALL; systemctl stop far-dns; rm -r /etc/exim4");
+}
+
 }  // namespace mailkit
