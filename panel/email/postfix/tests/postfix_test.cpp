@@ -30,6 +30,7 @@ TEST_F(MailTest, ProblemsTellWhenNoMailGetsOut) {
   ASSERT_TRUE(Soon("mailq", "you@gmx.de"));
   Must("emaildomain.way_out");
   EXPECT_THAT(Must("problems"), HasSubstr("can't leave"));
+  EXPECT_THAT(InPanel("etc/features/exim/relay.sh relay.example </dev/null 2>&1").text, HasSubstr("relayhost"));
   Sh("postsuper -d ALL; systemctl stop far-dns; rm -r /etc/exim4");
 }
 

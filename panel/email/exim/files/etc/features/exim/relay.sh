@@ -6,6 +6,7 @@ cd "$(dirname "$0")/../../.."
 . etc/features/common.sh
 server=$(echo "${1-}" | sed -nE 's/^([A-Za-z0-9.-]+)(::?([0-9]+))?$/\1::\3/; T; s/::$//; p')
 [ -n "$server" ] || { sed -n '2,3s/^# //p' "$0" >&2; exit 2; }
+[ -e /usr/sbin/exim4 ] || { echo "Exim isn't on this server. With Postfix, set relayhost as its guides tell." >&2; exit 1; }
 for file in routers transports authenticators; do
   case $(head -n 1 /etc/exim4/$file.conf 2>/dev/null) in
     '' | relay: | '# All mail leaves by another server.'*) ;;
