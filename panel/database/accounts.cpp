@@ -40,7 +40,8 @@ bool IsForAdministrators(const tvo_api::Session& ses, const std::string& name) {
       "pmm prometheus repl replication replication_user zabbix zbx_monitor",
       " ");
   const bool returns = ses.Checked("backup2") || ses.Checked("userimport_import");
-  return names.contains(name) && !(returns && ses.conn.isAdmin());  // anybody can send these fields
+  // Anybody can send these fields, or write such an archive.
+  return names.contains(name) && !(returns && ses.conn.isAdmin() && ses.Param("for_admin") != "off");
 }
 
 /// Once all jobs have ended: others hold the tables while they wait for what this request has locked.

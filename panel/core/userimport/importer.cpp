@@ -137,8 +137,8 @@ IAInternal::IAInternal(AbstractImporter* owner, const std::shared_ptr<ImportStat
   if (session.auth.level() < axo_access::Super && !own && !params.contains("su"))
     query_ += "&su=" + str::url::Encode(session.auth.name());
   // He answers for what he brings: the world still sends the customer's mail to the old server.
-  if (session.auth.level() >= Reader && params.contains("su"))
-    params_["for_admin"] = session.auth.level() >= axo_access::Super ? "super" : "on";
+  if (params.contains("su"))
+    params_["for_admin"] = session.auth.level() >= axo_access::Super ? "super" : str::OnOff(session.auth.level() >= Reader);
   // A name of the source with ", " in it would stand for several, also others'.
   const auto elid = params_.find("elid");
   for (const char* group : {".delete", ".suspend", ".resume"})

@@ -167,6 +167,21 @@ TEST_F(DbUsers, HaveNoNameToWhichGuidesGrantAll) {
   EXPECT_TRUE(Refused("db.edit sok=ok su=ann server=MySQL name=more username=admin password=secret-secret", "reserved"));
   Must(admin + " backup2=on");  // as a restore brings it back
 
+  // Not by an archive that anybody can write.
+  const std::string present = "SELECT User FROM mysql.user WHERE User IN ('admin', 'prometheus')";
+  const std::string restore = "backup2.metadata command=restore report_owner=ann user=ann filename=tmp/ann.xml ours=";
+  Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
+  Must("db.users.delete su=ann elid=admin plid=" + Key("blog"));
+  InPanel(
+      "cd ~ann && echo '<doc><mysql><item><name>moved</name><dbuser><dbusername>prometheus</dbusername><dbuserhash>"
+      "*A4B6157319038724E3560894F7F932C8886EBFCF</dbuserhash></dbuser></item></mysql></doc>' >PBKP_CONTENT && "
+      "tar -czf old.tgz PBKP_CONTENT && chown ann: old.tgz");
+  Call("userimport.panvera4_arc su=ann sok=ok snext=ok itype=panvera4_arc ipaddrs=192.0.2.1 path=old.tgz");
+  Must(restore + "off");
+  EXPECT_EQ(AsRoot(present), "");
+  Must(restore + "on");
+  EXPECT_EQ(AsRoot(present), "admin\n");
+
   // Any other name can be taken all the same.
   AsRoot("GRANT ALL ON *.* TO blog@'192.0.2.%' IDENTIFIED BY 'roots'");
   Must(User("blog", "su=ann elid=blog password=new-secret"));

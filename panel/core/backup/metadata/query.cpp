@@ -21,7 +21,7 @@ axo_xml::Xml Query::Ask(const std::string& func) {
   if (by_himself && !tvo_db::UserByName(user)->Active) throw axo_err::Access("user", user);
   request["filter"] = "off";
   request["backup2"] = "on";
-  if (for_admin) request["for_admin"] = by_super ? "super" : "on";
+  if (for_admin || !ours) request["for_admin"] = !for_admin ? "off" : by_super ? "super" : "on";
   if (for_admin && ours) request["given_names"] = servers_name ? "on" : "others";
   request["gone_names"] = gone;
   if (has_zones) request["has_zones"] = "on";
