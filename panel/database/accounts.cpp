@@ -33,11 +33,12 @@ AccountCursor FindOrMake(const std::string& server_id, const std::string& user) 
 }
 
 /// Guides and monitors have administrators give accounts of these names rights on all databases, and MariaDB takes a
-/// customer's without a word: he would only have to set a new password. What he has already, or moves in, keeps its name.
+/// customer's without a word: he would only have to set a new password. What he has already, or an administrator
+/// brings, keeps its name.
 bool IsForAdministrators(const tvo_api::Session& ses, const std::string& name) {
   static const auto names = str::Split<StringSet>(
-      "admin administrator backup datadog dbadmin debian-sys-maint exporter mariabackup monitor munin netdata phpmyadmin "
-      "pmm prometheus repl replication replication_user zabbix zbx_monitor",
+      "admin administrator backup datadog dbadmin debian-sys-maint exporter mariabackup monitor munin netdata "
+      "phpmyadmin pmm prometheus repl replication replication_user zabbix zbx_monitor",
       " ");
   const bool returns = ses.Checked("backup2") || ses.Checked("userimport_import");
   // Anybody can send these fields, or write such an archive.

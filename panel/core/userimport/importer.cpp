@@ -131,14 +131,14 @@ IAInternal::IAInternal(AbstractImporter* owner, const std::shared_ptr<ImportStat
       params_(params),
       func_(func),
       query_("func=" + func) {
+  const int level = session.auth.level();
   // Administrators have no jobs and requests of their own.
-  const bool own = session.auth.level() >= Reader &&
-                   (func == "scheduler.prop" || func == "scheduler.edit" || func == "sslcert.csr.restore");
-  if (session.auth.level() < axo_access::Super && !own && !params.contains("su"))
+  const bool own =
+      level >= Reader && (func == "scheduler.prop" || func == "scheduler.edit" || func == "sslcert.csr.restore");
+  if (level < axo_access::Super && !own && !params.contains("su"))
     query_ += "&su=" + str::url::Encode(session.auth.name());
   // He answers for what he brings: the world still sends the customer's mail to the old server.
-  if (params.contains("su"))
-    params_["for_admin"] = session.auth.level() >= axo_access::Super ? "super" : str::OnOff(session.auth.level() >= Reader);
+  if (params.contains("su")) params_["for_admin"] = level >= axo_access::Super ? "super" : str::OnOff(level >= Reader);
   // A name of the source with ", " in it would stand for several, also others'.
   const auto elid = params_.find("elid");
   for (const char* group : {".delete", ".suspend", ".resume"})

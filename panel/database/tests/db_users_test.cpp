@@ -164,7 +164,8 @@ TEST_F(DbUsers, HaveNoNameToWhichGuidesGrantAll) {
   const std::string admin = User("blog", "su=ann username=admin password=secret-secret");
   EXPECT_TRUE(Refused(admin, "reserved"));
   EXPECT_TRUE(Refused(User("blog", "su=ann elid=blog username=admin"), "reserved"));
-  EXPECT_TRUE(Refused("db.edit sok=ok su=ann server=MySQL name=more username=admin password=secret-secret", "reserved"));
+  EXPECT_TRUE(
+      Refused("db.edit sok=ok su=ann server=MySQL name=more username=admin password=secret-secret", "reserved"));
   Must(admin + " backup2=on");  // as a restore brings it back
 
   // Not by an archive that anybody can write.
