@@ -345,6 +345,8 @@ TEST_F(MailTest, WhereAllMailLeftByAnotherServerItGoesOnTo) {
   Sh("printf '%s\n' 'a:b^c$d{\\e' | " + relay);
   EXPECT_THAT(Sh("exim4 -bt you@far.example"), HasSubstr("port=587"));
   EXPECT_THAT(Sh("cat /etc/exim4/passwd.client"), AllOf(HasSubstr("*:ann:a:b^c$d{\\e\n"), Not(HasSubstr("*:me:"))));
+  Sh("etc/features/exim/relay.sh relay.example:465 </dev/null");
+  EXPECT_THAT(Sh("cat /etc/exim4/passwd.client"), HasSubstr("*:ann:")) << "only the port has changed";
   Sh("etc/features/exim/relay.sh other.example </dev/null");
   EXPECT_THAT(Sh("cat /etc/exim4/passwd.client"), Not(HasSubstr("*:ann:"))) << "the other service would get it";
   EXPECT_THAT(InPanel("sed -i '1i mine:' /etc/exim4/routers.conf; " + relay).text, HasSubstr("settings of yours"));

@@ -22,7 +22,7 @@ if [ -n "${2-}" ]; then
   log_in=require
   { printf '*:%s:%s\n' "$2" "$password"; sed '/^\*:/d' /etc/exim4/passwd.client 2>/dev/null; } |
     put - /etc/exim4/passwd.client 640 root:Debian-exim
-elif [ -e /etc/exim4/exim4.conf ]; then
+elif [ -e /etc/exim4/exim4.conf ] && ! grep -qsF " ${server%%::*}" /etc/exim4/routers.conf; then
   sed -i '/^\*:/d' /etc/exim4/passwd.client # an earlier service's, which this one would get
 fi
 put etc/features/exim/relay.conf /etc/exim4/authenticators.conf 640 root:Debian-exim
