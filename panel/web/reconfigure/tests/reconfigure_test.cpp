@@ -153,6 +153,7 @@ TEST_F(Reconfigure, SitesFollowEveryChangeOfTheServersWithTheLinesOfTheAdministr
   };
   add("nginx/vhosts/bob/n1.example.conf", "add_header X-Mine yes;");
   add("nginx/vhosts/bob/n5.example.conf", "nonsense;");  // costs the site its lines, but not its place
+  Sh("systemd-run -u visitor sh -c 'while sleep 0.1; do curl -s 192.0.2.1 -H Host:n1.example; done >/root/seen'");
   for (const auto& [change, server] : {std::pair{"+httpd-itk", "nginx"}, {"-nginx", "Apache"}}) {
     SCOPED_TRACE(change);
     Software(change);
@@ -173,8 +174,12 @@ TEST_F(Reconfigure, SitesFollowEveryChangeOfTheServersWithTheLinesOfTheAdministr
   Sh("cd /var/www/bob/data/www/n1.example && mkdir closed && echo secret >closed/file.txt && "
      "echo 'Require all denied' >closed/.htaccess && chown -R bob: closed");
   EXPECT_TRUE(Answers("http://n1.example/closed/file.txt", "403 Forbidden"));
+  Sh("rm /etc/nginx/conf.d/panel-host.conf");  // as if it came for the first time
   Software("+nginx");
   EXPECT_TRUE(Answers("http://n1.example/", "Server: nginx"));
+  Sh("systemctl stop visitor");
+  EXPECT_EQ(Sh("grep -aoE 'Welcome to nginx!|Debian Default Page' /root/seen | sort | uniq -c"), "")
+      << "browsers would keep it for days";
   EXPECT_TRUE(Soon("stat -c %a /var/www/bob/data/www/n1.example/closed", "1700"));
   EXPECT_THAT(Get("http://n1.example/closed/file.txt"), Not(HasSubstr("secret")));
 }

@@ -56,6 +56,10 @@ own_ports() {
     /Listen[[:space:]]+([^[:space:]]*:)?(80|443|$(backend_address | sed 's/.*://'))([[:space:]]|\$)/d
     /^[[:space:]]*Listen[[:space:]]/!d" $root/ports.conf
 }
+# Until the panel has the sites back, Debian's first page would answer for them, and stay in browsers for days.
+close_sites() {
+  printf '<VirtualHost *:%s>\n\tRedirect 503 /\n</VirtualHost>\n' "$1" >"$root/vhosts-default/~panel-host.conf"
+}
 has_port() { grep -qsE "^[[:space:]]*Listen[[:space:]]+([^[:space:]]*:)?($1)([[:space:]]|\$)" $root/ports.conf; }
 
 # What was switched on here stays on when its package goes together with Apache. The next one couldn't start with it.
@@ -125,6 +129,7 @@ if is_on nginx; then
   if has_port '80|443' || ! has_port "${backend##*:}"; then
     { printf '# nginx passes requests on to this address.\nListen %s\n' "$backend" && own_ports; } |
       put - $root/ports.conf
+    close_sites "${backend##*:}"
   fi
   put_once $from/backend.conf $root/conf-enabled/panvera-backend.conf
   sed -i 's/^RemoteIPInternalProxy 127.0.0.1$/& 127.0.0.2/' $root/conf-enabled/panvera-backend.conf
@@ -142,7 +147,10 @@ else
   places PANVERA_VISITOR_PLACES PANVERA_PLACES "each visitor's address: a load balancer before this server needs more"
   rm -f /var/lock/apache2/visitors # with ITK it belongs to root
   unguard_backend
-  has_port 80 || { cat $from/ports.conf && own_ports; } | put - $root/ports.conf
+  has_port 80 || {
+    { cat $from/ports.conf && own_ports; } | put - $root/ports.conf
+    close_sites 80
+  }
 fi
 
 apachectl -t >&2
