@@ -294,7 +294,9 @@ XmlNode AddMailDomain(const XmlNode& list, const std::string& domain, const std:
                    {"greylist", "off"},
                    {"ipsrc", address},
                    {"name", domain},
-                   {"redirval", others}});
+                   {"redirval", others},
+                   {"avcheck", "on"},  // where such a filter is installed, as for all who were here before
+                   {"spamassassin", "on"}});
   return AddList(elem, "email");
 }
 
@@ -306,7 +308,8 @@ XmlNode AddMailbox(const XmlNode& list, const Mailbox& box) {
                    {"maxsize", box.quota},
                    {"note", box.note},
                    {"name", box.name},
-                   {"domainname", box.domain}});
+                   {"domainname", box.domain},
+                   {"spamassassin", "on"}});
   return elem;
 }
 

@@ -66,8 +66,10 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
       {"db.users.edit", "delete", "on\noff\n"},
       {"db.users.edit", "lock", "on\non\n"},
       {"emaildomain.edit", "dkim", "on\n"},
+      {"emaildomain.edit", "spamassassin", "on\n"},
       {"letsencrypt.backup.set", "aliases", "main.test mail.main.test www.main.test\n"},
       {"email.edit", "maxsize", "250\n"},
+      {"email.edit", "spamassassin", "on\n"},
   };
   for (const auto& c : cases) EXPECT_EQ(Param(c.elem, c.param), c.values) << c.elem << " " << c.param;
   EXPECT_EQ(Values("//list[@name='domain.record']/elem/@elid"),
