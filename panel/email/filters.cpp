@@ -150,6 +150,10 @@ std::vector<Domain> DomainsOfNamedUsers(const Session& ses) {
   return domains;
 }
 
+void Offer(Session& ses, const std::string& option) {
+  if (!ses.IsSetValues()) ses.NewNode(option, "on");
+}
+
 bool Wanted(const Session& ses, const std::string& option, bool now) {
   return ses.IParam("unsent_" + option).empty() ? ses.Checked(option) : now;
 }
@@ -243,7 +247,7 @@ void Hook::Forget(const Domain& domain) const {
 void EventDomainEdit::AfterExecute(Session& ses) const {
   const Domain domain = EditedDomain(ses);
   const std::string& option = backend_.option;
-  if (!domain) return void(ses.NewNode(option, "on"));  // whoever chose a filter wants it to work
+  if (!domain) return Offer(ses, option);
   backend_.cache(domain);
   const bool now = IsOn(domain, option);
   if (!ses.IsSubmitted()) {

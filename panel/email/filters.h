@@ -55,6 +55,10 @@ std::vector<Domain> DomainsOfNamedUsers(const Session& ses);
 /// its value; an empty one writes nothing.
 void PublishAgain(const Session& ses, const std::function<std::pair<std::string, std::string>(const Domain&)>& text);
 
+/// Ticks it in the form of a new domain: whoever chose a filter wants it to work. Who has unticked it there, and then
+/// chooses the owner, finds it so.
+void Offer(Session& ses, const std::string& option);
+
 /// What a sent form wants of a check box. One that the request didn't name stays as the filter's file has it `now`.
 bool Wanted(const Session& ses, const std::string& option, bool now);
 

@@ -97,7 +97,7 @@ struct EventEDomainEditClamav : tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     Cache();
     const Domain domain = email::filter::EditedDomain(ses);
-    if (!domain) return void(ses.NewNode(Option, "on"));
+    if (!domain) return email::filter::Offer(ses, Option);
     const bool now = email::filter::IsOn(domain, Option);
     if (ses.IsSubmitted()) {
       const bool on = email::filter::Wanted(ses, Option, now);

@@ -70,6 +70,7 @@ bool SwitchOff(Session& ses, const Domain& domain) {
 struct EventEDomainEditDkim : tvo_api::Event {
   EventEDomainEditDkim() : Event("emaildomain.edit", "dkim.emaildomain", After, "#10") {}
   void AfterExecute(Session& ses) const override {
+    if (ses.IsSetValues()) return;
     const Domain domain = email::filter::EditedDomain(ses);
     if (!ses.IsSubmitted()) return Show(ses, domain);
     if (ses.Checked(Option)) return SwitchOn(ses, domain);

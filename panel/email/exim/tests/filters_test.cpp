@@ -35,6 +35,8 @@ TEST_F(FilterTest, ANewCustomersMailIsFilteredAndSigned) {
   for (const std::string form : {"", " elid=new.example"})
     for (const char* option : {"spamassassin", "greylist", "avcheck", "dkim"})
       EXPECT_THAT(Must("emaildomain.edit" + form), HasSubstr("\n" + std::string(option) + ": on"));
+  // Whoever unticks them, and then chooses the owner, finds them so.
+  EXPECT_THAT(Must("emaildomain.edit sv_field=owner owner=new"), Not(HasSubstr(": on")));
   Must("user.delete elid=new");
 }
 
