@@ -141,6 +141,12 @@ TEST_F(MariaDb, NobodyElseCanMakeItsTemporaryFiles) {
               HasSubstr("/srv"));
 }
 
+TEST_F(MariaDb, AQueryWithoutAnEndLeavesRoomOnTheDisk) {
+  const std::string disk = InPanel("df --output=size -B1 /var/lib/mysql | tail -n 1").text;
+  EXPECT_EQ(Root("SELECT @@tmp_disk_table_size < " + disk + " / 5, @@innodb_temp_data_file_path LIKE '%:max:%'"),
+            "1\t1\n");
+}
+
 TEST_F(MariaDb, AFailureAfterAnyStepLeavesNothing) {
   MakeShop("undo_db", "uma");
   const std::string before = State();

@@ -118,6 +118,12 @@ while ctypes.CDLL(None).shmget(0, 1, 0o1600) >= 0: pass'
   EXPECT_EQ(done.code, 0) << done.text;
 }
 
+TEST_F(Postgres, AQueryWithoutAnEndLeavesRoomOnTheDisk) {
+  const std::string disk = InPanel("df --output=size /var/lib/postgresql | tail -n 1").text;
+  const std::string limit = "SELECT setting::bigint BETWEEN 1 AND " + disk + " / 2 FROM pg_settings WHERE name = ";
+  EXPECT_EQ(Root(limit + "'temp_file_limit'"), "t\n");
+}
+
 // As one on a private network can be at a boot.
 TEST_F(Postgres, ItAnswersAtAnAddressThatTheServerGetsLater) {
   Root("ALTER SYSTEM SET listen_addresses = 'localhost, 203.0.113.9'");

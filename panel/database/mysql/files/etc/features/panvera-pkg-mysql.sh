@@ -19,8 +19,14 @@ on)
   # what the server has beyond 2 GB is for them.
   tables=$(awk '/^MemTotal/ { n = int(($2 / 1024 - 2048) / 8); if (n > 128) print "innodb_buffer_pool_size = " n "M" }' \
     /proc/meminfo)
+  # A query that joins two tables without a condition fills the disk in seconds, and the server falls with the databases of
+  # all. What temporary tables have taken there it gives back only when it ends.
+  most=$(df --output=size -BM /var/cache | awk 'END { print int($1 / 10) "M" }')
+  temporary="tmp_disk_table_size = $most
+innodb_temp_data_file_path = ibtmp1:12M:autoextend:max:$most"
   ! has_systemd ||
-    { cat etc/features/mysql/temporary.cnf && echo "$tables"; } | put - /etc/mysql/conf.d/00-panvera.cnf
+    { cat etc/features/mysql/temporary.cnf && echo "$temporary" && echo "$tables"; } |
+    put - /etc/mysql/conf.d/00-panvera.cnf
   put_once etc/features/mysql/panvera.cnf $conf
   put etc/features/mysql/names.cnf ${conf%.cnf}-names.cnf # with the next start
   # Debian has switched it on with an update: from the next boot on the server listens to all hosts, whatever its settings

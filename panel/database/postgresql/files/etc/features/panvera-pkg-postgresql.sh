@@ -54,16 +54,22 @@ on)
   fi
   # Databases from older servers bring md5 hashes of passwords, which Debian's lines refuse. These take both kinds.
   as_server sed -Ei 's/^(host +all +all +(127\.0\.0\.1\/32|::1\/128) +)scram-sha-256$/\1md5/' "$hba"
-  pg_ctlcluster "$version" main reload >&2
   # As it comes, it shares memory among its processes by files in /dev/shm, which a customer's program can fill: large
   # queries would fail, and each start. From its next start on it has segments of its own for that, too.
   #
   # What a customer leaves in these would keep him from being deleted. His programs begin in "postgres", to list databases.
-  (cd / && runuser -u postgres -- psql -Xq postgres) >&2 <<'SQL'
+  #
+  # A query that joins two tables without a condition would fill the disk for everybody. An index is sorted in files of that
+  # kind too, so the limit is high: one that needs more would find no room itself.
+  disk=$(df --output=size "$(pg_lsclusters -h | awk -v v="$version" '$1 == v && $2 == "main" { print $6 }')" | tail -n 1)
+  (cd / && runuser -u postgres -- psql -Xq -v disk="$disk" postgres) >&2 <<'SQL'
 ALTER SYSTEM SET dynamic_shared_memory_type = sysv;
+SELECT 'ALTER SYSTEM SET temp_file_limit = ' || least(:disk / 4, 2147483647)
+  FROM pg_settings WHERE name = 'temp_file_limit' AND source = 'default' \gexec
 REVOKE CONNECT ON DATABASE template1 FROM PUBLIC;
 REVOKE EXECUTE ON FUNCTION lo_creat(int), lo_create(oid), lo_from_bytea(oid, bytea) FROM PUBLIC;
 SQL
+  pg_ctlcluster "$version" main reload >&2
   show_php_its_extension
   monitoring resume postgresql
   ;;
