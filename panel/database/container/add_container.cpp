@@ -84,11 +84,13 @@ void WriteSettings(const std::string& folder) {
   // there is a binary log, as in MySQL 8, it holds all that was written in 30 days and fills the disk, and only root
   // can make triggers and functions, or load dumps that have them. And MySQL doesn't start while a program of a
   // customer's has nearly all that the kernel gives for native AIO. And tables with large files would come back from no
-  // backup. And one database user could take all 151 connections, by a program that forgets to close them.
+  // backup. And one database user could take all connections, by a program that forgets to close them, or the disk, by
+  // a query that joins two tables without a condition.
   const std::string text =
       "[mysqld]\nmax_prepared_stmt_count = 1048576\nloose_log_bin_trust_function_creators = 1\n"
       "loose_innodb_use_native_aio = 0\nloose_binlog_expire_logs_seconds = 86400\nmax_allowed_packet = 64M\n"
-      "max_user_connections = 100\n";
+      "max_user_connections = 100\nloose_tmp_disk_table_size = 5G\n"
+      "loose_innodb_temp_data_file_path = ibtmp1:12M:autoextend:max:5G\n";
   new axo_job::CreateFile(axo_file::ConcatPath(folder, "custom.cnf"), text, &open_file);
 }
 

@@ -89,9 +89,10 @@ TEST_F(Container, IsNeverOpenWithoutAPassword) {
   // By itself one connection or user could take all that the server has, and with a binary log only root made triggers.
   EXPECT_EQ(
       InPanel(Client("127.0.0.1", "-u root -p" + testkit::Quote(password),
-                     "SELECT @@max_prepared_stmt_count, @@log_bin_trust_function_creators, @@max_user_connections"))
+                     "SELECT @@max_prepared_stmt_count, @@log_bin_trust_function_creators, @@max_user_connections,"
+                     " @@tmp_disk_table_size >> 30, @@innodb_temp_data_file_path"))
           .text,
-      "1048576\t1\t100\n");
+      "1048576\t1\t100\t5\tibtmp1:12M:autoextend:max:5G\n");
   EXPECT_EQ(Containers(), "box 127.0.0.1:3310->3306/tcp\n");
   EXPECT_THAT(InPanel("docker inspect -f '{{.HostConfig.LogConfig.Config}}' box").text, HasSubstr("max-size:10m"));
   EXPECT_NE(InPanel("docker exec box touch /etc/mysql/conf.d/planted").code, 0);

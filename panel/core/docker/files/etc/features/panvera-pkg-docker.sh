@@ -33,10 +33,12 @@ docker info >/dev/null 2>&1 || service_restart docker
 await docker info
 # Earlier versions made the databases' settings without these: one connection could take all prepared queries, in MySQL 8
 # only root made triggers, a log of 30 days filled the disk, a customer's program could keep it from starting, tables
-# with large files came back from no backup, and one user could take all connections. They hold from its next start.
+# with large files came back from no backup, and one user could take all connections, or the disk for temporary tables.
+# They hold from its next start.
 for setting in 'max_prepared_stmt_count = 1048576' 'loose_log_bin_trust_function_creators = 1' \
   'loose_innodb_use_native_aio = 0' 'loose_binlog_expire_logs_seconds = 86400' \
-  'max_allowed_packet = 64M' 'max_user_connections = 100'; do
+  'max_allowed_packet = 64M' 'max_user_connections = 100' \
+  'loose_tmp_disk_table_size = 5G' 'loose_innodb_temp_data_file_path = ibtmp1:12M:autoextend:max:5G'; do
   grep -sL "${setting% = *}" /etc/tvomysql/*/custom.cnf |
     xargs -r -d '\n' sed -i "0,/^\[mysqld\]\$/s//&\n$setting/" || true
 done
