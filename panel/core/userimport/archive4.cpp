@@ -114,7 +114,8 @@ class OnlyOne {
 
 void ImportAxo4Arc::CheckAccess(Session& ses) {
   const int level = ses.auth.level();
-  user_ = level <= axo_access::User ? ses.auth.name() : ses.Param("user");
+  by_himself_ = level <= axo_access::User;
+  user_ = by_himself_ ? ses.auth.name() : ses.Param("user");
   account_ = tvo_db::UserByName(user_);
   if (account_->Level != axo_access::User || (user_ != ses.auth.name() && !tvo_api::IsOwner(ses.auth, user_)))
     throw axo_err::Value("user", user_);
@@ -154,7 +155,13 @@ std::string ImportAxo4Arc::GetIpList(std::string, const std::string& separator) 
 
 // ---- The archive
 
+void ImportAxo4Arc::RequireUser() const {
+  const auto active = tvo_db::GetCache()->Query(tvo_db::Sql("SELECT active FROM users WHERE id=?", account_->Id));
+  if (active->Eof() || (by_himself_ && active->Str() != "on")) throw axo_err::Access("user", user_);
+}
+
 axo_proc::Execute ImportAxo4Arc::Tar(const StringVector& arguments, int flags) const {
+  RequireUser();
   // Every run reads the file that was checked, whatever its name leads to by now.
   lseek(archive_, 0, SEEK_SET);
   StringVector line = {"stdbuf", "-oL", "tar", path_.ends_with(".tbz2") || path_.ends_with(".tar.bz2") ? "-jf" : "-zf",
@@ -220,6 +227,7 @@ void ImportAxo4Arc::RunBatch(Session& ses) {
   AddProgress(ses, "action");
   ses.ProgressAddSteps(static_cast<int>(steps_.size()));
   for (const auto& step : std::exchange(steps_, {})) {
+    RequireUser();
     step->Execute();
     ses.ProgressAddDone(1);
   }

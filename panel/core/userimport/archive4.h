@@ -35,6 +35,8 @@ class ImportAxo4Arc : public ImportAxo4Tools {
   /// What the archive holds of a kind; nothing when this server has no function for it.
   axo_xml::XPath Items(const char* kind, const char* func);
 
+  /// Refuses to go on without the user: it may take hours, and somebody else have his name by now.
+  void RequireUser() const;
   void AddProgress(Session& ses, const char* name);
   void RunBatch(Session& ses);
   void PlanCertificates(Session& ses, StringSet& known);
@@ -60,6 +62,7 @@ class ImportAxo4Arc : public ImportAxo4Tools {
   std::string path_;
   ResHandle archive_;
   std::shared_ptr<tvo_db::User> account_;
+  bool by_himself_ = false;
   StringList addresses_;
   axo_xml::Xml content_;
   axo_file::safe::Folder parts_;

@@ -73,6 +73,17 @@ TEST_F(OldArchive, LeavesNoHalfFileOnAFullDisk) {
   EXPECT_EQ(InPanel("ls ~bob/www; umount ~bob").text.find("large"), std::string::npos);
 }
 
+/// Its steps can take hours, and he be suspended meanwhile.
+TEST_F(OldArchive, BringsASuspendedCustomerNothing) {
+  Pack("<cron><item><name>late</name><period>daily</period></item></cron>", "");
+  Must("user.suspend elid=bob");
+  Import();
+  Must("user.resume elid=bob");
+  EXPECT_THAT(InPanel("crontab -l -u bob").text, Not(HasSubstr("late")));
+  Import();
+  EXPECT_THAT(InPanel("crontab -l -u bob").text, HasSubstr("late"));
+}
+
 /// A list of small elements takes forty times its size in the panel's memory, and a page of them packs well.
 TEST_F(OldArchive, ACustomersListIsSmall) {
   Pack("", "{ echo '<doc>'; yes '<a/>' | head -n 300000; echo '</doc>'; } >PBKP_CONTENT");
