@@ -2,6 +2,7 @@
 #include "archive4.h"
 
 #include <backup_common/convert/objects.h>
+#include <core/backup/metadata/query.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_room.h>
@@ -156,8 +157,7 @@ std::string ImportAxo4Arc::GetIpList(std::string, const std::string& separator) 
 // ---- The archive
 
 void ImportAxo4Arc::RequireUser() const {
-  const auto active = tvo_db::GetCache()->Query(tvo_db::Sql("SELECT active FROM users WHERE id=?", account_->Id));
-  if (active->Eof() || (by_himself_ && active->Str() != "on")) throw axo_err::Access("user", user_);
+  if (!tvopriv_action_metadata::MayGoOn(account_->Id.AsString(), by_himself_)) throw axo_err::Access("user", user_);
 }
 
 axo_proc::Execute ImportAxo4Arc::Tar(const StringVector& arguments, int flags) const {

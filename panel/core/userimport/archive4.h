@@ -35,7 +35,7 @@ class ImportAxo4Arc : public ImportAxo4Tools {
   /// What the archive holds of a kind; nothing when this server has no function for it.
   axo_xml::XPath Items(const char* kind, const char* func);
 
-  /// Refuses to go on without the user: it may take hours, and somebody else have his name by now.
+  /// Refuses to go on without him: it may take hours.
   void RequireUser() const;
   void AddProgress(Session& ses, const char* name);
   void RunBatch(Session& ses);

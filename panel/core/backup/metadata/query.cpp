@@ -16,9 +16,14 @@ axo_log::Module logger("backup", "panvera");
 
 }  // namespace
 
+bool MayGoOn(const std::string& user_id, bool by_himself) {
+  const auto active = tvo_db::GetCache()->Query(tvo_db::Sql("SELECT active FROM users WHERE id=?", user_id));
+  return !active->Eof() && (!by_himself || active->Str() == "on");
+}
+
 axo_xml::Xml Query::Ask(const std::string& func) {
   StringMap request = std::exchange(params, {});
-  if (by_himself && !tvo_db::UserByName(user)->Active) throw axo_err::Access("user", user);
+  if (!user_id.empty() && !MayGoOn(user_id, by_himself)) throw axo_err::Access("user", user);
   request["filter"] = "off";
   request["backup2"] = "on";
   if (for_admin || !ours) request["for_admin"] = !for_admin ? "off" : by_super ? "super" : "on";

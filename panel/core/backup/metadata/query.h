@@ -13,6 +13,10 @@
 /// own lists and forms tell what he has, and the same forms make it again.
 namespace tvopriv_action_metadata {
 
+/// Whether what was begun for that account may go on: its owner can be deleted meanwhile, and somebody else have his
+/// name. What he has begun himself also ends when he is suspended.
+bool MayGoOn(const std::string& user_id, bool by_himself);
+
 /// Calls the panel as the user whose backup it is, each time with a request of its own, which the core commits or rolls
 /// back. So the request that runs the dump or restore must not hold a write.
 class Query {
@@ -28,7 +32,8 @@ class Query {
   axo_xml::Xml Read(const std::string& func, const StringMap& with);
 
   std::string user;
-  bool by_himself = false;    // he has started this restore: what still comes when he is suspended does nothing
+  std::string user_id;        // of whom a restore is for
+  bool by_himself = false;    // he has started it
   bool for_admin = false;     // an administrator answers for it: he has started this restore
   bool by_super = false;      // a super administrator
   bool ours = false;          // and the panel has written the document

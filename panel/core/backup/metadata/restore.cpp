@@ -251,6 +251,7 @@ void Restore(const backup2::BackupContext& context) {
   MoveJobs(document, tvo_db::UserByName(context.user)->Home);
 
   Query query(context.user);
+  query.user_id = tvo_db::UserByName(context.user)->Id.AsString();
   query.by_himself = context.report_owner == context.user;
   query.for_admin = IsAdmin(context.report_owner);
   query.ours = context.ours;

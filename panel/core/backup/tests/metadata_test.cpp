@@ -135,6 +135,25 @@ TEST_F(MetadataTest, WhatWasClosedToAUserStaysClosed) {
   }
 }
 
+/// It can go on for hours.
+TEST_F(MetadataTest, BringsNothingToWhoHasTheUsersNameByNow) {
+  AddUser("tim");
+  const auto begun = InPanel(R"({ echo "<doc><list name='scheduler'>"
+    for n in $(seq 300); do
+      echo "<elem name='scheduler.edit'><param name='command'>old $n</param>"
+      echo "<param name='run_every'>every_day</param></elem>"
+    done
+    echo "</list></doc>"; } >tmp/tim.xml
+    { sbin/axoctl -m panvera backup2.metadata command=restore report_owner=tim user=tim filename=tmp/tim.xml
+      touch /tmp/restored; } >/dev/null 2>&1 &
+    timeout 20 sh -c 'until crontab -l -u tim; do sleep 0.01; done')");
+  ASSERT_EQ(begun.code, 0) << begun.text;
+  Must("user.delete elid=tim");
+  AddUser("tim");
+  ASSERT_EQ(InPanel("timeout 60 sh -c 'until [ -e /tmp/restored ]; do sleep 0.01; done'").code, 0);
+  EXPECT_NE(InPanel("crontab -l -u tim").code, 0);
+}
+
 /// It stands in his file as a part of a query, which whoever has the storage could have changed.
 TEST_F(MetadataTest, AFilterThatIsImposedOnAUserComesBackAsThePanelWritesIt) {
   AddUser("sue");
