@@ -145,7 +145,8 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
   EXPECT_EQ(Sh("stat -c %a " + Root("hand.example") + "/dump.sql"), "640\n");
-  // What he closed before an update stays so.
+  // What he closed before an update stays so. First what those changes have begun has to end.
+  EXPECT_TRUE(Soon("pgrep -fc '[d]iraccess.repair' || :", "0"));
   As("bob", "chmod 750 " + Root("hand.example"));
   InPanel("sleep 1; touch lib/web.so");
   Must("webdomain.upkeep");
