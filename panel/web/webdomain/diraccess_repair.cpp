@@ -204,12 +204,12 @@ struct Plan {
   const UserCursor owner;
   const std::string remote_homes;
   std::vector<Closed> closed;
-  long size = 0;             // the folders and log-ins that this request makes
-  long long read = 0;        // bytes
-  bool only_denied = false;  // visitors already use the sites
-  bool only_asked = false;   // the same, and only passwords that have come since count
-  const StringSet roots =    // of his sites
-      tvo_db::GetCache()->Column<StringSet>("SELECT docroot FROM webdomain WHERE users=?", owner->Id);
+  long size = 0;              // the folders and log-ins that this request makes
+  long long read = 0;         // bytes
+  bool only_denied = false;   // visitors already use the sites
+  bool only_asked = false;    // the same, and only passwords that have come since count
+  const StringVector roots =  // of his sites, several of which can share one
+      tvo_db::GetCache()->Column<StringVector>("SELECT docroot FROM webdomain WHERE users=?", owner->Id);
 };
 constexpr long MostMade = 5000;
 constexpr long long MostRead = 256 << 20;  // one file can have thousands of names
@@ -247,10 +247,8 @@ void Protect(Plan& plan, const std::string& site, const std::string& path, const
 /// Whether another of his sites shows it, too, which isn't in the plan: it has still to read there that it asks for a
 /// password, and Apache does so each time.
 bool HasOtherReaders(const Plan& plan, const Closed& folder) {
-  const auto roots =
-      tvo_db::GetCache()->Column<StringVector>("SELECT docroot FROM webdomain WHERE users=?", plan.owner->Id);
-  return std::ranges::count_if(roots, [&](const auto& root) { return (folder.place + "/").starts_with(root + "/"); }) >
-         std::ranges::count(plan.closed, folder.place, &Closed::place);
+  const auto shows = [&](const std::string& root) { return (folder.place + "/").starts_with(root + "/"); };
+  return std::ranges::count_if(plan.roots, shows) > std::ranges::count(plan.closed, folder.place, &Closed::place);
 }
 
 /// Makes a protected folder of it.
@@ -296,7 +294,7 @@ void Shut(const Folder& folder, const UserCursor& owner) {
 /// Whether something in there is open to others than the folder itself, such as another site.
 bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const std::string& path, bool on_apache) {
   if (convert::IsTooDeep(path)) return false;  // each level keeps files open that the whole panel needs
-  bool denied = false, open = path != "/" && plan.roots.contains(folder.name());
+  bool denied = false, open = path != "/" && std::ranges::count(plan.roots, folder.name());
   AXO_DEBUG(logger, "scan '%s'", folder.name().c_str());
   for (auto dir = folder.GetDir(); dir.Read();) {
     const std::string name = dir.name();

@@ -29,8 +29,7 @@ void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only
 
 /// Where nginx serves a site alone, nobody reads the ".htaccess" by which a wiki, a shop or a cloud closes its folders
 /// to everybody. So no web server gets into them any more; its scripts do. Those that ask for a password become
-/// protected folders. With many `sites` it looks at each less
-/// often.
+/// protected folders. With many `sites` it looks at each less often.
 void CloseFolders(const std::string& site, const std::string& path, const UserCursor& owner, size_t sites);
 
 /// Guides for WordPress let the web server in by the files' group alone ("chmod 750"). Here it is in nobody's.
