@@ -383,13 +383,15 @@ bool IsReserved(const std::string& name) {
       "http-cert httpd-cert httpd-logs passwd.dav php-fpm cgi-bin error html icons www webalizer global undo php-bin",
       " ");
   // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
-  // or "polkitd" would get root's power, a user "mysql" all databases, and "freerad" everybody's password hashes.
+  // or "polkitd" would get root's power, a user "mysql" all databases, and "freerad" everybody's password hashes. And
+  // root's tar gives what it unpacks to who is called like its packer, such as a build service's "runner".
   static const auto daemons = str::Split<StringSet>(
-      "amavis backuppc bacula barman bind clamav cockpit-ws container-mysql dnsmasq docker dovecot dovenull freerad "
-      "ftp gitlab-runner greylist haproxy incus-admin libvirt libvirt-qemu logcheck lpadmin lxd memcache microk8s "
-      "mosquitto munin mysql nagios netdata netdev nginx opendkim openldap panvera-phpmyadmin pdns plocate polkitd "
-      "postdrop postfix postgres postgrey proftpd pure-ftpd rabbitmq redis shellinabox smmsp smmta spamass-milter sshd "
-      "ssl-cert telegraf unbound wazuh wheel wireshark zabbix",
+      "amavis backuppc bacula barman bind caddy circleci clamav cockpit-ws container-mysql defang dnsmasq docker "
+      "dovecot dovenull freerad ftp gitlab-runner greylist haproxy incus-admin iojs jenkins libvirt libvirt-qemu "
+      "logcheck lpadmin lxd memcache microk8s mosquitto munin mysql nagios netdata netdev nginx opendkim opendmarc "
+      "openldap panvera-phpmyadmin pdns plocate polkitd postdrop postfix postgres postgrey proftpd promtail pure-ftpd "
+      "rabbitmq redis runner shellinabox smmsp smmta spamass-milter sshd ssl-cert telegraf travis unbound vagrant "
+      "vsts wazuh wheel wireshark zabbix",
       " ");
   // Debian's newer ones begin with "_".
   static const StringVector beginnings = {"_", "debian-", "php-bin-", "systemd-"};

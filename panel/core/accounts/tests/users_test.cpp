@@ -174,6 +174,7 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
                {"admin", "reserved"},
                {"docker", "reserved"},
                {"netdata", "reserved"},
+               {"runner", "reserved"},
                {"_rspamd", "reserved"},
                {"passwd.dav", "reserved"},  // the WebDAV disks' passwords
                {"systemd-resolve", "reserved"},
