@@ -155,6 +155,23 @@ TEST_F(Rotation, HugeLogsDontWaitForTheNightWhenTheDiskIsNearlyFull) {
   EXPECT_EQ(sizes_at("97% 3G"), huge + " was emptied: the disk is nearly full.\n0\n9\n");
 }
 
+TEST_F(Rotation, OnAFullDiskTheDatabasesGoOnWithWhatWasLaidAside) {
+  Sh("printf '[Service]\nType=oneshot\nRemainAfterExit=yes\nExecStart=sh -c \"! find /var/lib/panvera-spare -size +600M"
+     " | grep .\"\n' >/etc/systemd/system/mariadb.service; systemctl daemon-reload;"
+     "echo 'truncate -s $2 $3' >/srv/fallocate");  // the test's disk is memory
+  const auto with = [](const std::string& left) {
+    return Sh("echo 'echo 99% " + left +
+              "M' >/srv/df; chmod +x /srv/df /srv/fallocate; PATH=/srv:$PATH "
+              "sbin/weblogs.sh --full; stat -c %s /var/lib/panvera-spare; systemctl is-active mariadb || true");
+  };
+  EXPECT_EQ(with("20000"), "1073741824\ninactive\n");
+  Sh("systemctl start mariadb || true");
+  EXPECT_EQ(with("300"), "1073741824\nfailed\n");
+  EXPECT_THAT(with("0"), HasSubstr("\n536870912\nactive\n"));
+  EXPECT_EQ(with("20000"), "1073741824\nactive\n");
+  Sh("rm /srv/df /srv/fallocate /var/lib/panvera-spare");
+}
+
 TEST_F(Rotation, AnArchiveWithAHugeNumberDoesntHoldUpTheNight) {
   AddSite("huge.example");
   ASSERT_TRUE(Visit("huge.example", "/seen"));

@@ -1,7 +1,8 @@
 #!/bin/sh
 # weblogs.sh FOLDER: rotates the sites' logs by logrotate's files in that folder.
 # weblogs.sh --full: empties live logs of more than a gigabyte, the system's too, when the disk is nearly full, and
-#                    ends unfinished requests and customers' jobs that have filled it.
+#                    ends unfinished requests and customers' jobs that have filled it. On a full one, starts the
+#                    databases again, with room that was laid aside for them.
 #
 # A customer can halt what runs as him, and make a log endless. So each has a logrotate of his own: eight of them run
 # side by side, and none longer than six hours. The system's own would wait for him with all other logs.
@@ -49,6 +50,19 @@ if [ "$1" = --full ]; then
       kill -KILL "$process" || continue
       echo "A job of $user was ended: what it printed had filled the disk."
     done
+  # A customer's table can take all that is left. Then MariaDB falls with the next large row of anybody else, PostgreSQL
+  # with its next checkpoint, and neither starts any more. So a gigabyte is laid aside while there is room: with it they
+  # go on, and the mail too, until an administrator has seen to the disk.
+  spare=/var/lib/panvera-spare
+  left=$(df -BM --output=pcent,avail /var/lib | awk 'END { print $2 + 0 }')
+  if [ "$left" -gt 10000 ]; then
+    fallocate -l 1G $spare 2>/dev/null || rm -f $spare
+  elif [ "$left" -lt 200 ] && [ -s $spare ]; then
+    truncate -s -512M $spare
+    echo "The disk is full: databases and mail got half a gigabyte that was laid aside for them."
+    systemctl list-units --failed --plain --no-legend 'mariadb.service' 'postgresql@*' | cut -d ' ' -f 1 |
+      xargs -r systemctl start
+  fi
   exit
 fi
 
