@@ -60,6 +60,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("a.example", "app/index.php", "<?php echo 'App at ', $_SERVER['PATH_INFO'] ?? '';");
   EXPECT_THAT(Get("http://a.example/hello/world?p=1"), HasSubstr("Run by bob"));
   EXPECT_THAT(Get("http://a.example/app/index.php/Main%20Page%0A2"), HasSubstr("App at /Main Page\n2"));
+  EXPECT_THAT(Get("http://a.example/app/index.php/files/old.php"), HasSubstr("App at /files/old.php"));  // in a cloud
   for (const char* page : {"/app/2026/a-post", "/app/feed/", "/app/a.product.html"})
     EXPECT_THAT(Get(std::string("http://a.example") + page), HasSubstr("App at")) << page;
   for (const char* file : {"/app/none.png", "/none.shtml", "/edit/old.php.bak", "/edit/my.sql"})
@@ -85,6 +86,13 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("http://b.example/news/42/"), HasSubstr("Led to /news/42/"));
   Put("b.example", "w/index.php", "<?php echo 'Wiki page ', $_SERVER['REQUEST_URI'];");
   EXPECT_THAT(Get("http://b.example/wiki/File:Mug.jpg"), HasSubstr("Wiki page /wiki/File:Mug.jpg"));
+  // DokuWiki's leads to three.
+  for (const std::string wiki : {"notes/", ""}) {
+    Put("b.example", wiki + "doku.php", "<?php echo 'Wiki page ', $_GET['id'];");
+    Put("b.example", wiki + "lib/exe/fetch.php", "<?php echo 'Picture ', $_GET['media'], $_GET['w'];");
+    EXPECT_THAT(Get("http://b.example/" + wiki + "team:a%26b"), HasSubstr("Wiki page team:a&b"));
+    EXPECT_THAT(Get("http://b.example/" + wiki + "_media/team:a.png?w=20"), HasSubstr("Picture team:a.png20"));
+  }
   // Grav closes its files there, too.
   for (const char* file : {"system/defines.php", "user/accounts/ann.yaml", "user/pages/a.txt.png", "backup/all.zip"})
     Put("b.example", std::string("cms/") + file, "Of a Grav");
