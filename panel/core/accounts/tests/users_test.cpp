@@ -153,10 +153,11 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   const std::string php = "/var/www/php-bin/eve /var/www/php-bin-tmp/eve ", program = "/var/www/php-bin/eve/php";
   InPanel("mkdir -p " + php + "; touch " + program);
   InPanel("chmod -R 777 /var/www; chmod 777 /tmp; chmod 644 " + program);
-  const std::string compiled = "/tmp/node-compile-cache /tmp/pear";  // root's npm and pecl run what stands there
+  // Root's npm, pecl and builds run what stands there.
+  const std::string compiled = "/tmp/node-compile-cache /tmp/node-jiti /tmp/pear";
   InPanel("rm -r " + compiled + "; runuser -u eve -- mkdir " + compiled + " /tmp/pear/temp");
   Must("periodic");
-  EXPECT_EQ(InPanel("stat -c '%a %U' " + compiled + "; ls /tmp/pear").text, "755 root\n755 root\n");
+  EXPECT_EQ(InPanel("stat -c '%a %U' " + compiled + "; ls /tmp/pear").text, "755 root\n755 root\n755 root\n");
   EXPECT_EQ(InPanel("stat -c %a " + php + program + " /tmp; rm -r /var/www/php-bin*").text, "551\n700\n555\n1777\n");
   ASSERT_EQ(InPanel("usermod -aG www-data eve").code, 0);
   Must("periodic");
