@@ -398,9 +398,9 @@ bool IsShown(const axo_file::Info& folder) {
 /// In a site's folder. Of a closed one, which can hold all the files of a cloud, only where its own lies or has lain.
 StringVector FilesWithRules(const std::string& owner, const std::string& root) {
   const std::string closed = "%P/" + Rules + "\\n", servers = axo_cf::GetParam("WebGroup");
-  axo_proc::Execute find({"find", root,    "-mindepth", "1", "-maxdepth", "7",     "-type",   "d",
-                          "!",    "-perm", "/7",        "!", "-group",    servers, "-prune",  "-printf",
-                          closed, "-o",    "-type",     "f", "-name",     Rules,   "-printf", "%P\\n"},
+  axo_proc::Execute find({"find", "-H",    root, "-mindepth", "1",      "-maxdepth", "7",      "-type",   "d",
+                          "!",    "-perm", "/7", "!",         "-group", servers,     "-prune", "-printf", closed,
+                          "-o",   "-type", "f",  "-name",     Rules,    "-printf",   "%P\\n"},
                          axo_proc::Execute::OutPipe);
   std::istream& paths = find.SetUser(owner).SetPriority(19).SetTimeout(300).Out();
   const auto found = axo_stream::ReadAtMost(paths, 1 << 20);

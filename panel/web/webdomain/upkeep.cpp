@@ -29,8 +29,8 @@ void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner
   static std::mutex access;
   static StringSet killed;
   if (const std::lock_guard lock(access); killed.contains(owner)) return;
-  const int result = axo_proc::Execute({"find", folder.name(), "-group", group, "!", "-type", "l", "-exec", "chmod",
-                                        "o+g,o-w", "{}", "+", "-exec", "chown", owner + ":", "{}", "+"},
+  const int result = axo_proc::Execute({"find", "-H", folder.name(), "-group", group, "!", "-type", "l", "-exec",
+                                        "chmod", "o+g,o-w", "{}", "+", "-exec", "chown", owner + ":", "{}", "+"},
                                        0)
                          .SetUser(owner)
                          .SetTimeout(300)

@@ -297,6 +297,8 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
     if (name == "old.example") InPanel("sleep 1; touch lib/web.so");
     As("bob", "echo '# BEGIN WordPress' >>" + Root(name) + "/.htaccess");
   }
+  // For another folder the panel has him put a link there.
+  As("bob", "cd /var/www/bob/data && mv www/new.example shop && ln -s ../shop www/new.example");
   Must("webdomain.upkeep");
   EXPECT_EQ(Sh("stat -c %a " + Root("old.example") + "/a/* " + Root("new.example") + "/a/*"), "755\n1700\n");
   for (const std::string path : {"", "stage/a.txt"}) EXPECT_TRUE(Answers("http://new.example/" + path, " 401 "));
