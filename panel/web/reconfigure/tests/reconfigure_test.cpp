@@ -180,6 +180,7 @@ TEST_F(Reconfigure, SitesFollowEveryChangeOfTheServersWithTheLinesOfTheAdministr
   Sh("systemctl stop visitor");
   EXPECT_EQ(Sh("grep -aoE 'Welcome to nginx!|Debian Default Page' /root/seen | sort | uniq -c"), "")
       << "browsers would keep it for days";
+  EXPECT_EQ(Sh("curl -s 127.0.0.1 -H Host:$(hostname)"), "There is no site here.\n") << "nor at a later address";
   EXPECT_TRUE(Soon("stat -c %a /var/www/bob/data/www/n1.example/closed", "1700"));
   EXPECT_THAT(Get("http://n1.example/closed/file.txt"), Not(HasSubstr("secret")));
 }

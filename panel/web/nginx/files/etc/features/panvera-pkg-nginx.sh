@@ -17,9 +17,10 @@ first=/etc/nginx/sites-available/default
 # Where somebody has deleted the panel and begun anew, the former one's host names a certificate that is gone.
 [ -e etc/panel-host.pem ] || rm -f /etc/nginx/conf.d/panel-host.conf
 mkdir -p /etc/nginx/vhosts /etc/nginx/vhosts-includes /etc/nginx/vhosts-resources
-# The sites that Apache has had are back only after a while, and Debian's first page would answer for them until then.
-addresses=$(hostname -I | xargs -rn 1 | sed 's/.*:.*/[&]/; s/$/:80/' | paste -sd '|' | sed 's/|/; listen /g')
-sed "s/__ADDRESSES__/${addresses:-80}/" etc/templates/default/nginx-closed-host.conf |
+# The sites that Apache has had are back only after a while, and Debian's first page would answer for them until then. With
+# the wildcard the panel's own host, which follows, has it too.
+addresses=$(hostname -I | xargs -rn 1 | sed 's/.*:.*/[&]/; s/.*/; listen &:80/' | tr -d '\n')
+sed "s/__ADDRESSES__/*:80$addresses/" etc/templates/default/nginx-closed-host.conf |
   put_once - /etc/nginx/conf.d/panel-host.conf
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 for lines in catalog challenges old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
