@@ -64,7 +64,7 @@ on)
   disk=$(df --output=size "$(pg_lsclusters -h | awk -v v="$version" '$1 == v && $2 == "main" { print $6 }')" | tail -n 1)
   (cd / && runuser -u postgres -- psql -Xq -v disk="$disk" postgres) >&2 <<'SQL'
 ALTER SYSTEM SET dynamic_shared_memory_type = sysv;
-SELECT 'ALTER SYSTEM SET temp_file_limit = ' || least(:disk / 4, 2147483647)
+SELECT 'ALTER SYSTEM SET temp_file_limit = ' || greatest(1048576, least(:disk / 4, 2147483647))
   FROM pg_settings WHERE name = 'temp_file_limit' AND source = 'default' \gexec
 REVOKE CONNECT ON DATABASE template1 FROM PUBLIC;
 REVOKE EXECUTE ON FUNCTION lo_creat(int), lo_create(oid), lo_from_bytea(oid, bytea) FROM PUBLIC;
