@@ -51,8 +51,9 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   EXPECT_EQ(Home("sbin/axoctl -m panvera periodic; echo '@reboot env >ran' | crontab -u bob -;"
                  " rm /run/crond.reboot; systemctl restart cron;"
                  " timeout 20 sh -c 'until grep -s ^TMPDIR= ~bob/ran; do sleep 0.1; done';"
-                 " su -s /bin/sh - bob -c 'echo $TMPDIR'"),
-            "TMPDIR=/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n")
+                 " su -s /bin/sh - bob -c 'echo $TMPDIR';"
+                 " runuser -u bob -- env -i LOGNAME=bob SSH_CLIENT=x bash -c 'echo $TMPDIR'"),
+            "TMPDIR=/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n")
       << "a neighbour could lay what his programs run";
   Home("kill -9 $(cat var/panvera.pid var/webgated.pid)");
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
