@@ -425,6 +425,9 @@ bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std
   const bool protect = IsToProtect(site, "/" + place, folder, found);
   if (place.empty()) return protect;  // whom else the site itself lets in is up to its owner
   const auto& entrance = found.entrance;
+  // Strangers may send files there. What a running site has had before goes on.
+  if (entrance.StopsScripts() && HasNewRules(folder) && folder.Info(UserIni).IsMissed())
+    PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
   const bool denied = entrance.IsDenied() && !entrance.LetsIn();
   // An older shop may let nginx hand out from there what it has sold.
   const bool sells = place.ends_with("/woocommerce_uploads") && !HasNewRules(folder);

@@ -37,6 +37,8 @@ class Entrance {
     denies_scripts_ |= denies && InSection() && for_scripts_;
     no_php_ |= (!InSection() || for_scripts_) && word == "php_flag" && value.starts_with("engine") &&
                (value.ends_with("off") || value.ends_with(" 0"));
+    const bool as_program = word == "addhandler" && value.starts_with("cgi-script") && value.find(".php") != value.npos;
+    handled_ |= !InSection() && (as_program || (word == "sethandler" && value.find("php") == value.npos));
   }
 
   /// Whether this line is in a section that leaves other files of the folder, or reading them, to everybody.
@@ -49,7 +51,7 @@ class Entrance {
   /// whose plug-ins show their pictures.
   bool Opens() const { return opens_; }
   /// No scripts run in it, as in many a folder for what visitors send.
-  bool StopsScripts() const { return no_php_ || (denies_scripts_ && !lets_in_); }
+  bool StopsScripts() const { return no_php_ || handled_ || (denies_scripts_ && !lets_in_); }
   /// PHP's module shows their text there.
   bool TurnsPhpOff() const { return no_php_; }
 
@@ -86,6 +88,7 @@ class Entrance {
   std::string section_;
   bool for_scripts_ = false;  // the section
   bool denied_ = false, lets_in_ = false, opens_ = false, denies_scripts_ = false, no_php_ = false;
+  bool handled_ = false;  // otherwise than by PHP
 };
 
 }  // namespace htaccess

@@ -277,7 +277,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   for (const std::string folder : {"media", "mixed", "blog", "shots"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
   EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"),
-            "./board\n./cloud\n./data\n./dumps\n");
+            "./board\n./cloud\n./data\n./dumps\n./media/.user.ini\n");
   // A shop changes its mind so about what it sells.
   Put(site, "data/.htaccess", "Options -Indexes\n");
   Must("webdomain.upkeep");
