@@ -378,9 +378,11 @@ std::string DefaultHome(const std::string& name) {
 }
 
 bool IsReserved(const std::string& name) {
-  // Folders beside the homes, and "undo" among backups. Each version of PHP has a folder too.
+  // Folders beside the homes, and "undo" among backups. Each version of PHP has a folder too. And those that guides
+  // have root make by "mkdir -p": in that for certificates' proofs a customer would get some for root's own names.
   static const auto folders = str::Split<StringSet>(
-      "http-cert httpd-cert httpd-logs passwd.dav php-fpm cgi-bin error html icons www webalizer global undo php-bin",
+      "http-cert httpd-cert httpd-logs passwd.dav php-fpm cgi-bin error html icons www webalizer global undo php-bin "
+      "acme acme-challenge backups certbot dumps letsencrypt logs ssl tmp",
       " ");
   // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
   // or "polkitd" would get root's power, a user "mysql" all databases, and "freerad" everybody's password hashes. And
@@ -1053,9 +1055,9 @@ void KeepTemporaryFiles() try {
   AXO_LOG(logger, ERROR, "Customers may replace others' temporary files: %s", error.what());
 }
 
-/// Node (from version 22 on), yarn, Tailwind, Nuxt and Jest keep compiled scripts there, and run whatever they find: who
-/// made the folder first would have root's npm run his. And "pecl install" builds PHP's extensions in the last one. In
-/// root's folders customers' own programs keep none.
+/// Node (from version 22 on), yarn, Tailwind, Nuxt and Jest keep compiled scripts there, and run whatever they find:
+/// who made the folder first would have root's npm run his. And "pecl install" builds PHP's extensions in the last one.
+/// In root's folders customers' own programs keep none.
 void KeepCompiledScripts() try {
   constexpr int of_others = 022;
   for (const std::string cache : {"/tmp/node-compile-cache", "/tmp/v8-compile-cache-0", "/tmp/node-jiti", "/tmp/jiti",

@@ -176,6 +176,7 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
                {"docker", "reserved"},
                {"netdata", "reserved"},
                {"runner", "reserved"},
+               {"letsencrypt", "reserved"},
                {"_rspamd", "reserved"},
                {"passwd.dav", "reserved"},  // the WebDAV disks' passwords
                {"systemd-resolve", "reserved"},
