@@ -1055,13 +1055,13 @@ void KeepTemporaryFiles() try {
   AXO_LOG(logger, ERROR, "Customers may replace others' temporary files: %s", error.what());
 }
 
-/// Node (from version 22 on), yarn, Tailwind, Nuxt and Jest keep compiled scripts there, and run whatever they find:
+/// Node (from version 22 on), yarn, Tailwind, Nuxt, Jest and tsx keep compiled scripts there, and run what they find:
 /// who made the folder first would have root's npm run his. And "pecl install" builds PHP's extensions in the last one.
 /// In root's folders customers' own programs keep none.
 void KeepCompiledScripts() try {
   constexpr int of_others = 022;
   for (const std::string cache : {"/tmp/node-compile-cache", "/tmp/v8-compile-cache-0", "/tmp/node-jiti", "/tmp/jiti",
-                                  "/tmp/jest_0", "/tmp/pear"}) {
+                                  "/tmp/jest_0", "/tmp/tsx-0", "/tmp/pear"}) {
     const axo_file::Info info(cache, axo_file::NoFollow | axo_file::IgnoreMissed);
     const bool missed = info.IsMissed();
     if (!missed && info.IsDir() && info.Owner() == 0 && !(info.GetAttrs().mode() & of_others)) continue;
