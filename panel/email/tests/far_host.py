@@ -6,6 +6,7 @@
                        the name by which he greets behind it;
                        /tmp/far.letters gets a line with the subject for each recipient; "refused" it doesn't take
                        "again" is to come again later by IPv4, and is refused by IPv6
+                       the answer to "endless" never ends
   smtp old             the same, but fails when TLS begins
   verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name, also
                        after a mailing list has added its lines
@@ -16,6 +17,7 @@ import socket
 import socketserver
 import struct
 import sys
+import time
 import urllib.parse
 
 
@@ -61,6 +63,9 @@ class Smtp(socketserver.StreamRequestHandler):
                 if subject == b"again":
                     self.wfile.write(b"451 later\r\n" if b"." in sender.split()[1] else b"550 no name\r\n")
                     continue
+                while subject == b"endless":
+                    self.wfile.write(b"250-taken\r\n")
+                    time.sleep(1)
                 with open("/tmp/far.letters", "ab") as file:
                     file.writelines(b"%s %s\n" % (subject, recipient) for recipient in recipients)
             self.wfile.write(b"221 bye\r\n" if line.startswith(b"QUIT") else b"250 ok\r\n")

@@ -22,6 +22,17 @@ TEST_F(MailTest, AFilterKeepsNoReturnedLetterFromItsSender) {
   Sh("postconf -X non_smtpd_milters && postfix reload");
 }
 
+// Some hundred such letters would take all places for mail that leaves.
+TEST_F(MailTest, AnAnswerThatNeverEndsIsGivenUp) {
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("postconf -e smtp_data_done_timeout=3s; postfix reload; systemd-run -q --unit=far-dns " + far +
+     "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
+  ASSERT_TRUE(Soon("ip netns exec outside ss -Hltn", ":25"));
+  Sh("printf 'Subject: endless\n\n' | sendmail you@far.example");
+  EXPECT_TRUE(Soon("mailq", "timed out"));
+  Sh("postconf -X smtp_data_done_timeout; postfix reload; postsuper -d ALL; systemctl stop far far-dns");
+}
+
 // Exim may have sent all by another server before. Its settings stay.
 TEST_F(MailTest, ProblemsTellWhenNoMailGetsOut) {
   Sh("mkdir -p /etc/exim4; echo relay: >/etc/exim4/routers.conf; systemd-run -q --unit=far-dns /usr/bin/python3 " +
