@@ -156,7 +156,7 @@ TEST_F(Rotation, HugeLogsDontWaitForTheNightWhenTheDiskIsNearlyFull) {
 }
 
 TEST_F(Rotation, OnAFullDiskTheDatabasesGoOnWithWhatWasLaidAside) {
-  Sh("printf '[Service]\nType=oneshot\nRemainAfterExit=yes\nExecStart=sh -c \"! find /var/lib/panvera-spare -size +600M"
+  Sh("printf '[Service]\nType=oneshot\nRemainAfterExit=yes\nExecStart=sh -c \"! find /var/lib/panvera-spare -size +900M"
      " | grep .\"\n' >/etc/systemd/system/mariadb.service; systemctl daemon-reload;"
      "echo 'truncate -s $2 $3' >/srv/fallocate");  // the test's disk is memory
   const auto with = [](const std::string& left) {
@@ -167,7 +167,7 @@ TEST_F(Rotation, OnAFullDiskTheDatabasesGoOnWithWhatWasLaidAside) {
   EXPECT_EQ(with("20000"), "1073741824\ninactive\n");
   Sh("systemctl start mariadb || true");
   EXPECT_EQ(with("300"), "1073741824\nfailed\n");
-  EXPECT_THAT(with("0"), HasSubstr("\n536870912\nactive\n"));
+  EXPECT_THAT(with("0"), HasSubstr("\n805306368\nactive\n"));
   EXPECT_EQ(with("20000"), "1073741824\nactive\n");
   Sh("rm /srv/df /srv/fallocate /var/lib/panvera-spare");
 }

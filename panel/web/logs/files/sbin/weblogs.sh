@@ -58,8 +58,8 @@ if [ "$1" = --full ]; then
   if [ "$left" -gt 10000 ]; then
     fallocate -l 1G $spare 2>/dev/null || rm -f $spare
   elif [ "$left" -lt 200 ] && [ -s $spare ]; then
-    truncate -s -512M $spare
-    echo "The disk is full: databases and mail got half a gigabyte that was laid aside for them."
+    truncate -s -256M $spare
+    echo "The disk is full: databases and mail got 256 MB that were laid aside for them."
     systemctl list-units --failed --plain --no-legend 'mariadb.service' 'postgresql@*' | cut -d ' ' -f 1 |
       xargs -r systemctl start
   fi
