@@ -126,7 +126,9 @@ done
 sort -u -o $run/wanted $run/wanted
 sort -u -o $run/changed $run/changed
 
-active socket >$run/there
+# One that is to go waits for its master's scripts, and would go although it's wanted again.
+going=$(systemctl list-jobs --full --no-legend | sed -n 's/.* panvera-php@\(.*\)\.socket *stop .*/\1/p')
+active socket | grep -vxF "$going" >$run/there || true
 # A customer can halt his master, so nobody waits for that.
 comm -13 $run/wanted $run/there | order socket --no-block stop
 [ "$1" = --stop ] || comm -23 $run/wanted $run/there | order socket start # others may have been stopped, too
