@@ -425,14 +425,17 @@ bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std
   const bool protect = IsToProtect(site, "/" + place, folder, found);
   if (place.empty()) return protect;  // whom else the site itself lets in is up to its owner
   const auto& entrance = found.entrance;
-  // Strangers may send files there. What a running site has had before goes on.
-  if (entrance.StopsScripts() && HasNewRules(folder) && folder.Info(UserIni).IsMissed())
-    PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
   const bool denied = entrance.IsDenied() && !entrance.LetsIn();
   // An older shop may let nginx hand out from there what it has sold.
   const bool sells = place.ends_with("/woocommerce_uploads") && !HasNewRules(folder);
   if (denied && !sells && IsShown(folder.Info())) ScanDir(plan, folder, site, "/" + place, false);
   if (!denied && folder.Info().GetAttrs().mode() == htaccess::ShutMode) folder.Set(axo_file::Attrs(0755), false);
+  // Strangers may send files there. What a running site has had before goes on.
+  const bool has_settings = !folder.Info(UserIni).IsMissed();
+  if (entrance.StopsScripts() && !has_settings && HasNewRules(folder))
+    PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
+  else if (!entrance.StopsScripts() && has_settings && ReadFile(folder, UserIni) == htaccess::NoScripts)
+    folder.Remove(UserIni, false);
   return protect;
 }
 

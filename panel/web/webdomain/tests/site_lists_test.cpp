@@ -279,8 +279,9 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"),
             "./board\n./cloud\n./data\n./dumps\n./media/.user.ini\n");
   // A shop changes its mind so about what it sells.
-  Put(site, "data/.htaccess", "Options -Indexes\n");
+  for (const std::string folder : {"data", "media"}) Put(site, folder + "/.htaccess", "Options -Indexes\n");
   Must("webdomain.upkeep");
+  EXPECT_EQ(Sh("find " + Root(site) + " -name .user.ini"), "");
   EXPECT_THAT(Get("http://wiki.example/data/a.txt"), HasSubstr("Salaries"));
 
   EXPECT_THAT(Get("http://wiki.example/inc/a.txt"), Not(HasSubstr("Settings")));
