@@ -93,6 +93,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
     EXPECT_THAT(Get("http://b.example/" + wiki + "team:a%26b"), HasSubstr("Wiki page team:a&b"));
     EXPECT_THAT(Get("http://b.example/" + wiki + "_media/team:a.png?w=20"), HasSubstr("Picture team:a.png20"));
   }
+  Put("b.example", "../front/central.php", "<?php");
+  EXPECT_THAT(Get("http://b.example/front/central.php?id=1"), HasSubstr("Asked id=1 by /front/central.php"));
   // Grav closes its files there, too.
   for (const char* file : {"system/defines.php", "user/accounts/ann.yaml", "user/pages/a.txt.png", "backup/all.zip"})
     Put("b.example", std::string("cms/") + file, "Of a Grav");
