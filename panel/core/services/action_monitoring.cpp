@@ -59,7 +59,7 @@ class AddMonitoringAction : public tvo_api::FormAction {
 
   void Get(Session& ses, const std::string& name) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    ValidateSrvElid(name);
+    ValidateSrvElid(ses, name);
     const services::ServiceMap monitored = ServMonitor().entries();
     const auto row = FindRow(name);
     ses.NewNode("service_name", name);
@@ -83,7 +83,7 @@ class AddMonitoringAction : public tvo_api::FormAction {
   void Set(Session& ses, const std::string& name) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     if (name.empty()) return;
-    ValidateSrvElid(name);
+    ValidateSrvElid(ses, name);
     // Who chooses a port from the list means another one than a port of his own.
     if (ServMonitor().Find(name) && !ses.Has("service_select_ip") && !ses.Has("service_select_port"))
       tvo_api::KeepUnsent(ses, [&](Session& form) { Get(form, name); });
@@ -164,9 +164,9 @@ class AddMonitoringAction : public tvo_api::FormAction {
 
 struct RemoveMonitoringAction : tvo_api::GroupAction {
   RemoveMonitoringAction() : GroupAction("monitoring.remove", AccessAdmin) {}
-  void ProcessOne(Session&, const std::string& name) const override {
+  void ProcessOne(Session& ses, const std::string& name) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    ValidateSrvElid(name);
+    ValidateSrvElid(ses, name);
     ServMonitor().Remove(name);
   }
 };

@@ -20,9 +20,9 @@ using services::logger;
 using services::monitoring::ServMonitor;
 using tvo_api::Session;
 
-void RequireName(const std::string& name) {
+void RequireName(const Session& ses, const std::string& name) {
   if (name.empty()) throw axo_err::Value("elid", "");
-  ValidateSrvElid(name);
+  ValidateSrvElid(ses, name);
 }
 
 std::string ProblemOf(const std::string& order) {
@@ -93,7 +93,7 @@ class ActionServices : public tvo_api::ExtListAction {
 
   void Suspend(Session& ses, const std::string& name) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    RequireName(name);
+    RequireName(ses, name);
     // First, for the monitor may run at this very moment.
     const bool monitored = SetWatched(name, false);
     const std::string run = interface()->RunOf(name);
@@ -103,7 +103,7 @@ class ActionServices : public tvo_api::ExtListAction {
 
   void Resume(Session& ses, const std::string& name) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    RequireName(name);
+    RequireName(ses, name);
     Tell(ses, "start", name, interface()->Start(name));
     SetWatched(name, true);
     MarkPaused(name, false);
@@ -151,7 +151,7 @@ class ActionServices : public tvo_api::ExtListAction {
     using ModuleAction::ModuleAction;
     bool IsModify(const Session&) const override { return true; }
     void ModuleExecute(Session& ses) const override {
-      RequireName(ses.Param("elid"));
+      RequireName(ses, ses.Param("elid"));
       for (const auto& name : str::Split<StringVector>(ses.Param("elid"), ",")) {
         const auto row = FindRow(name);
         if (!row) continue;
@@ -169,7 +169,7 @@ class ActionServices : public tvo_api::ExtListAction {
       AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
       // A sent form is built once more to check its fields, and needs no "elid".
       if (elid.empty() && (ses.IsSubmitted() || ses.Has("name"))) return;
-      RequireName(elid);
+      RequireName(ses, elid);
       ses.NewNode("name", elid);
       const auto row = FindRow(elid);
       if (!row) return;
@@ -185,7 +185,7 @@ class ActionServices : public tvo_api::ExtListAction {
       const std::string name = ses.Param("name"), bin = ses.Param("bin"), pid = ses.Param("pid");
       const std::string restart = str::Trim(ses.Param("restart"));
       if (name.empty()) throw axo_err::Value("name", "");
-      ValidateSrvElid(name);
+      ValidateSrvElid(ses, name);
 
       auto row = FindRow(name);
       if (!row || row->Restart != restart) CheckRestartWord(ses, restart);
@@ -224,7 +224,7 @@ struct ServicesRestartAction : tvo_api::GroupAction {
   ServicesRestartAction() : GroupAction("services.restart", AccessAdmin) {}
   void ProcessOne(Session& ses, const std::string& name) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    RequireName(name);
+    RequireName(ses, name);
     Tell(ses, "restart", name, interface()->Restart(name));
   }
 };
@@ -233,10 +233,10 @@ struct ServicesRestartAction : tvo_api::GroupAction {
 template <bool On>
 struct ServicesBootAction : tvo_api::GroupAction {
   ServicesBootAction() : GroupAction(On ? "services.enable" : "services.disable", AccessAdmin) {}
-  void ProcessOne(Session&, const std::string& name) const override {
+  void ProcessOne(Session& ses, const std::string& name) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     if (name.empty()) throw axo_err::Error("elid");
-    ValidateSrvElid(name);
+    ValidateSrvElid(ses, name);
     const auto outcome = On ? interface()->Enable(name) : interface()->Disable(name);
     if (!outcome)
       throw axo_err::Error(On ? "enable_fail" : "disable_fail")
@@ -283,11 +283,15 @@ void MarkPaused(const std::string& name, bool paused) {
   row->Post();
 }
 
-void ValidateSrvElid(const std::string& name) {
+void ValidateSrvElid(const Session& ses, const std::string& name) {
   // Whoever chose what stands behind an "@" would tell a program of root's what to do. The list has no such names.
   std::string checked = name;
   if (!test::FileName(checked) || name.find_first_of("*?[@") != std::string::npos || name.starts_with('-'))
     throw axo_err::Value("elid", name);
+  // Each order to the first flushes all rules, and for a moment a customer's program gets what a cloud tells about the
+  // server, such as root's password. Without the second, only who has a shell as root gets the panel back.
+  if (ses.auth.level() < axo_access::Super && (name == "nftables" || name == "panvera"))
+    throw axo_err::Error("services", "for_super", name);
 }
 
 }  // namespace tvopriv_action_services

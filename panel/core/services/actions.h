@@ -1,11 +1,14 @@
 #pragma once
+#include <tvoapi/session.h>
+
 #include <string>
 
 /// What the sources of the module "services" share.
 namespace tvopriv_action_services {
 
-/// Throws axo_err::Value unless the text can only mean one service to a service manager: no path, pattern or option.
-void ValidateSrvElid(const std::string& name);
+/// Throws axo_err::Value unless the text can only mean one service to a service manager: no path, pattern or option. And
+/// axo_err::Error for one that is a super administrator's.
+void ValidateSrvElid(const tvo_api::Session& ses, const std::string& name);
 
 /// Minutes between the monitor's runs; empty when monitoring is off.
 std::string MonitoringPeriod();

@@ -125,9 +125,9 @@ struct RestartServicesProblem : tvo_api::Problem {
 
 struct StopServicesProblem : tvo_api::Problem {
   StopServicesProblem() : Problem("services.stop.problem", AccessAdmin) {}
-  bool Solve(Session&, const std::string&, const ProblemParams& params) const override {
+  bool Solve(Session& ses, const std::string&, const ProblemParams& params) const override {
     const std::string name = params["service"];
-    ValidateSrvElid(name);
+    ValidateSrvElid(ses, name);
     if (name.empty()) return false;
     const std::string run = params["run"];
     if (run.empty() || run == interface()->RunOf(name) || interface()->ConditionOf(name) == Condition::Inactive)

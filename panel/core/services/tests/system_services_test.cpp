@@ -154,6 +154,12 @@ TEST_F(SystemServicesTest, ANameOrWordReachesOneServiceOnly) {
     for (const char* order : {"resume", "restart"}) Call(std::string("services.") + order + " su=ann elid=" + name);
     EXPECT_EQ(InPanel("systemctl is-active " + name).text, "inactive\n");
   }
+
+  // Nor are the rules flushed that keep customers' programs from others' secrets, or the panel itself stopped.
+  for (const std::string name : {"nftables", "panvera"})
+    for (const char* order : {"services.suspend", "services.resume", "services.restart", "services.disable",
+                              "services.enable", "monitoring.add sok=ok service_process_name=x"})
+      EXPECT_THAT(Call(std::string(order) + " su=ann elid=" + name).text, HasSubstr("Only a super")) << order;
 }
 
 TEST_F(SystemServicesTest, InitScriptsServeWithoutSystemd) {
