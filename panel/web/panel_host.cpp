@@ -1,3 +1,4 @@
+#include <core/feature/catalog/change.h>
 #include <libaxo/axocrypto.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
@@ -110,8 +111,8 @@ StringSet EveryAddress(const std::string& port) {
   StringSet held = Listeners(port, false);
   if (!held.empty()) held = Listeners(port, true);
   if (held.empty()) {
-    // At a boot that program may come later than the panel. nginx takes no wildcard beside its own addresses, so it would
-    // be restarted, and not start any more.
+    // At a boot that program may come later than the panel. nginx takes no wildcard beside its own addresses, so it
+    // would be restarted, and not start any more.
     const StringSet single = SingleAddresses(port);
     return single.empty() ? StringSet{"*:" + port} : single;
   }
@@ -129,8 +130,8 @@ Addresses AddressesOf(const WebServer& server) {
   const bool shares = !std::strcmp(server.name, "apache");  // these are hosts' addresses, and open no port
   Addresses addresses{shares ? StringSet{"*:80"} : EveryAddress("80"),
                       shares ? StringSet{"*:443"} : EveryAddress("443")};
-  // Dropped sites come back one by one. Without their addresses the first one that is back would get the visitors of all
-  // others there, with their cookies and passwords. A port of their own may be another program's by now.
+  // Dropped sites come back one by one. Without their addresses the first one that is back would get the visitors of
+  // all others there, with their cookies and passwords. A port of their own may be another program's by now.
   const auto row = tvo_db::GetCache()->Query(
       "SELECT DISTINCT i.value, CASE WHEN w.dropped_down='off' OR w.ssl_port='443' THEN w.secure ELSE 'off' END, "
       "w.ssl_port FROM webdomain w JOIN webdomain_ipaddr i ON i.webdomain=w.id");
@@ -200,11 +201,19 @@ std::string OwnPlace() {
 
 std::vector<WebServer> servers;
 
+/// Whether "Software" has still to bring sites back. With hundreds that takes minutes, and search engines drop what is
+/// not found.
+bool AreSitesComing() {
+  return axo_file::Exists(tvo_features::UnfinishedFile) &&
+         !tvo_db::GetCache()->Query("SELECT 1 FROM webdomain WHERE dropped_down='on'")->Eof();
+}
+
 void Renew() {
   LockConfig();
   const bool certified = PutCertificate();  // which all of them show
+  const bool coming = AreSitesComing();
   for (const auto& server : servers) {
-    if (!PutPanelHost(server) && !certified) continue;
+    if (!PutPanelHost(server, coming) && !certified) continue;
     server.test(FileOf(PlaceOf(server)));
     server.ReloadOnCommit();
   }
@@ -249,20 +258,23 @@ void KeepPanelHost(const WebServer& server) {
   servers.push_back(server);
 }
 
-bool PutPanelHost(const WebServer& server) {
+bool PutPanelHost(const WebServer& server, bool sites_are_coming) {
   const Place& place = PlaceOf(server);
   const Addresses addresses = AddressesOf(server);
-  const std::string text = str::Replace(axo_file::Read(ConcatPath("etc/templates/default", place.source)),
-                                        {{"__NAME__", OwnName()},
-                                         {"__ADDRESSES__", str::Join(addresses.plain, place.between)},
-                                         {"__TLS_ADDRESSES__", str::Join(addresses.tls, place.between_tls)},
-                                         {"__PROTOCOLS__", place.protocols()},
-                                         {"__CIPHERS__", axo_cf::GetParam("SSLSecureChiphers")},
-                                         {"__CERTIFICATE__", CertificateFile()},
-                                         {"__APACHE__", str::OnOff(tvo_api::HasFeature("apache"))},
-                                         {"__SITES_BELOW_WILDCARDS__", SitesBelowWildcards()},
-                                         {"__OWN_PLACE__", OwnPlace()},
-                                         {"__BACKEND__", axo_cf::GetParam("BackendBind")}});
+  std::string source = axo_file::Read(ConcatPath("etc/templates/default", place.source));
+  if (sites_are_coming)
+    source = str::Replace(
+        source, {{" 404 \"", " 503 \""}, {"There is no site here.", "This site will be back in a few minutes."}});
+  const std::string text = str::Replace(source, {{"__NAME__", OwnName()},
+                                                 {"__ADDRESSES__", str::Join(addresses.plain, place.between)},
+                                                 {"__TLS_ADDRESSES__", str::Join(addresses.tls, place.between_tls)},
+                                                 {"__PROTOCOLS__", place.protocols()},
+                                                 {"__CIPHERS__", axo_cf::GetParam("SSLSecureChiphers")},
+                                                 {"__CERTIFICATE__", CertificateFile()},
+                                                 {"__APACHE__", str::OnOff(tvo_api::HasFeature("apache"))},
+                                                 {"__SITES_BELOW_WILDCARDS__", SitesBelowWildcards()},
+                                                 {"__OWN_PLACE__", OwnPlace()},
+                                                 {"__BACKEND__", axo_cf::GetParam("BackendBind")}});
   PutCertificate();
   return Write(FileOf(place), text, 0600);  // as the sites' files
 }

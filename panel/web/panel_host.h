@@ -14,8 +14,9 @@ struct WebServer;
 /// Has that server keep such a host, from the start of the panel on. For the constructor of its module.
 void KeepPanelHost(const WebServer& server);
 
-/// Writes the host anew if the sites have changed it; true then. To be followed by a test and a reload.
-bool PutPanelHost(const WebServer& server);
+/// Writes the host anew if the sites have changed it; true then. To be followed by a test and a reload. While dropped
+/// `sites_are_coming` back it has whoever asks for one come again.
+bool PutPanelHost(const WebServer& server, bool sites_are_coming = false);
 
 /// Leaves nginx, which has to free its ports but that for HTTP, a host that only says that the sites will be back.
 void ClosePanelHost(const WebServer& server);

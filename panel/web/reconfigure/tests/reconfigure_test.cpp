@@ -66,6 +66,7 @@ TEST_F(Reconfigure, DropsAllSitesAndWritesTheSameFilesAgainWithOneWholeTest) {
   Must("webreconfigure.webserver listen_default=on");
   EXPECT_THAT(Sh("cat /etc/nginx/conf.d/panel-host.conf"),
               testing::AllOf(HasSubstr("listen 192.0.2.1:80;"), HasSubstr("listen [2001:db8::1]:80;")));
+  EXPECT_TRUE(Answers("https://tls.example/", " 503 ")) << "search engines would drop a site that is not found";
 
   EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
   Sh("rm var/feature.unfinished");
