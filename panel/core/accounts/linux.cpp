@@ -923,10 +923,13 @@ bool IsClosed(const axo_file::Info& folder, uid_t uid) {
          (folder.Group() == HomesGroup || folder.Group() == SecureGroup);
 }
 
+bool IsCustomer(uid_t uid) {
+  return !tvo_db::GetCache()->Query("SELECT 1 FROM users WHERE level=16 AND uid=" + str::Str(uid))->Eof();
+}
+
 /// Whether another customer has this folder, and it is as his home should be.
 bool IsNeighbours(const axo_file::Info& folder, uid_t uid) {
-  return folder.Owner() != uid && folder.Group() == HomesGroup &&
-         !tvo_db::GetCache()->Query("SELECT 1 FROM users WHERE level=16 AND uid=" + str::Str(folder.Owner()))->Eof();
+  return folder.Owner() != uid && folder.Group() == HomesGroup && IsCustomer(folder.Owner());
 }
 
 /// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R", and one of an earlier version,
@@ -952,13 +955,16 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
        (is_neighbours && !is_open)))
     throw axo_err::Error("Something else stands at " + path);
   if (info.Owner() != uid || is_open) Close(top, around ? Passable : 0710, uid);
+  const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder();
+  const uid_t now = own ? own.Info().Owner() : uid;
   // After "chown -R www-data /var/www" his sites could not write, nor some run, and his mailboxes would get no letters.
-  if (usual && info.Owner() != uid && info.Owner() != 0 && !is_neighbours)
-    account::Run({"sh", "-c", R"(chown -R --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1")", str::Str(info.Owner()), name,
-                  home, axo_cf::GetPath("DefaultHomeDir")});
-  // "rsync -a" from his old home, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By
-  // "chmod 000" an administrator takes all of them down.
-  if (const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder()) {
+  // So it is after "rsync -a" from his old home, which leaves this one to the number that he had there.
+  if (now != uid && now != 0 && !is_neighbours && (now == info.Owner() || !IsCustomer(now)))
+    account::Run({"sh", "-c", R"(chown -R --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1")", str::Str(now), name, home,
+                  axo_cf::GetPath("DefaultHomeDir")});
+  // Such a copy, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By "chmod 000" an
+  // administrator takes all of them down.
+  if (own) {
     const int rights = own.Info().GetAttrs().mode() & 07777;
     if (own.Info().Owner() == uid && (rights & 0101) == 0100) own.Set(axo_file::Attrs(rights | 5), false);
   }

@@ -125,6 +125,7 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
         "\"system.posix_acl_access\", struct.pack(\"<I\" + \"HHi\" * 5, "
         "2, 1, 5, -1, 2, 1, 0, 4, 0, -1, 16, 1, -1, 32, 1, -1))'",
         "groupdel axohomes", "chmod 700 /var/www/eve", "chmod 700 /var/www/eve/data", "chmod -R 755 /var/www",
+        "chown 4321 /var/www/eve/data; chmod 700 /var/www/eve/data", "chown -R www-data /var/www/eve/data",
         "chown -R eve:eve /var/www/eve", "chown -R www-data /var/www/eve",
         "mkdir -p /var/www/httpd-logs; chown -R www-data:www-data /var/www; chmod -R 777 /var/www",
         "chgrp www-data /var/www/eve; chmod 750 /var/www/eve",
