@@ -3,6 +3,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <tvodb/tvodb.h>
 #include <web/site_children.h>
+#include <web/site_values.h>
 #include <web/web_misc.h>
 
 #include <algorithm>
@@ -107,13 +108,13 @@ void ChangeChainOfSites(Session& ses, const WebServer& server, const std::string
   const auto owner = tvo_db::UserByName(ses.Param("user"));
 
   const std::string live = ConcatPath(GetValidConfPath(server.name + std::string("-vhosts")), owner->Name);
-  const auto site = tvo_db::GetCache()->Query(
-      "SELECT name, active FROM webdomain WHERE users=? AND ssl_cert=?" + condition, owner->Id, certificate);
+  const auto site = tvo_db::GetCache()->Query("SELECT name FROM webdomain WHERE users=? AND ssl_cert=?" + condition,
+                                              owner->Id, certificate);
   for (; !site->Eof(); site->Next()) {
     const std::string name = str::puny::Encode(site->AsString(0)), file = name + server.extension;
     ses.SetIParam("webdomain_name", name);
-    change(ses, owner, ConcatPath(live, file));
-    if (site->AsString(1) != "on") change(ses, owner, ConcatPath(owner->GetAxoUserTmp(), server.name, file));
+    for (const auto& path : {ConcatPath(live, file), ConcatPath(owner->GetAxoUserTmp(), server.name, file)})
+      if (CertbotsCertificate(axo_file::ReadE(path)).crt.IsNull()) change(ses, owner, path);
   }
 }
 

@@ -1,8 +1,13 @@
+#include <libaxo/axocrypto.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
+#include <tvocommonbase/cert_accept.h>
 #include <web/site_values.h>
 #include <web/web_misc.h>
 #include <web/webdomain/certificate.h>
+
+#include <sstream>
 
 namespace web {
 
@@ -34,6 +39,29 @@ CertificateFiles PreviousCertificate(const tvo_api::Session& ses, const tvo_db::
     if (error.type() != "missed") throw;
     return {};
   }
+}
+
+CertificateFiles CertbotsCertificate(const std::string& text) {
+  StringSet certs, keys;
+  std::istringstream lines(text);
+  for (std::string line, name, path; std::getline(lines, line);) {
+    if (!(std::istringstream(line) >> name >> path)) continue;
+    if (name == "ssl_certificate" || name == "SSLCertificateFile") certs.insert(str::CGetWord(path, ';'));
+    if (name == "ssl_certificate_key" || name == "SSLCertificateKeyFile") keys.insert(str::CGetWord(path, ';'));
+  }
+  if (certs.size() != 1 || keys.size() != 1 || !certs.begin()->starts_with("/etc/letsencrypt/live/")) return {};
+  const std::string crt = axo_file::ReadE(*certs.begin());
+  const bool fits = sslcert::KeyFits(crt, axo_file::ReadE(*keys.begin())).value_or(false);
+  if (!fits || axo_crypto::x509::Decode(crt).GetNotAfter() < axo_date::DateTime()) return {};
+  return {*certs.begin(), *keys.begin()};
+}
+
+CertificateFiles NextCertificate(const tvo_api::Session& ses, const std::string& text, const CertificateFiles& own) {
+  const std::string name = ses.Param("ssl_cert");
+  const bool is_same = ses.OldValue("secure") == "on" && ses.OldValue("ssl_cert") == name;
+  if (!is_same && name != "selfsigned") return own;
+  const CertificateFiles certbots = CertbotsCertificate(text);
+  return certbots.crt.IsNull() ? own : certbots;
 }
 
 }  // namespace web

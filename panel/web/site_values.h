@@ -24,4 +24,12 @@ struct CertificateFiles {
 };
 CertificateFiles PreviousCertificate(const tvo_api::Session& ses, const tvo_db::User& owner);
 
+/// The files of certbot's certificate that a site's text names, as long as browsers take it; null when there is none,
+/// or another one beside it. certbot goes on renewing it.
+CertificateFiles CertbotsCertificate(const std::string& text);
+
+/// What a save puts into the site's text: that one, unless the save chooses another that browsers may know, else the
+/// panel's `own`. certbot leads visitors to https://, where browsers would stop them at a self-signed one.
+CertificateFiles NextCertificate(const tvo_api::Session& ses, const std::string& text, const CertificateFiles& own);
+
 }  // namespace web

@@ -356,6 +356,8 @@ bool WebServer::Remove(Session& ses) const {
     Keep(*this, ses.Param("name"), ReadConfig(ses));
   new axo_job::RemoveFile(ParkedFile(ses));
   new axo_job::RemoveFile(live);
+  // It would go on answering, also when the name is another customer's.
+  if (!BulkChange::IsOn()) new axo_job::RemoveFile(live + CertbotsEnding);
   if (!BulkChange::IsOn()) PutPanelHost(*this);
   AXO_DEBUG(logger, "Check folder '%s' for files", folder.c_str());
   if (const std::string other = FirstVisibleEntry(folder); !other.empty()) {

@@ -98,6 +98,9 @@ struct WebServer {
   bool Remove(Session& ses) const;
 };
 
+/// `certbot --apache` makes a file for a site without HTTPS, whose name is that of the site's with this ending.
+inline constexpr char CertbotsEnding[] = "-le-ssl.conf";
+
 /// What a site's configuration says of its old owner's home and PHP, said of the new one's.
 std::string ForNewOwner(const std::string& text, const std::string& old_owner, const std::string& new_owner);
 

@@ -203,9 +203,14 @@ void VHost::ProcessSSL(bool on) {
   const auto previous = web::PreviousCertificate(ses_, *owner_);
   const std::string binds = Binds(addresses, port);
   Set("REDIRECT_HTTP", Trusted(ses_, "redirect_http"));
-  parser_.SetValue("SSL_CRT", previous.crt, QuotePath(ses_.IParam("ssl_crt")));
-  parser_.SetValue("SSL_KEY", previous.key, QuotePath(ses_.IParam("ssl_key")));
-  Set("SSL_BUNDLE", ses_.IHas("ssl_bundle") ? QuotePath(ses_.IParam("ssl_bundle")) : "");
+  const std::string own = QuotePath(ses_.IParam("ssl_crt")), chain = ses_.IParam("ssl_bundle");
+  // Without HTTPS the site had that in a file beside its own.
+  const std::string text = Apache.ReadConfig(ses_) + axo_file::ReadE(Apache.LiveFile(ses_) + web::CertbotsEnding);
+  const auto [crt, key] = web::NextCertificate(ses_, text, {own, QuotePath(ses_.IParam("ssl_key"))});
+  parser_.SetValue("SSL_CRT", previous.crt, crt);
+  parser_.SetValue("SSL_KEY", previous.key, key);
+  // It would take the place of certbot's.
+  Set("SSL_BUNDLE", crt.Str() == own && !chain.empty() ? QuotePath(chain) : "");
   parser_.SetValue("LISTEN_ON_SSL", OrNull(oldBinds), binds);
   Set("SSL_SECURE_PROTOCOLS", web::GetSecureProtos());
   Set("SSL_SECURE_CHIPHERS", axo_cf::GetParam("SSLSecureChiphers"));

@@ -170,7 +170,9 @@ void ChangeSSLChainCertificate(tvo_api::Session& ses, const std::shared_ptr<tvo_
   if (path.empty()) path = cert.GetNode("/doc/ssl_crt").Str();
 
   const std::string old = axo_file::Read(file);
-  const auto text = Replaced(old, "ssl_certificate ", "ssl_certificate " + web::QuotePath(path) + ";");
+  auto text = Replaced(old, "ssl_certificate ", "ssl_certificate " + web::QuotePath(path) + ";");
+  const std::string key = "ssl_certificate_key ";  // certbot's may have ended, or gone
+  if (text) text = Replaced(*text, key, key + web::QuotePath(cert.GetNode("/doc/ssl_key").Str()) + ";").value_or(*text);
   // No test: the certificate's other sites may still name a chain that is gone.
   if (text && *text != old) new axo_job::CreateFile(file, *text);
   Nginx.ReloadOnCommit();

@@ -228,8 +228,9 @@ bool VHost::ProcessSSL(bool ssl) {
 
 void VHost::SetCertificate() {
   const std::string chained = ses_.IParam("ssl_crtbundle");
-  const std::string crt = web::QuotePath(chained.empty() ? ses_.IParam("ssl_crt") : chained);
-  const std::string key = web::QuotePath(ses_.IParam("ssl_key"));
+  const auto [crt, key] = web::NextCertificate(
+      ses_, Nginx.ReadConfig(ses_),
+      {web::QuotePath(chained.empty() ? ses_.IParam("ssl_crt") : chained), web::QuotePath(ses_.IParam("ssl_key"))});
   const auto [oldCrt, oldKey] = web::PreviousCertificate(ses_, *owner_);
   parser_.SetValue("SSL_CRT_BUNDLE_PATH", oldCrt, crt).SetValue("SSL_KEY_PATH", oldKey, key);
 }

@@ -37,6 +37,33 @@ TEST_F(ApacheTls, NoCertificateThatItRefusesEndsIt) {
     EXPECT_TRUE(Answers("https://" + site + "/", "<h1>" + site));
 }
 
+TEST_F(ApacheTls, OneByCertbotStaysWithItsChain) {
+  const std::string file = "/etc/apache2/vhosts/bob/by.example";
+  AddSite("by.example", "secure=on");
+  Issue("by", "b", "by", "DNS:by.example");
+  Sh("d=/etc/letsencrypt/live/by.example; mkdir -p $d && cd /root/ca && cat by.crt chain.crt >$d/fullchain.pem && "
+     "cp b.key $d/privkey.pem && sed -Ei \"s|^(\\s*SSLCertificateFile) .*|\\1 $d/fullchain.pem|; "
+     "s|^(\\s*SSLCertificateKeyFile) .*|\\1 $d/privkey.pem|\" " +
+     file);
+  Sh("cd /root/ca && openssl req -x509 -key a.key -out own.crt -subj /CN=by.example -CA root.crt -CAkey root.key");
+  const std::string replace = "sslcert.hardreplace 'elid=bob%#%by.example'";
+  for (const std::string& change : {replace + Pem("crt", "own.crt") + Pem("key", "a.key") + Pem("cacrt", "root.crt"),
+                                    std::string("webdomain.edit sok=ok elid=by.example redirect_http=on")}) {
+    Must(change);
+    EXPECT_TRUE(Soon("sleep 3; curl -sS --cacert /root/ca/root.crt --connect-to ::192.0.2.1: https://by.example/",
+                     "<h1>by.example"))
+        << change;
+  }
+
+  // What certbot makes for a site without HTTPS.
+  Sh("grep SSLCert " + file + " >" + file + "-le-ssl.conf");
+  Edit("by.example", "secure=off");
+  Edit("by.example", "secure=on ssl_cert=selfsigned");
+  EXPECT_THAT(Sh("cat " + file), HasSubstr("/live/by.example/"));
+  Must("webdomain.delete elid=by.example");
+  Sh("! test -e " + file + "-le-ssl.conf");
+}
+
 TEST_F(ApacheTls, EverySiteAnswersAChallenge) {
   AddSite("plain.example", "autosubdomain=autosubdomain_subdir");
   AddSite("safe.example", "secure=on redirect_http=on");

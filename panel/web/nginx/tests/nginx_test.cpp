@@ -92,10 +92,23 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   AddSite("hand.example");
   Sh("sed -i '2a location /hand {\\nreturn 200 \"By hand\";\\n}' " + File("hand.example"));
   Edit("hand.example", "secure=on aliases=hand2.example");
+  // certbot also leads all visitors to https://, where browsers would refuse the panel's own certificate.
+  Sh("d=/etc/letsencrypt/live/hand.example; mkdir -p $d && openssl req -x509 -nodes -newkey rsa:2048 -subj "
+     "/CN=hand.example -keyout $d/privkey.pem -out $d/fullchain.pem && sed -Ei \"s|^(\\s*ssl_certificate) .*|\\1 "
+     "$d/fullchain.pem; # managed by Certbot|; s|^(\\s*ssl_certificate_key) .*|\\1 $d/privkey.pem;|\" " +
+     File("hand.example"));
   Must("webdomain.suspend elid=hand.example");
   Edit("hand.example", "aliases=hand3.example");
   Must("webdomain.resume elid=hand.example");
   EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));
+  const std::string replace =
+      "sslcert.hardreplace 'elid=bob%#%hand.example' crt=\"$(cat /root/new.crt)\" key=\"$(cat /root/new.key)\"";
+  Sh("cd /root && openssl req -x509 -nodes -newkey rsa:2048 -subj /CN=hand.example -keyout new.key -out new.crt");
+  Must(replace);
+  EXPECT_THAT(Text("hand.example"), AllOf(HasSubstr("/live/hand.example/full"), HasSubstr("/live/hand.example/priv")));
+  Sh("rm -r /etc/letsencrypt/live/hand.example");
+  Must(replace);  // or nginx would take no site's changes any more
+  EXPECT_THAT(Text("hand.example"), Not(HasSubstr("/live/")));
 
   // What a site has twice, he mends himself.
   Sh("f=/etc/nginx/vhosts-resources/hand.example/own.conf; mkdir -p ${f%/*}; echo 'client_max_body_size 1m;' >$f; "
