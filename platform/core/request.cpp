@@ -226,6 +226,7 @@ std::string Write(const Request& request, const tvo_api::Authen& who, const axo_
     if (!location.empty()) out << "HTTP/1.1 303 See Other\nLocation: " << location << "\n";
     out << "Content-Type: " << format.ContentType() << "\nCache-Control: no-store\n";
     out << "Content-Security-Policy: " << Policy << "\nX-Content-Type-Options: nosniff\n";
+    out << "Cross-Origin-Opener-Policy: same-origin\n";  // nor does a page that opened it lead it elsewhere
     for (const auto& cookie : reply.GetNodes("/*/cookies/cookie")) out << CookieHeaders(request, cookie);
     out << "\n";
   }

@@ -1,3 +1,4 @@
+#include <libaxo/axoaccess_site.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axosession_form.h>
@@ -351,6 +352,9 @@ class HtmlFormat : public tvo_api::OutputFormat {
     root.SetProp("made", made);
     const bool inside = who.level() > 1 && who.real("totp_status") != "on";
     if (inside) {
+      // Its first moment belongs to what he did there.
+      if (axo_access::IsForeignSite([&](const char* name) { return connection.env(name); }, true))
+        root.SetProp("led", "yes");
       if (!root.FindNode("mainmenu")) root.AppendChild(UserMenu(connection, who).GetRoot());
       const std::string back = WayBack(connection, who, page, func == "confirm" ? connection.param("func") : func);
       root.SetNotEmptyProp("return", back.empty() && !InMenu(page, func) ? "?" : back);

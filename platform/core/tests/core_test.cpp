@@ -500,6 +500,15 @@ TEST_F(CoreProcess, OnlyItsOwnPagesBringValues) {
   EXPECT_THAT(Raw("func=note.edit&text=x", stranger), HasSubstr("Location: /trial?func=note%2Eedit\n"));
   EXPECT_THAT(Raw("func=auth&username=bob&password=x&wanted=func%3Dnote.edit%26text%3Dx", stranger),
               testing::AllOf(HasSubstr("name=\"password\""), Not(HasSubstr("note.edit"))));
+
+  // Nor does the second click of a visitor over there press what has come below it.
+  for (const char* site : {"cross-site", "same-site", "same-origin", "none"}) {
+    Environment sent = browser;
+    sent.emplace_back("HTTP_SEC_FETCH_SITE", site);
+    EXPECT_EQ(Raw("func=note.edit&elid=7", sent).find("<main id=\"content\" inert") != std::string::npos,
+              std::string(site).ends_with("-site"))
+        << site;
+  }
 }
 
 TEST_F(CoreProcess, NobodyWithoutALoginKeepsItBusy) {

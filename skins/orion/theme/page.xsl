@@ -17,6 +17,8 @@
         <link rel="stylesheet" href="/manimg/orion/style.css?{@made}"/>
         <link rel="icon" href="/manimg/orion/icon.svg" type="image/svg+xml"/>
         <script src="/manimg/orion/panel.js?{@made}" defer="defer"/>
+        <!-- Without the script it is loaded again, by itself then. -->
+        <xsl:if test="@led"><noscript><meta http-equiv="refresh" content="1"/></noscript></xsl:if>
       </head>
       <xsl:choose>
         <xsl:when test="mainmenu"><xsl:call-template name="panel"/></xsl:when>
@@ -86,6 +88,7 @@
         </xsl:for-each>
       </nav>
       <main id="content">
+        <xsl:if test="@led"><xsl:attribute name="inert">inert</xsl:attribute></xsl:if>
         <xsl:variable name="title"><xsl:call-template name="title"/></xsl:variable>
         <h1><xsl:value-of select="$title"/></h1>
         <!-- Whose list it is, if that is more than a number. Groups have a "#" before their names. -->

@@ -19,6 +19,18 @@ addEventListener('submit', event => {
 });
 addEventListener('pageshow', () => { sent = 0; });
 
+// Another site's page can lead here between the two clicks of its visitor, or while he holds a key, which would press what
+// is now below the pointer or has the focus. So nothing can be pressed until he has had this page before him for a second.
+for (const main of all('main[inert]')) {
+  let wait;
+  const look = () => {
+    clearTimeout(wait);
+    wait = setTimeout(() => { main.inert &&= !document.hasFocus(); }, 1000);
+  };
+  look();
+  addEventListener('focus', look);
+}
+
 // The menu on a narrow screen.
 for (const button of all('.menu-button')) {
   button.addEventListener('click', () => {

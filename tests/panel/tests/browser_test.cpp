@@ -117,6 +117,7 @@ server.serve_forever()
       browser.Press(way);
     }
     EXPECT_EQ(browser.Text("h1"), "New user");
+    browser.Await("main:not([inert])");
     EXPECT_EQ(browser.Eval("location.search"), "?func=user%2Eadd");
     EXPECT_EQ(browser.Eval("['name', 'passwd'].map(name => document.querySelector(`[name=${name}]`).value).join('')"),
               "");
