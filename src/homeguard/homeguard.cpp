@@ -7,6 +7,7 @@
 #include <dirent.h>
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <fnmatch.h>
 #include <grp.h>
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
@@ -39,6 +40,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -477,6 +479,29 @@ void Hook(const char* name, Answer* ours) {
   if (const auto hook = reinterpret_cast<Function>(dlsym(RTLD_DEFAULT, name))) hook(ours, nullptr, nullptr, 0);
 }
 
+/// A site from elsewhere names its former hoster's PHP in a .htaccess, as by "SetHandler application/x-httpd-php81" or
+/// the socket of his PHP-FPM. Apache knows none of that name, and would show everybody the text of the scripts, with
+/// their passwords: it reads the name of this server's. What keeps scripts from running names something else, and what
+/// only adds the name to ".php" does no harm.
+///
+/// Without PHP's module it would answer with an error for the sake of a setting. What switches PHP off isn't passed
+/// over.
+void FitSetting(char* line, size_t room) {
+  char word[16] = "";
+  int begin = 0, end = 0;
+  std::sscanf(line, " %15s %n%*s%n", word, &begin, &end);
+  if (!strncasecmp(word, "php_", 4) && !strcasestr(line, "engine") && !dlsym(RTLD_DEFAULT, "php_module")) *line = '#';
+  const bool sets = !strcasecmp(word, "SetHandler");
+  const bool adds = !strcasecmp(word, "AddHandler") || !strcasecmp(word, "AddType");
+  if (!end || !(sets || (adds && strcasestr(line + end, ".htm")))) return;
+  const std::string name(line + begin, line + end);
+  const std::string own = std::string("application/x-httpd-php") + (sets ? "\n" : line + end);
+  const char* const php = "*@(x-*php|php*cgi|php*fpm|php*script|proxy:*fcgi:)*";
+  if (!fnmatch(php, name.c_str(), FNM_EXTMATCH | FNM_CASEFOLD) && !name.ends_with("-source") &&
+      static_cast<size_t>(begin) + own.size() < room)
+    std::strcpy(line + begin, own.c_str());
+}
+
 /// 0 when the peer has none.
 in_addr_t Ip4(const sockaddr_in6& peer) {
   in_addr address{};
@@ -729,6 +754,14 @@ void* apr_dynamic_fn_retrieve(const char* name) {
     sort();
   }
   return reinterpret_cast<void*>(AsksByHttps);
+}
+
+/// Apache reads its settings line by line here; once it takes visitors, those of a .htaccess.
+int apr_file_gets(char* line, int room, void* file) {
+  static const auto get = reinterpret_cast<int (*)(char*, int, void*)>(dlsym(RTLD_NEXT, "apr_file_gets"));
+  const int error = get(line, room, file);
+  if (!error && takes_visitors) FitSetting(line, static_cast<size_t>(room));
+  return error;
 }
 
 SSL_CTX* SSL_CTX_new(const SSL_METHOD* method) {

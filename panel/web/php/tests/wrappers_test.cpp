@@ -9,7 +9,7 @@ class Wrappers : public web::tests::PhpTest {
  protected:
   static void SetUpTestSuite() {
     if (!Host({.installed = std::string(web::tests::PhpFpmPackages) + " nginx apache2 apache2-suexec-pristine "
-                            "libapache2-mod-fcgid logrotate"}))
+                                                                      "libapache2-mod-fcgid logrotate"}))
       return;
     Sh("a2enmod -q proxy_fcgi");  // as the package of PHP-FPM advises
     Software("+httpd +nginx +php +phpfpm");
@@ -91,11 +91,32 @@ TEST_F(Wrappers, AUsersPhpThatNeverAnswersHoldsNobodyUp) {
 TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
   Put("eve.cgi", "pool/who.php", "<?php echo 'Run by ', posix_getpwuid(posix_geteuid())['name'];", "eve");
   Put("eve.cgi", "pool/.htaccess",
-      "<If \"true\">\nSetHandler \"proxy:unix:/run/php/php8.2-fpm.sock|fcgi://x\"\n</If>\n", "eve");
+      "RewriteEngine On\nRewriteRule ^ \"unix:/run/php/php8.2-fpm.sock|fcgi://x%{REQUEST_FILENAME}\" [P]\n", "eve");
   ASSERT_TRUE(Answers("http://eve.cgi/who.php", "Run by eve"));
   EXPECT_THAT(Get("http://eve.cgi/pool/who.php"), Not(HasSubstr("Run by www-data")));
   Sh("a2enmod -q proxy_fcgi && systemctl restart apache2");  // the package advises it at each upgrade again
   EXPECT_TRUE(Answers("http://eve.cgi/pool/who.php", " 503 "));
+}
+
+// Sites move in by FTP alone, too.
+TEST_F(Wrappers, AnHtaccessThatNamesAFormerHostersPhpHasThisServersRun) {
+  const std::string script = "<?php echo 'Run', ' here';";
+  for (const std::string site : {"eve.cgi", "eve.fcgi"}) {
+    for (const std::string file : {"moved/a.php", "moved/page.html", "kept/a.php"}) Put(site, file, script, "eve");
+    for (const std::string name : {"application/x-httpd-php", "application/x-httpd-alt-php74___lsphp", "x-mapp-php8",
+                                   "php81-cgi", "\"proxy:unix:/run/php/php8.1-fpm.sock|fcgi://localhost\""}) {
+      Put(site, "moved/.htaccess",
+          "php_value memory_limit 1G\nAddHandler " + name + " .php .html\n<FilesMatch \"[.]php$\">\n SetHandler " +
+              name + "\n</FilesMatch>\n",
+          "eve");
+      for (const std::string file : {"a.php", "page.html"})
+        EXPECT_THAT(Get("http://" + site + "/moved/" + file), HasSubstr("Run here")) << name;
+    }
+    Put(site, "kept/.htaccess", "<Files *.php>\nSetHandler text/plain\n</Files>\n", "eve");
+    EXPECT_THAT(Get("http://" + site + "/kept/a.php"), HasSubstr(script));
+    Put(site, "kept/.htaccess", "php_flag engine off\n", "eve");
+    EXPECT_THAT(Get("http://" + site + "/kept/a.php"), HasSubstr(" 500 "));
+  }
 }
 
 TEST_F(Wrappers, APipeInPlaceOfAnHtaccessKeepsNoWorkerOfApaches) {
@@ -126,7 +147,8 @@ TEST_F(Wrappers, NoScriptGetsApachesOwnPipes) {
   for (const std::string site : {"eve.cgi", "eve.fcgi"}) {
     Put(site, "pipes.php",
         "<?php foreach (scandir('/proc/self/fd') as $fd)"
-        " if ($fd > 2 && str_starts_with(@readlink(\"/proc/self/fd/$fd\"), 'pipe:')) echo \"Has $fd. \"; echo 'Looked';",
+        " if ($fd > 2 && str_starts_with(@readlink(\"/proc/self/fd/$fd\"), 'pipe:')) echo \"Has $fd. \"; echo "
+        "'Looked';",
         "eve");
     ASSERT_TRUE(Answers("http://" + site + "/pipes.php", "Looked"));
     EXPECT_THAT(Get("http://" + site + "/pipes.php"), Not(HasSubstr("Has "))) << site;
