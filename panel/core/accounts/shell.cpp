@@ -1,5 +1,6 @@
 #include <core/accounts/account.h>
 #include <fcntl.h>
+#include <libaxo/axoaccess_site.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
@@ -61,6 +62,9 @@ class ActionUserShell : public tvo_api::FormAction {
   }
 
   void Get(Session& ses, const std::string&) const override {
+    // He may be typing or pasting what another site's page has asked for, and would go on in the terminal.
+    if (axo_access::IsForeignSite([&](const char* name) { return ses.conn.env(name); }, true))
+      throw axo_err::Access("site", "");
     const std::string user = tvo_db::GetCache()->Get<tvo_db::User>(ses.auth.ext("id"))->Name;
     const axo_file::Attrs passable(0711, 0, 0);
     axo_file::MkDir(Folder, &passable);

@@ -68,6 +68,11 @@ TEST_F(TerminalTest, IsHisAloneAndEndsWithHisSession) {
               AllOf(HasSubstr("Content-Security-Policy: default-src 'self'"),
                     HasSubstr("Cross-Origin-Opener-Policy: same-origin")));
 
+  EXPECT_THAT(InPanel("curl -ksi -H 'Accept: text/html' -H 'Sec-Fetch-Site: cross-site' -b panverases5=" + session + " " +
+                      Server + "/panvera?func=usershell")
+                  .text,
+              AllOf(HasSubstr("You may not do this"), Not(HasSubstr("Location:"))));
+
   const auto status = [](const std::string& cookie, const std::string& url) {
     return InPanel("curl -ks -o /dev/null -w '%{http_code}' -b panverases5=" + cookie + " " + url).text;
   };
