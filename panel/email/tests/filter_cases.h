@@ -101,6 +101,26 @@ TEST_F(FilterTest, AVirusIsRefusedForThoseWhoWantIt) {
   EXPECT_TRUE(Soon(refused));
 }
 
+// A dozen such letters would take all its places, and gigabytes of memory.
+TEST_F(FilterTest, NoSmallLetterKeepsTheVirusScannerBusy) {
+  ASSERT_TRUE(Soon("pidof clamd"));
+  const auto answer = InPanel(R"sh(cat >/tmp/busy.py <<'END'
+import io, socket, struct, zipfile
+archive = io.BytesIO()
+with zipfile.ZipFile(archive, "w", zipfile.ZIP_DEFLATED) as files:
+    script = 'eval("\\x61"+"b");function f(a){return unescape("%61%62")}' * 160000
+    for name in "ab":
+        files.writestr(name + ".html", name + "<html><script>" + script + "</script></html>")
+clamd = socket.socket(socket.AF_UNIX)
+clamd.settimeout(10)
+clamd.connect("/run/clamav/clamd.ctl")
+clamd.sendall(b"zINSTREAM\0" + struct.pack("!I", len(archive.getvalue())) + archive.getvalue() + bytes(4))
+print(clamd.recv(99))
+END
+python3 /tmp/busy.py 2>&1; rm /tmp/busy.py)sh");
+  EXPECT_THAT(answer.text, HasSubstr("stream: OK"));
+}
+
 TEST_F(FilterTest, AFirstAttemptIsGreylistedForThoseWhoWantIt) {
   if (server.software.find("postgrey") == std::string::npos) return;
   AddDomain("grey.example", "greylist=on");

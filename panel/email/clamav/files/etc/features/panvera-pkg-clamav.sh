@@ -36,9 +36,11 @@ conf=/etc/clamav/clamd.conf
 keep_copy $conf
 sed -i "s/^LocalSocketGroup .*/LocalSocketGroup $group/; s/^LocalSocketMode .*/LocalSocketMode 660/" $conf
 # By this it would also refuse the real letters of banks and shops, whose links lead to a host that counts clicks. With
-# "yes" in the place of "true" it goes on doing so.
-if grep -q '^PhishingScanURLs true' $conf; then
-  sed -i 's/^PhishingScanURLs true/PhishingScanURLs false/' $conf
+# "yes" in the place of "true" it goes on doing so. And a letter of 200 KB could take it two minutes and 400 MB: a dozen of
+# them, from anybody, would hold up everybody's mail. Other numbers than Debian's stay.
+if grep -qE '^(PhishingScanURLs true|MaxScanTime 120000$|MaxHTMLNormalize 10M$)' $conf; then
+  sed -i 's/^PhishingScanURLs true/PhishingScanURLs false/; s/^MaxScanTime 120000$/MaxScanTime 20000/
+    s/^MaxHTMLNormalize 10M$/MaxHTMLNormalize 2M/' $conf
   service clamav-daemon stop >&2
 fi
 printf '[Socket]\nSocketGroup=%s\nSocketMode=0660\n' $group | put - $socket_unit
