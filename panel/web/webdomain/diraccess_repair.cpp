@@ -464,6 +464,30 @@ void CloseFolders(const std::string& site, const std::string& path, const UserCu
   next[site] = Clock::now() + 100 * sites * (Clock::now() - began) - std::chrono::minutes(5);
 }
 
+void FitUserIni(const std::string& path, const UserCursor& owner) {
+  const Folder root = OpenRoot(owner, path);
+  if (!root || !root.Info(UserIni).IsFile()) return;
+  const std::string old = ReadFile(root, UserIni);
+  std::string text;
+  std::istringstream lines(old);
+  for (std::string line; std::getline(lines, line); text += line + "\n") {
+    const std::string name = str::Trim(line.substr(0, line.find('=')));
+    const bool loads = name == "auto_prepend_file" || name == "auto_append_file";
+    const size_t at = line.find_first_not_of("= \t\"'", line.find('='));
+    if (!(loads || name == "session.save_path" || name == "open_basedir") || at == line.npos || line[at] != '/')
+      continue;
+    const std::string place = line.substr(at, line.find_first_of(":;\"' \t\r", at) - at);
+    // What he names in his own home may still come.
+    if (place.starts_with(owner->Home + "/") || axo_file::Exists(place)) continue;
+    const std::string file = axo_file::Name(place);
+    if (!loads)
+      line.insert(0, "; Not on this server: ");
+    else if (root.Info(file).IsFile())
+      line.replace(at, place.size(), ConcatPath(path, file));
+  }
+  if (str::Trim(text) != str::Trim(old)) PutAtOnce(root, UserIni, text, owner);
+}
+
 void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only_asked) {
   axo_task::LongTask("sbin/axoctl", site, "diraccess#" + owner->Id)
       .SetParams({"-m", "panvera", "webdomain.diraccess.repair", "user=" + owner->Name, "site=" + site,

@@ -32,6 +32,10 @@ void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only
 /// protected folders. With many `sites` it looks at each less often.
 void CloseFolders(const std::string& site, const std::string& path, const UserCursor& owner, size_t sites);
 
+/// A site that comes by FTP alone brings a ".user.ini" with paths of its former server. PHP would answer no request for
+/// want of one file that it names, and nobody could log in without the folder for sessions.
+void FitUserIni(const std::string& path, const UserCursor& owner);
+
 /// Guides for WordPress let the web server in by the files' group alone ("chmod 750"). Here it is in nobody's.
 void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner, const std::string& group);
 

@@ -129,6 +129,7 @@ struct Upkeep : tvo_api::Action {
         if (!folder) continue;
         if (ReturnFiles(folder, name)) returned.insert(folder.name());
         OpenFetched(folder, owner);
+        FitUserIni(path, owner);
         // Apache may have read there what a .htaccess closes.
         if (returned.contains(folder.name())) RepairDirAccess(site, owner);
         // After a restart a slow disk takes long for all of them. The rest has its turn in the next round.

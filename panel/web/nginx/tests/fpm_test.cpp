@@ -28,6 +28,18 @@ print(len(select.select(senders, [], [], 0)[0]))
   Must("webdomain.delete elid=sent.example");
 }
 
+TEST_F(PhpFpm, ASiteThatComesByFtpRunsWithTheSettingsOfItsFormerServer) {
+  AddSite("moved.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
+  Put("moved.example", "wall.php", "<?php $wall = 'Guarded';");
+  Put("moved.example", "index.php", "<?php echo $wall, session_start() ? ' session ' : '', ini_get('memory_limit');");
+  Put("moved.example", ".user.ini",
+      "auto_prepend_file = '/home/acct/public_html/wall.php'\nopen_basedir=/home/acct:/tmp\n"
+      "session.save_path = \"/var/cpanel/php/sessions/ea-php81\"\nmemory_limit = 99M\n");
+  Must("webdomain.upkeep");
+  EXPECT_TRUE(Answers("http://moved.example/", "Guarded session 99M"));
+  Must("webdomain.delete elid=moved.example");
+}
+
 TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   const std::string fpm = "php=on php_mode=php_mode_fcgi_nginxfpm";
   AddSite("a.example", fpm + " secure=on foreground=on aliases=www.a.example");
