@@ -7,7 +7,6 @@
 #include <dirent.h>
 #include <dlfcn.h>
 #include <fcntl.h>
-#include <fnmatch.h>
 #include <grp.h>
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
@@ -492,14 +491,17 @@ void FitSetting(char* line, size_t room) {
   std::sscanf(line, " %15s %n%*s%n", word, &begin, &end);
   if (!strncasecmp(word, "php_", 4) && !strcasestr(line, "engine") && !dlsym(RTLD_DEFAULT, "php_module")) *line = '#';
   const bool sets = !strcasecmp(word, "SetHandler");
-  const bool adds = !strcasecmp(word, "AddHandler") || !strcasecmp(word, "AddType");
-  if (!end || !(sets || (adds && strcasestr(line + end, ".htm")))) return;
-  const std::string name(line + begin, line + end);
-  const std::string own = std::string("application/x-httpd-php") + (sets ? "\n" : line + end);
-  const char* const php = "*@(x-*php|php*cgi|php*fpm|php*script|proxy:*fcgi:)*";
-  if (!fnmatch(php, name.c_str(), FNM_EXTMATCH | FNM_CASEFOLD) && !name.ends_with("-source") &&
-      static_cast<size_t>(begin) + own.size() < room)
-    std::strcpy(line + begin, own.c_str());
+  if (!end || !(sets || !strcasecmp(word, "AddHandler") || !strcasecmp(word, "AddType"))) return;
+  const std::string name(line + begin, line + end), files = sets ? "\n" : line + end;
+  const auto has = [&name](const char* part) { return strcasestr(name.c_str(), part) != nullptr; };
+  const bool is_php =
+      has("proxy:") ? has("fcgi:") : has("php") && (has("x-") || has("cgi") || has("fpm") || has("script"));
+  std::string own;
+  if (is_php && !has("source") && (sets || strcasestr(files.c_str(), ".htm"))) own = "application/x-httpd-php";
+  // Any program can be run so.
+  if ((name == "fcgid-script" || name == "fastcgi-script") && !dlsym(RTLD_DEFAULT, "fcgid_module")) own = "cgi-script";
+  own += files;
+  if (own != files && static_cast<size_t>(begin) + own.size() < room) std::strcpy(line + begin, own.c_str());
 }
 
 /// 0 when the peer has none.

@@ -125,9 +125,13 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   EXPECT_THAT(Get("http://php.example/files/strangers.php"), HasSubstr("6 * 7"));
 
   // A site from elsewhere names its former hoster's PHP.
-  Put("php.example", "moved/.htaccess", "php_value user_agent here\nSetHandler application/x-httpd-ea-php81\n");
   Put("php.example", "moved/a.php", "<?php echo 'Run ', ini_get('user_agent');");
-  EXPECT_THAT(Get("http://php.example/moved/a.php"), HasSubstr("Run here"));
+  for (const auto& [handler, answer] :
+       {std::pair{"application/x-httpd-ea-php81", "Run here"}, {"fcgid-script", " 403 "}}) {
+    Put("php.example", "moved/.htaccess",
+        "php_value user_agent here\n<Files *.php>\nSetHandler " + std::string(handler) + "\n</Files>\n");
+    EXPECT_THAT(Get("http://php.example/moved/a.php"), HasSubstr(answer));
+  }
 
   // Applications take such files from strangers, as pictures.
   Put("php.example", "photos/.htaccess", "AddHandler application/x-httpd-php .php\nAddHandler server-parsed .html\n");
