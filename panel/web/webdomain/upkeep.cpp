@@ -46,7 +46,7 @@ axo_log::Module logger("web", "panvera");
 /// closes his own to visitors now does so by "chmod 700".
 void OpenFetched(const axo_file::safe::Folder& folder, const UserCursor& owner) {
   struct stat now = {};
-  if (fstat(folder.fd().fd(), &now) || (now.st_mode & 057) != 050 || now.st_uid != uid_t(int(owner->Uid)) ||
+  if (fstat(folder.fd().fd(), &now) || (now.st_mode & 017) != 010 || now.st_uid != uid_t(int(owner->Uid)) ||
       now.st_ctime < axo_file::Info("lib/web.so").Time())
     return;
   // When root has fetched it, the other server's group has its number still, which mostly means nobody.
@@ -56,7 +56,7 @@ void OpenFetched(const axo_file::safe::Folder& folder, const UserCursor& owner) 
   int open = 0;
   for (auto dir = folder.GetDir(); dir.Read();) open += dir.Info().GetAttrs().mode() & 4 ? 1 : -1;
   if (open > 0)
-    folder.Set(axo_file::Attrs((now.st_mode & 07777) | 5), false);
+    folder.Set(axo_file::Attrs((now.st_mode & 07777) | (now.st_mode >> 3 & 5)), false);
   else
     LetServersIn(folder, owner->Name, str::Str(int(now.st_gid)));
 }

@@ -152,12 +152,14 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   As("bob", "chmod -R o= " + Root("hand.example"));  // as he has it from there by rsync
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
-  // From cPanel only the site's own folder comes so, and what else is closed there is a secret.
+  // From other panels only the site's own folder comes so, and what else is closed there is a secret.
   Put("hand.example", "dump.sql", "Secret");
-  Sh("cd " + Root("hand.example") + " && chmod 640 dump.sql && chgrp 99 . && chmod 750 .");
-  Must("webdomain.upkeep");
-  EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
-  EXPECT_EQ(Sh("stat -c %a " + Root("hand.example") + "/dump.sql"), "640\n");
+  for (const std::string mode : {"750", "710"}) {
+    Sh("cd " + Root("hand.example") + " && chmod 640 dump.sql && chgrp 99 . && chmod " + mode + " .");
+    Must("webdomain.upkeep");
+    EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own")) << mode;
+    EXPECT_EQ(Sh("stat -c %a " + Root("hand.example") + "/dump.sql"), "640\n");
+  }
   // What he closed before an update stays so. First what those changes have begun has to end.
   EXPECT_TRUE(Soon("pgrep -fc '[d]iraccess.repair' || :", "0"));
   As("bob", "chmod 750 " + Root("hand.example"));
