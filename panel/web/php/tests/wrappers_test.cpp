@@ -102,14 +102,15 @@ TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
 TEST_F(Wrappers, AnHtaccessThatNamesAFormerHostersPhpHasThisServersRun) {
   const std::string script = "<?php echo 'Run', ' here';";
   for (const std::string site : {"eve.cgi", "eve.fcgi"}) {
-    for (const std::string file : {"moved/a.php", "moved/page.html", "kept/a.php"}) Put(site, file, script, "eve");
+    for (const std::string file : {"moved/a.php", "moved/page.html", "moved/b.inc", "kept/a.php"})
+      Put(site, file, script, "eve");
     for (const std::string name : {"application/x-httpd-php", "application/x-httpd-alt-php74___lsphp", "x-mapp-php8",
                                    "php81-cgi", "\"proxy:unix:/run/php/php8.1-fpm.sock|fcgi://localhost\""}) {
       Put(site, "moved/.htaccess",
-          "php_value memory_limit 1G\nAddHandler " + name + " .php .html\n<FilesMatch \"[.]php$\">\n SetHandler " +
+          "php_value memory_limit 1G\nAddHandler " + name + " .php .html .inc\n<FilesMatch \"[.]php$\">\n SetHandler " +
               name + "\n</FilesMatch>\n",
           "eve");
-      for (const std::string file : {"a.php", "page.html"})
+      for (const std::string file : {"a.php", "page.html", "b.inc"})
         EXPECT_THAT(Get("http://" + site + "/moved/" + file), HasSubstr("Run here")) << name;
     }
     Put(site, "kept/.htaccess", "<Files *.php>\nSetHandler text/plain\n</Files>\n", "eve");
