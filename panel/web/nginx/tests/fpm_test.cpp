@@ -105,6 +105,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
     EXPECT_THAT(Get("http://b.example/" + wiki + "team:a%26b"), HasSubstr("Wiki page team:a&b"));
     EXPECT_THAT(Get("http://b.example/" + wiki + "_media/team:a.png?w=20"), HasSubstr("Picture team:a.png20"));
   }
+  EXPECT_THAT(Get("http://b.example/news/42/"), HasSubstr("Led to /news/42/"));  // another application's folder
   Put("b.example", "../front/central.php", "<?php");
   EXPECT_THAT(Get("http://b.example/front/central.php?id=1"), HasSubstr("Asked id=1 by /front/central.php"));
   // Grav closes its files there, too.
