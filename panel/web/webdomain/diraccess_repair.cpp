@@ -395,13 +395,15 @@ bool IsShown(const axo_file::Info& folder) {
   return mode & 7 || (mode & 070 && folder.Group() == axo_user::Gid(axo_cf::GetParam("WebGroup")));
 }
 
-/// In a site's folder. Of a closed one, which can hold all the files of a cloud, only where its own lies or has lain.
+/// In a site's folder, also where there is only what kept its scripts from running. Of a closed one, which can hold all
+/// the files of a cloud, only where its own lies or has lain.
 StringVector FilesWithRules(const std::string& owner, const std::string& root) {
   const std::string closed = "%P/" + Rules + "\\n", servers = axo_cf::GetParam("WebGroup");
-  axo_proc::Execute find({"find", "-H",    root, "-mindepth", "1",      "-maxdepth", "7",      "-type",   "d",
-                          "!",    "-perm", "/7", "!",         "-group", servers,     "-prune", "-printf", closed,
-                          "-o",   "-type", "f",  "-name",     Rules,    "-printf",   "%P\\n"},
-                         axo_proc::Execute::OutPipe);
+  axo_proc::Execute find(
+      {"find",  "-H", root,    "-mindepth", "1",     "-maxdepth", "7",       "-type", "d",       "!",
+       "-perm", "/7", "!",     "-group",    servers, "-prune",    "-printf", closed,  "-o",      "-type",
+       "f",     "(",  "-name", Rules,       "-o",    "-name",     UserIni,   ")",     "-printf", "%P\\n"},
+      axo_proc::Execute::OutPipe);
   std::istream& paths = find.SetUser(owner).SetPriority(19).SetTimeout(300).Out();
   const auto found = axo_stream::ReadAtMost(paths, 1 << 20);
   if (!found || paths.bad()) find.Terminate();  // the panel's end doesn't wait for it

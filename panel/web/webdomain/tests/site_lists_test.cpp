@@ -279,7 +279,8 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"),
             "./board\n./cloud\n./data\n./dumps\n./media/.user.ini\n");
   // A shop changes its mind so about what it sells.
-  for (const std::string folder : {"data", "media"}) Put(site, folder + "/.htaccess", "Options -Indexes\n");
+  Put(site, "data/.htaccess", "Options -Indexes\n");
+  As("bob", "rm " + Root(site) + "/media/.htaccess");  // as a plug-in does that no longer keeps scripts from running
   Must("webdomain.upkeep");
   EXPECT_EQ(Sh("find " + Root(site) + " -name .user.ini"), "");
   EXPECT_THAT(Get("http://wiki.example/data/a.txt"), HasSubstr("Salaries"));
