@@ -188,7 +188,7 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   Put("eve.example", "slow.php", "<?php for ($i = 0; $i < 4; ++$i) sleep(1);", "eve");
   Sh(Curl("http://eve.example/slow.php") +
      " >/dev/null & sleep 1; cd /etc/php/8.2/fpm/pool.d; mv eve.conf /root; systemctl reload php8.2-fpm; "
-     "mv /root/eve.conf .; systemctl reload php8.2-fpm; wait; sleep 1");
+     "mv /root/eve.conf .; systemctl reload php8.2-fpm; kill -0 $! && wait && sleep 1");  // nobody waits for it
   EXPECT_THAT(Sh(Curl(page)), HasSubstr("Run by eve"));
   Sh("systemctl stop php8.2-fpm");
   EXPECT_TRUE(Soon(Curl(page), " 502 "));

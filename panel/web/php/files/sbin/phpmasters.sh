@@ -126,11 +126,14 @@ done
 sort -u -o $run/wanted $run/wanted
 sort -u -o $run/changed $run/changed
 
-# One that is to go waits for its master's scripts, and would go although it's wanted again.
-going=$(systemctl list-jobs --full --no-legend | sed -n 's/.* panvera-php@\(.*\)\.socket *stop .*/\1/p')
-active socket | grep -vxF "$going" >$run/there || true
+active socket >$run/there
 # A customer can halt his master, so nobody waits for that.
 comm -13 $run/wanted $run/there | order socket --no-block stop
-[ "$1" = --stop ] || comm -23 $run/wanted $run/there | order socket start # others may have been stopped, too
+if [ "$1" != --stop ]; then
+  comm -23 $run/wanted $run/there | order socket start # others may have been stopped, too
+  # One that is to go waits for its master's scripts, and would go although it's wanted again.
+  systemctl list-jobs --full --no-legend | sed -n 's/.* panvera-php@\(.*\)\.socket *stop .*/\1/p' | sort |
+    comm -12 - $run/wanted | order socket --no-block start
+fi
 active service | comm -12 - $run/changed | order service --no-block try-restart
 mv $run/now $run/seen
