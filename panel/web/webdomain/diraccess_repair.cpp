@@ -433,10 +433,11 @@ bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std
   if (denied && !sells && IsShown(folder.Info())) ScanDir(plan, folder, site, "/" + place, false);
   if (!denied && folder.Info().GetAttrs().mode() == htaccess::ShutMode) folder.Set(axo_file::Attrs(0755), false);
   // Strangers may send files there. What a running site has had before goes on.
-  const bool has_settings = !folder.Info(UserIni).IsMissed();
-  if (entrance.StopsScripts() && !has_settings && HasNewRules(folder))
+  const auto settings = folder.Info(UserIni);
+  if (entrance.StopsScripts() && settings.IsMissed() && HasNewRules(folder))
     PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
-  else if (!entrance.StopsScripts() && has_settings && ReadFile(folder, UserIni) == htaccess::NoScripts)
+  else if (!entrance.StopsScripts() && settings.Size() == sizeof(htaccess::NoScripts) - 1 &&
+           ReadFile(folder, UserIni) == htaccess::NoScripts)
     folder.Remove(UserIni, false);
   return protect;
 }
