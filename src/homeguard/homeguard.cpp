@@ -482,7 +482,7 @@ void Hook(const char* name, Answer* ours) {
 /// A site from elsewhere names its former hoster's PHP in a .htaccess, as by "SetHandler application/x-httpd-php81" or
 /// the socket of his PHP-FPM. Apache knows none of that name, and would show everybody the text of the scripts, with
 /// their passwords: it reads the name of this server's, also for files such as ".inc". What keeps scripts from running
-/// names something else, and what only adds the name to ".php" does no harm.
+/// names something else, such as "no-php", and what only adds the name to ".php" does no harm.
 ///
 /// Without PHP's module it would answer with an error for the sake of a setting. What switches PHP off isn't passed
 /// over.
@@ -495,13 +495,12 @@ void FitSetting(char* line, size_t room) {
   if (!end || !(sets || !strcasecmp(word, "AddHandler") || !strcasecmp(word, "AddType"))) return;
   const std::string name(line + begin, line + end), files = sets ? "\n" : line + end;
   const auto has = [&name](const char* part) { return strcasestr(name.c_str(), part) != nullptr; };
-  const bool is_php =
-      has("proxy:") ? has("fcgi:") : has("php") && (has("x-") || has("cgi") || has("fpm") || has("script"));
+  const bool is_php = has("proxy:") ? has("fcgi:") : has("php") && !has("source") && !has("no");
   std::istringstream endings(files);
   const bool only_php = std::all_of(std::istream_iterator<std::string>(endings), std::istream_iterator<std::string>(),
                                     [](const auto& ending) { return strcasestr(ending.c_str(), "ph"); });
   std::string own;
-  if (is_php && !has("source") && (sets || !only_php)) own = "application/x-httpd-php";
+  if (is_php && (sets || !only_php)) own = "application/x-httpd-php";
   // Any program can be run so.
   if ((name == "fcgid-script" || name == "fastcgi-script") && !dlsym(RTLD_DEFAULT, "fcgid_module")) own = "cgi-script";
   own += files;

@@ -12,7 +12,6 @@
 #include <cctype>
 #include <cstring>
 #include <ctime>
-#include <regex>
 #include <sstream>
 #include <tuple>
 
@@ -38,24 +37,13 @@ bool RunsInPages(const std::string& line) {
 /// A line of Apache's or PHP's settings as this server can have it.
 std::string FitSetting(const std::string& line) {
   const std::string text = str::Lower(str::Trim(line));
-  // This server has a place of its own for sessions, shows everybody the text of scripts for which the old one's PHP is
-  // named to run them, and doesn't know what cPanel's other way to PHP is told.
+  // This server has a place of its own for sessions, and doesn't know what cPanel's other way to PHP is told.
   if (text.find("session.save_path") != text.npos || text.starts_with("suphp_")) return {};
-  if (text.starts_with("sethandler") && text.find("php") != text.npos) return {};
   // Where nginx takes the visitors' HTTPS, Apache would refuse them all.
   if (text == "sslrequiressl") return "<If \"%{HTTPS} != 'on'\">\nRequire all denied\n</If>\n";
   if (text == "require ssl") return "Require expr \"%{HTTPS} == 'on'\"\n";
-  // Apache's module knows no version in that name, and where PHP runs as CGI or FastCGI it has another one: these pages
-  // would show their scripts to everybody.
-  static const std::regex with_version(R"(application/x-[\w-]{0,20}php\w{0,20})", std::regex::icase);
-  if (RunsInPages(line))
-    return std::regex_replace(line, with_version, "application/x-httpd-php") +
-           "\n<IfModule actions_module>\nAction application/x-httpd-php /php-bin/php\n</IfModule>\n";
   // cPanel's settings for all of a site's PHP are for a module that is called after its version: "php8_module".
   if (text.starts_with("<ifmodule php") && text.ends_with("_module>")) return "<IfModule php_module>\n";
-  // Without PHP's module Apache answers with an error. What switches PHP off mustn't be passed over, then.
-  if ((text.starts_with("php_value") || text.starts_with("php_flag")) && text.find("engine") == text.npos)
-    return "<IfModule php_module>\n" + line + "\n</IfModule>\n";
   return line + "\n";
 }
 

@@ -159,17 +159,12 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       {R"(printf "%s\n" "auto_prepend_file = '/home/acct/public_html/wall.php'" 'session.save_path = "/var/cpanel/s"' )"
        ">homedir/public_html/.user.ini",
        "cat out/data/www/main.test/.user.ini", "auto_prepend_file = '/var/www/bob/data/www/main.test/wall.php'\n"},
-      {R"(printf "%s\n" '<FilesMatch "[.]php$">' ' SetHandler application/x-lsphp81' '</FilesMatch>' )"
-       R"('suPHP_ConfigPath /home/acct' 'SetHandler none' '<IfModule php8_module>' 'php_value memory_limit 1G' )"
-       "'</IfModule>' 'php_flag engine off' SSLRequireSSL 'Require ssl' 'AddHandler application/x-httpd-ea-php56 .php "
-       ".inc' "
+      {R"(printf "%s\n" 'suPHP_ConfigPath /home/acct' 'SetHandler none' '<IfModule php8_module>' )"
+       "'php_value memory_limit 1G' '</IfModule>' 'php_flag engine off' SSLRequireSSL 'Require ssl' "
        ">homedir/public_html/.htaccess",
        "cat out/data/www/main.test/.htaccess",
-       "<FilesMatch \"[.]php$\">\n</FilesMatch>\nSetHandler none\n<IfModule php_module>\n<IfModule php_module>\n"
-       "php_value memory_limit 1G\n</IfModule>\n</IfModule>\nphp_flag engine off\n"
-       "<If \"%{HTTPS} != 'on'\">\nRequire all denied\n</If>\nRequire expr \"%{HTTPS} == 'on'\"\nAddHandler "
-       "application/x-httpd-php .php .inc\n"
-       "<IfModule actions_module>\nAction application/x-httpd-php /php-bin/php\n</IfModule>\n"},
+       "SetHandler none\n<IfModule php_module>\nphp_value memory_limit 1G\n</IfModule>\nphp_flag engine off\n"
+       "<If \"%{HTTPS} != 'on'\">\nRequire all denied\n</If>\nRequire expr \"%{HTTPS} == 'on'\"\n"},
       // Neither PHP-FPM nor CGI reads a .htaccess.
       {R"(cd homedir/public_html; printf '%s\n' 'php_value memory_limit 1G' 'php_value auto_prepend_file none' )"
        "\"php_value date.timezone 'Europe/Berlin'\" '<Files a.php>' 'php_flag log_errors on' '</Files>' >.htaccess; "
@@ -178,8 +173,7 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "1;' >a.php",
        "cd out/data/www; cat main.test/.user.ini shop.test/.user.ini shop.test/.htaccess",
        "memory_limit = \"1G\"\nauto_prepend_file = none\ndate.timezone = \"Europe/Berlin\"\nmemory_limit = "
-       "2G\nshort_open_tag = on\n\n"
-       "<IfModule php_module>\nphp_flag short_open_tag on\n</IfModule>\n"},
+       "2G\nshort_open_tag = on\n\nphp_flag short_open_tag on\n"},
       {"sed 's/^serveralias.*/serveralias: \"*.main.test\"/;s/main.test$/_wildcard_.&/' userdata/main.test "
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
        "grep -oE '>(wildcard|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml",
@@ -237,7 +231,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "printf '%s\\n' 'Deny from all' '<FilesMatch js$>' 'Allow from all' '</FilesMatch>' >$plugin/.htaccess",
        "stat -c %a out/data/www/main.test/s[ho]*; grep -oE '<unread[^>]*\"|elid=[^ ]* active=.off' "
        "out/.system/metadata.xml",
-       "1700\n1700\n755\nelid=\"shop.test\" active=\"off\n<unread name=\"webdomain.diraccess\" elid=\"main.test/some\"\n"
+       "1700\n1700\n755\nelid=\"shop.test\" active=\"off\n<unread name=\"webdomain.diraccess\" "
+       "elid=\"main.test/some\"\n"
        "<unread name=\"webdomain.diraccess\" elid=\"shop.test/\"\n"},
       {"mkdir -p homedir/public_html/$(printf 'cloud/%.0s' $(seq 120)) homedir/public_ftp; "
        "truncate -s 65M homedir/public_ftp/.user.ini",
