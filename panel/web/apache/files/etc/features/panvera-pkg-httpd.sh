@@ -97,7 +97,8 @@ sed -i "s/^\([[:blank:]]*\)php_[a-z_]*flag engine off$/\1$flag engine off/" $roo
 # Earlier versions made the sites' files so that it couldn't.
 grep -rlZ 'php_admin_flag engine on' $root/vhosts | xargs -0r sed -i 's/php_admin_flag engine on/php_flag engine on/'
 # Nor did they run what a .htaccess calls so, and Apache showed its text.
-grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts | xargs -0r grep -LZ 'Action application/x-httpd-php ' |
+grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts var/usrtmp/panvera/*/apache |
+  xargs -0r grep -LZ 'Action application/x-httpd-php ' |
   xargs -0r sed -i 's/^\(\tAction application\/x-httpd-php\)5\( .*\)/&\n\1\2/'
 a2enconf -q panvera >&2
 put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
