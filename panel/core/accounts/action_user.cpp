@@ -219,7 +219,9 @@ void ActionUser::TableSet(Session& ses, const Record& user) const {
   account::SetPassword(ses, user);
   if (is_new) {
     user->Post();
-    sys_user::interface()->DoCreate(user);
+    // From the panel's own backup, in which nobody else can have written.
+    const bool returns = ses.Checked("backup2") && ses.conn.isAdmin() && ses.Param("su").empty();
+    sys_user::interface()->DoCreate(user, returns);
     user->Post();  // the limits read his row: without its group he would seem to have no quota
   } else {
     tvo_api::RefreshDesktop(name);

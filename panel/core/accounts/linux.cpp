@@ -349,7 +349,7 @@ class LinuxInterface : public sys_user::Interface {
   void Repair(const std::string& name, StringMap facts) const;
 
  protected:
-  void Create(const User& user) const override;
+  void Create(const User& user, bool returns) const override;
   void Set(const User& user) const override;
   void Suspend(const User& user) const override;
   void Resume(const User& user) const override;
@@ -419,7 +419,7 @@ bool IsInSudoers(const std::string& name) {
   return false;
 }
 
-void LinuxInterface::Create(const User& user) const {
+void LinuxInterface::Create(const User& user, bool returns) const {
   if (user->Level == account::Super) {
     user->Home = RootHome;
     user->Shell = axo_cf::GetPath("DefaultShell");
@@ -427,7 +427,8 @@ void LinuxInterface::Create(const User& user) const {
     return;
   }
   if (user->Level != account::User) return;
-  if (IsReserved(user->Name) || IsInSudoers(user->Name)) throw axo_err::Error("user", "name_reserved", user->Name);
+  if ((!returns && IsReserved(user->Name)) || IsInSudoers(user->Name))
+    throw axo_err::Error("user", "name_reserved", user->Name);
   const int uid = user->Uid.IsNull() ? uids_.Take() : int(user->Uid);
   const int gid = user->Gid.IsNull() ? gids_.Take() : int(user->Gid);
   if (user->Home.AsString().empty()) user->Home = DefaultHome(user->Name);

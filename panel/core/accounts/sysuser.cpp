@@ -48,9 +48,9 @@ class UndoJob : public axo_job::SafeJob {
 
 // A request that is told to stop does so only when its change has an undo.
 
-void Interface::DoCreate(const User& user) const {
+void Interface::DoCreate(const User& user, bool returns) const {
   const axo_thread::NoFail whole;
-  Create(user);
+  Create(user, returns);
   new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Delete);
 }
 void Interface::DoSet(const User& user) const {

@@ -13,8 +13,8 @@ class Interface {
  public:
   virtual ~Interface() = default;
 
-  /// Makes the account, with its group and home.
-  void DoCreate(const User& user) const;
+  /// Makes the account, with its group and home. Who `returns` may have a name that has been reserved since.
+  void DoCreate(const User& user, bool returns = false) const;
   /// Brings it in line with the user after an edit.
   void DoSet(const User& user) const;
   /// Closes it, and removes it with its jobs and home when the request has succeeded.
@@ -26,7 +26,7 @@ class Interface {
   void DoCache() const;
 
  protected:
-  virtual void Create(const User& user) const = 0;
+  virtual void Create(const User& user, bool returns) const = 0;
   virtual void Set(const User& user) const = 0;
   virtual void Delete(const User& user) const = 0;
   virtual void Suspend(const User& user) const = 0;

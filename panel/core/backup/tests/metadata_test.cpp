@@ -135,6 +135,17 @@ TEST_F(MetadataTest, WhatWasClosedToAUserStaysClosed) {
   }
 }
 
+/// The list of reserved names grows.
+TEST_F(MetadataTest, WhoseNameIsReservedByNowComesBackByThePanelsOwnBackupOnly) {
+  AddUser("amy");
+  Must("backup2.metadata command=dump user=amy filename=tmp/amy.xml");
+  for (const char* sealed : {"off", "on"}) {
+    Must("backup2.metadata command=restore report_owner=root ours=on user=runner filename=tmp/amy.xml sealed=" +
+         std::string(sealed));
+    EXPECT_EQ(InPanel("id -un runner 2>/dev/null").text, sealed == std::string("on") ? "runner\n" : "");
+  }
+}
+
 /// It can go on for hours.
 TEST_F(MetadataTest, BringsNothingToWhoHasTheUsersNameByNow) {
   AddUser("tim");
