@@ -165,7 +165,10 @@ TEST_F(Rotation, OnAFullDiskTheDatabasesGoOnWithWhatWasLaidAside) {
               "sbin/weblogs.sh --full; stat -c %s /var/lib/panvera-spare; systemctl is-active mariadb || true");
   };
   EXPECT_EQ(with("20000"), "1073741824\ninactive\n");
+  Sh("touch -d @9 /var/lib/panvera-spare");
   Sh("systemctl start mariadb || true");
+  EXPECT_EQ(with("20000"), "1073741824\nfailed\n");
+  EXPECT_EQ(Sh("stat -c %Y /var/lib/panvera-spare"), "9\n") << "each backup of the server would find a new file";
   EXPECT_EQ(with("300"), "1073741824\nfailed\n");
   EXPECT_THAT(with("0"), HasSubstr("\n805306368\nactive\n"));
   EXPECT_EQ(with("20000"), "1073741824\nactive\n");

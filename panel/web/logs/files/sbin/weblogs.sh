@@ -56,7 +56,8 @@ if [ "$1" = --full ]; then
   spare=/var/lib/panvera-spare
   left=$(df -BM --output=pcent,avail /var/lib | awk 'END { print $2 + 0 }')
   if [ "$left" -gt 10000 ]; then
-    fallocate -l 1G $spare 2>/dev/null || rm -f $spare
+    # Only then, or each minute backups of the server would find a new file.
+    [ "$(stat -c %s $spare 2>/dev/null)" = 1073741824 ] || fallocate -l 1G $spare 2>/dev/null || rm -f $spare
   elif [ "$left" -lt 200 ] && [ -s $spare ]; then
     truncate -s -256M $spare
     echo "The disk is full: databases and mail got 256 MB that were laid aside for them."
