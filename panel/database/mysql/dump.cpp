@@ -93,6 +93,25 @@ std::string Script(const Objects& routines, const StringMap& lost_views) {
   return text + usual;
 }
 
+/// For the other objects, which the dump program writes. Elsewhere only an administrator could load them, or on MySQL 8
+/// nobody, and the tables behind them would be missing.
+void HideDefiners(const ResHandle& dump) {
+  constexpr std::size_t block = 1 << 20, longest = 2048;  // bytes; no line of data begins like these
+  std::string text(block + longest, '\0');
+  for (off_t start = 0;; start += block) {
+    const auto size = pread(dump, text.data(), text.size(), start);
+    if (size < 0) throw axo_err::System("pread", errno);
+    const std::string_view read(text.data(), size);
+    for (auto at = read.find("\n/*!50"); at < block; at = read.find("\n/*!50", at + 1)) {
+      const std::string line(read.substr(at + 1, read.substr(at + 1, longest).find('\n')));
+      if (const std::string bare = WithoutDefiner(line);
+          bare != line && pwrite(dump, bare.data(), bare.size(), start + at + 1) < 0)
+        throw axo_err::System("pwrite", errno);
+    }
+    if (read.size() < text.size()) return;
+  }
+}
+
 /// Sites empty, alter and drop tables at any time, such as caches, and a dump of one moment lacks these. Adds their
 /// names; false when the errors tell of anything else.
 bool AddChanged(const std::string& errors, StringSet& tables) {
@@ -309,9 +328,10 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
       if (changed.contains(table) || (was == before.end() ? !changed.empty() : was->second != made))
         tables.insert(table);
     }
-    if (tables.empty() || tries == 1) return;
+    if (tables.empty() || tries == 1) break;
     before = std::move(now);
   }
+  if (routines.size() < objects.size()) HideDefiners(file);
 }
 
 void MySQL::Restore(RestoreParams& params) const {

@@ -85,6 +85,17 @@ std::string TriggerBody(const std::string& statement) {
   throw dbms::Fail("definer", statement.substr(0, 100));
 }
 
+std::string WithoutDefiner(std::string line) {
+  for (const Text start :
+       {"/*!50003 CREATE*/ /*!50017 DEFINER", "/*!50106 CREATE*/ /*!50117 DEFINER", "/*!50013 DEFINER"})
+    if (const auto end = line.starts_with(start) ? EndOfDefiner(line, start.size()) : None; end != None)
+      std::fill(line.begin() + line.find("DEFINER"), line.begin() + end, ' ');
+  constexpr Text mode = "NO_AUTO_CREATE_USER,";
+  if (const auto at = line.starts_with("/*!50003 SET sql_mode ") ? line.find(mode) : None; at != None)
+    line.erase(at, mode.size()).insert(line.find('='), mode.size(), ' ');
+  return line;
+}
+
 std::string MoveView(const std::string& text, const std::string& from, const std::string& to,
                      const StringSet& members) {
   const std::string prefix = Name(from) + ".";

@@ -16,6 +16,10 @@ std::pair<std::string, std::string> CutAtDefiner(const std::string& statement);
 /// What follows FOR EACH ROW. Throws Fail("definer") without these words.
 std::string TriggerBody(const std::string& statement);
 
+/// One of the lines with which a dump program makes views, triggers and events, without their definer and the mode
+/// NO_AUTO_CREATE_USER. It stays as long as it was.
+std::string WithoutDefiner(std::string line);
+
 /// A view's text with `to` wherever `from` is the database of one of these tables, views and functions.
 std::string MoveView(const std::string& text, const std::string& from, const std::string& to, const StringSet& members);
 

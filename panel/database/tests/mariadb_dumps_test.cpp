@@ -255,6 +255,25 @@ TEST_F(Dumps, HoldPackagesWhichAreNoStatementsInOtherModes) {
   EXPECT_EQ(As("packed", "packed", "SET sql_mode = ORACLE; SELECT p.f()").text, "3\n");
 }
 
+/// An ordinary account there may name no other definer, and MySQL 8 has no such mode.
+TEST_F(Dumps, AreLoadedByOtherHosters) {
+  AddFilled("leaves");
+  ASSERT_EQ(
+      As("leaves", "leaves",
+         "CREATE TABLE z (n INT); CREATE VIEW v AS SELECT n FROM z; CREATE EVENT e ON SCHEDULE EVERY 1 DAY DO DO 0;"
+         " CREATE TRIGGER g AFTER INSERT ON t FOR EACH ROW INSERT INTO z VALUES (NEW.n)")
+          .text,
+      "");
+  Must("db.dump name=leaves backuptmpdir=/tmp server=MySQL");
+  AddDatabase("there", "bob");
+  EXPECT_EQ(InPanel("grep NO_AUTO_CREATE_USER /tmp/leaves.sql;"
+                    " mariadb --no-defaults -u there -pthere-secret there </tmp/leaves.sql 2>&1")
+                .text,
+            "");
+  EXPECT_EQ(As("there", "there", "INSERT INTO t (n) VALUES (8); SELECT n FROM v; SHOW EVENTS").text.substr(0, 10),
+            "8\nthere\te\t");
+}
+
 /// For the server its text is a comment, and for the client a command.
 TEST_F(Dumps, RunNothingOfACustomersAsWhoeverLoadsThemByHand) {
   AddFilled("trap");
