@@ -392,7 +392,7 @@ bool IsReserved(const std::string& name) {
       "dovecot dovenull freerad ftp gitlab-runner greylist haproxy incus-admin iojs jenkins libvirt libvirt-qemu "
       "logcheck lpadmin lxd memcache microk8s mosquitto munin mysql nagios netdata netdev nginx opendkim opendmarc "
       "openldap panvera-phpmyadmin pdns plocate polkitd postdrop postfix postgres postgrey proftpd promtail pure-ftpd "
-      "rabbitmq redis runner shellinabox smmsp smmta spamass-milter sshd ssl-cert telegraf travis unbound vagrant "
+      "rabbitmq redis runner shellinabox smmsp smmta spamass-milter sshd ssl-cert telegraf unbound vagrant "
       "vsts wazuh wheel wireshark zabbix",
       " ");
   // Debian's newer ones begin with "_".
