@@ -137,6 +137,9 @@ void OfferCertificates(Session& ses, const std::string& owner) {
 }
 
 void SetCertificate(const Session& ses, const Domain& domain) {
+  // A page that was open while another certificate came would bring the former one back, or none.
+  const std::string shown = Sent(ses, "ssl_name_was", domain->SslName);
+  if (!ses.Checked("secure") && shown != domain->SslName.AsString()) return;
   const bool was_secure = domain->Secure;
   if (ses.Has("secure")) domain->Secure = ses.Checked("secure");
   if (!domain->Secure) {
@@ -146,8 +149,6 @@ void SetCertificate(const Session& ses, const Domain& domain) {
   if (!was_secure || domain->SecureAlias != Sent(ses, "secure_alias", domain->SecureAlias))
     domain->SecureAlias = FreeAlias(ses, domain);
   std::string name = Sent(ses, "ssl_name", domain->SslName);
-  // A page that was open while another certificate came would bring the former one back.
-  const std::string shown = Sent(ses, "ssl_name_was", domain->SslName);
   if (was_secure && (domain->SslName == name || shown == name)) return;
   const StringMap certs = CertificatesOf(ses, GetOwner(domain)->Name);
   if (name.empty() || name == SelfSigned) {

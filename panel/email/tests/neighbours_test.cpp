@@ -65,6 +65,13 @@ TEST_F(Neighbours, ADomainFollowsItsCertificate) {
   Must("sslcert.hardreplace elid=cat%#%two \"crt=$(cat /tmp/crt)\" \"key=$(cat /tmp/key)\"");
   ExpectShown("imap.cert.example", "Third");
 
+  AddDomain("plain.example", "", "cat");
+  browser.Open(PanelUrl + "?func=emaildomain.edit&elid=plain.example");
+  Must("emaildomain.edit sok=ok su=cat elid=plain.example secure=on ssl_name=two");
+  browser.Press("form.sheet button.main");  // it was open before the domain had one
+  EXPECT_EQ(browser.Text("h1"), "Mail domains");
+  EXPECT_EQ(Value("emaildomain.edit elid=plain.example", "string(//ssl_name)"), "two");
+
   // Whoever may not look at certificates keeps his.
   Must("userrights.suspend plid=cat elid=sslcert");
   browser.Open(PanelUrl + "?func=emaildomain.edit&elid=cert.example");

@@ -240,8 +240,12 @@ void CompleteRequest(Session& ses, const SiteCursor& site, const UserCursor& own
   SetOldValues(ses, site, owner);
   CompleteName(ses, site);
   CompleteAliases(ses, site);
-  // A page that was open while another certificate came would bring the former one back.
-  if (ses.Has("ssl_cert_was") && ses.Param("ssl_cert") == ses.Param("ssl_cert_was")) ses.DelParam("ssl_cert");
+  // A page that was open while another certificate came would bring the former one back, or none.
+  if (ses.Has("ssl_cert_was")) {
+    const std::string shown = ses.Param("ssl_cert_was");
+    if (ses.Param("ssl_cert") == shown) ses.DelParam("ssl_cert");
+    if (!site->Eof() && !ses.Checked("secure") && site->SslCert != shown) ses.DelParam("secure");
+  }
   CompleteFields(ses, site, owner);
   // What comes back or moves in is not lost for a port that only an administrator gives.
   if (ses.Checked("skip_wwwskel") && !tvo_api::MayGiveNames(ses))

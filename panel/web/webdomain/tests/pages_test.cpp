@@ -124,6 +124,17 @@ TEST_F(Pages, APageThatWasOpenWhileACertificateCameLeavesItThere) {
   browser.Type("[name=ssl_cert]", "old.example");
   browser.Press("form.sheet button.main");
   EXPECT_THAT(Must("webdomain.edit elid=old.example"), HasSubstr("ssl_cert: old.example\n"));
+
+  AddSite("plain.example");
+  browser.Open(PanelUrl + "?func=webdomain.edit&elid=plain.example");
+  Edit("plain.example", "secure=on ssl_cert=new.example");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(Must("webdomain.edit elid=plain.example"),
+              HasSubstr("\nsecure: on\nssl_port: 443\nssl_cert: new"));
+  browser.Open(PanelUrl + "?func=webdomain.edit&elid=plain.example");
+  browser.Eval("document.querySelector('[type=checkbox][name=secure]').checked = false; ''");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(Must("webdomain.edit elid=plain.example"), HasSubstr("\nsecure: off\n"));
   EXPECT_EQ(browser.Errors(), "");
 }
 
