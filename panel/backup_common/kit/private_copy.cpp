@@ -137,10 +137,15 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
     const std::string first = GetDate(axo_file::Name(base->second));
     if (first.empty()) throw std::out_of_range("The base has no name");
     // A restore has one password: after a change of it the copies since the base are made again. They are while it is
-    // missing, too; its side file comes last.
+    // missing, too; its side file comes last. And customers delete old files in their storages by hand.
     for (axo_date::Date day(first); day.AsDate() < date; day += 1) {
       const std::string id = day.AsDate(), copy = GetInfoFile(user_dir, user, id);
-      if (axo_file::Exists(copy) ? GetInfo(copy)["key_hash"] == token.Hash() : id != first) continue;
+      const bool is_base = id == first;
+      if (!is_base && !axo_file::Exists(copy)) continue;
+      StringMap copied = GetInfo(copy);
+      if (!copied.empty() && copied["key_hash"] == token.Hash() &&
+          (!is_base || IsStored(token, str::CGetWord(copied["last-slice"]))))
+        continue;
       if (axo_file::Exists(GetInfoFile(admin_dir, user, id))) CopyToPrivate(job, id, user_storage);
     }
   }

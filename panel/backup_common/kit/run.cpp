@@ -33,25 +33,6 @@ bool IsBase(StringMap info, const std::string& day, const std::string& hash) {
   return info["key_hash"] == hash && (hash.empty() || !info["seals"].empty());
 }
 
-/// Whether all its pieces are still in the storage. Somebody may have deleted them there, or a disk isn't mounted: what
-/// builds on them could never be restored. Where that can't be told, a full backup is the safe answer. But it may take
-/// a hundred times the room, so a server that refuses at once, as busy ones do, is asked again for a while.
-bool IsStored(const BackupToken& token, const std::string& last) {
-  using Clock = std::chrono::steady_clock;
-  if (last.empty()) return false;
-  for (const auto end = Clock::now() + std::chrono::seconds(10);; axo_proc::Sleep(2000)) try {
-      StringList names;
-      GetStorage(token)->List(names, axo_file::SplitPath(last).first);
-      const StringSet stored(names.begin(), names.end());
-      const StringVector pieces = GetPieces(last);
-      return std::all_of(pieces.begin(), pieces.end(),
-                         [&](const std::string& piece) { return stored.contains(axo_file::Name(piece)); });
-    } catch (const std::exception& error) {
-      AXO_LOG(logger, WARNING, "Can't look for '%s': %s", last.c_str(), error.what());
-      if (token.IsLocal() || Clock::now() > end) return false;
-    }
-}
-
 StringVector ArchiverLine(const Settings& settings, const std::string& put, const std::string& archive,
                           const std::string& listing, const std::string& base) {
   StringVector line = Cmdline2Vector(settings.command_prefix());
@@ -101,6 +82,22 @@ BackupFailed::BackupFailed(const std::string& said, const char* what) : runtime_
 std::string WithOutput(const std::exception& error) {
   const auto* failed = dynamic_cast<const BackupFailed*>(&error);
   return str::Append(error.what(), failed ? str::Trim(failed->output) : "", "\n");
+}
+
+bool IsStored(const BackupToken& token, const std::string& last) {
+  using Clock = std::chrono::steady_clock;
+  if (last.empty()) return false;
+  for (const auto end = Clock::now() + std::chrono::seconds(10);; axo_proc::Sleep(2000)) try {
+      StringList names;
+      GetStorage(token)->List(names, axo_file::SplitPath(last).first);
+      const StringSet stored(names.begin(), names.end());
+      const StringVector pieces = GetPieces(last);
+      return std::all_of(pieces.begin(), pieces.end(),
+                         [&](const std::string& piece) { return stored.contains(axo_file::Name(piece)); });
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, WARNING, "Can't look for '%s': %s", last.c_str(), error.what());
+      if (token.IsLocal() || Clock::now() > end) return false;
+    }
 }
 
 std::string LookupLastFull(const Settings& settings, const std::string& user, const std::string& date) {

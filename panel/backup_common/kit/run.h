@@ -9,6 +9,7 @@
 /// The steps of one user's backup.
 namespace backup2 {
 
+class BackupToken;
 class Settings;
 
 /// Each run of the night shares this lock from its beginning to its end.
@@ -22,6 +23,12 @@ struct BackupFailed : std::runtime_error {
 
 /// What went wrong, with what the failed program said.
 std::string WithOutput(const std::exception& error);
+
+/// Whether all pieces of an archive are still in the storage, by the path of the last one. Somebody may have deleted
+/// them there, or a disk isn't mounted: what builds on them could never be restored. Where that can't be told, a full
+/// backup is the safe answer. But it may take a hundred times the room, so a server that refuses at once, as busy ones
+/// do, is asked again for a while.
+bool IsStored(const BackupToken& token, const std::string& last);
 
 /// "exists" when that day's backup is there already; the listing of the full backup on which it can build; or nothing,
 /// when a full one is due.

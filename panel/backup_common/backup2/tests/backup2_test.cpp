@@ -131,6 +131,10 @@ TEST_F(Backup2Test, AUserWithAStorageOfHisOwnGetsACopyWithHisPassword) {
             "mine\n");
   EXPECT_THAT(InPanel("cat var/backup/panvera.private/bob/2026-01-19/*.info").text,
               HasSubstr("base=bob/2026-01-18/F2026-01-18.bob.tgz.aes\n"));
+  InPanel("rm -r /srv/own/bob/2026-01-18");  // to make room
+  EXPECT_EQ(Backup("bob", "2026-01-20").code, 0);
+  EXPECT_EQ(InPanel("ls /srv/own/bob/*/[FI]* | grep -o '[FI].*'").text,
+            "F2026-01-18.bob.tgz.aes\nI2026-01-19.bob.tgz.aes\nI2026-01-20.bob.tgz.aes\n");
 }
 
 TEST_F(Backup2Test, MakesAllThatThePanelNames) {
