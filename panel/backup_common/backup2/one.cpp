@@ -169,6 +169,7 @@ void BackupOne(const std::string& user, const std::string& date, bool later) {
     const std::string uid = UidOf(user);
     job.GetRoot().AppendChild("backup").SetProp("local", "yes");
     CopyToPrivate(job, date, own);
+    CopyLostBase(job, date, own);
     CheckDeletedUser(user, date, uid);
   }
   if (!missing.empty()) throw std::runtime_error("The backup is made, but it lacks:\n" + missing);

@@ -137,15 +137,10 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
     const std::string first = GetDate(axo_file::Name(base->second));
     if (first.empty()) throw std::out_of_range("The base has no name");
     // A restore has one password: after a change of it the copies since the base are made again. They are while it is
-    // missing, too; its side file comes last. And customers delete old files in their storages by hand.
+    // missing, too; its side file comes last.
     for (axo_date::Date day(first); day.AsDate() < date; day += 1) {
       const std::string id = day.AsDate(), copy = GetInfoFile(user_dir, user, id);
-      const bool is_base = id == first;
-      if (!is_base && !axo_file::Exists(copy)) continue;
-      StringMap copied = GetInfo(copy);
-      if (!copied.empty() && copied["key_hash"] == token.Hash() &&
-          (!is_base || IsStored(token, str::CGetWord(copied["last-slice"]))))
-        continue;
+      if (axo_file::Exists(copy) ? GetInfo(copy)["key_hash"] == token.Hash() : id != first) continue;
       if (axo_file::Exists(GetInfoFile(admin_dir, user, id))) CopyToPrivate(job, id, user_storage);
     }
   }
@@ -193,6 +188,15 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
   }
   if (again) DropOtherNames(token, stored);
   journal.RemoveItem();
+}
+
+void CopyLostBase(const axo_xml::Xml& job, const std::string& date, const axo_xml::XmlNode& user_storage) {
+  const std::string user = user_storage.GetProp("user"), user_dir = user_storage.GetProp("local_dir");
+  const std::string base = GetInfo(GetInfoFile(user_dir, user, date))["base"];
+  if (base.empty()) return;
+  const std::string first = GetDate(axo_file::Name(base));
+  const std::string last = GetInfo(GetInfoFile(user_dir, user, first))["last-slice"];
+  if (!IsStored(BackupToken(user_storage.Str()), last)) CopyToPrivate(job, first, user_storage);
 }
 
 }  // namespace backup2

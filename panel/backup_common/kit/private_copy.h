@@ -11,6 +11,10 @@ namespace backup2 {
 /// `user_storage` the element in it that names the user's storage. Throws when anything fails.
 void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_xml::XmlNode& user_storage);
 
+/// Copies the full backup again on which that day's copy builds, when the storage has lost it: customers delete old
+/// files there by hand. To be called after a copy: a storage that is only away for a night seems to lack all.
+void CopyLostBase(const axo_xml::Xml& job, const std::string& date, const axo_xml::XmlNode& user_storage);
+
 /// Changes a side file so that it is true for that storage, in which the backup lies in the folder `dir`.
 void UpdateInfo(const axo_xml::XmlNode& storage, const std::string& info_file, const std::string& dir);
 
