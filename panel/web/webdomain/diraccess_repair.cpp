@@ -273,8 +273,9 @@ void Close(Session& ses, const Plan& plan, const Closed& folder) {
 
 /// Keeps scripts from running. It does no harm when the request fails, and each change that can be taken back keeps its
 /// folder open.
-void PutAtOnce(const Folder& folder, const std::string& name, const std::string& text, const UserCursor& owner) {
-  const auto file = folder.MkTmpFile(name, OwnedBy(owner, 0644));
+void PutAtOnce(const Folder& folder, const std::string& name, const std::string& text, const UserCursor& owner,
+               int mode = 0644) {
+  const auto file = folder.MkTmpFile(name, OwnedBy(owner, mode));
   file.Write(text);
   file.Move(folder, name);
 }
@@ -469,7 +470,8 @@ void CloseFolders(const std::string& site, const std::string& path, const UserCu
 
 void FitUserIni(const std::string& path, const UserCursor& owner) {
   const Folder root = OpenRoot(owner, path);
-  if (!root || !root.Info(UserIni).IsFile()) return;
+  const auto info = root ? root.Info(UserIni) : axo_file::Info();
+  if (!info.IsFile()) return;
   const std::string old = ReadFile(root, UserIni);
   std::string text;
   std::istringstream lines(old);
@@ -480,15 +482,17 @@ void FitUserIni(const std::string& path, const UserCursor& owner) {
     if (!(loads || name == "session.save_path" || name == "open_basedir") || at == line.npos || line[at] != '/')
       continue;
     const std::string place = line.substr(at, line.find_first_of(":;\"' \t\r", at) - at);
-    // What he names in his own home may still come.
-    if (place.starts_with(owner->Home + "/") || axo_file::Exists(place)) continue;
+    // What he names in his own home may still come. And root would tell him what others have.
+    if (line.find(owner->Home + "/") != line.npos ||
+        axo_proc::Execute({"test", "-e", place}, 0).SetUser(owner->Name).SetTimeout(10).Result() == 0)
+      continue;
     const std::string file = axo_file::Name(place);
     if (!loads)
       line.insert(0, "; Not on this server: ");
     else if (root.Info(file).IsFile())
       line.replace(at, place.size(), ConcatPath(path, file));
   }
-  if (str::Trim(text) != str::Trim(old)) PutAtOnce(root, UserIni, text, owner);
+  if (str::Trim(text) != str::Trim(old)) PutAtOnce(root, UserIni, text, owner, info.GetAttrs().mode());
 }
 
 void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only_asked) {

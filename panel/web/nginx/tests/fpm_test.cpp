@@ -34,7 +34,8 @@ TEST_F(PhpFpm, ASiteThatComesByFtpRunsWithTheSettingsOfItsFormerServer) {
   Put("moved.example", "index.php", "<?php echo $wall, session_start() ? ' session ' : '', ini_get('memory_limit');");
   Put("moved.example", ".user.ini",
       "auto_prepend_file = '/home/acct/public_html/wall.php'\nopen_basedir=/home/acct:/tmp\n"
-      "session.save_path = \"/var/cpanel/php/sessions/ea-php81\"\nmemory_limit = 99M\n");
+      "session.save_path = \"/srv/others/sessions\"\nmemory_limit = 99M\n");
+  Sh("install -d -m 700 /srv/others && mkdir /srv/others/sessions");  // which he is not to learn
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://moved.example/", "Guarded session 99M"));
   Must("webdomain.delete elid=moved.example");
