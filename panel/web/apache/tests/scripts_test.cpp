@@ -134,8 +134,9 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   }
 
   // Applications take such files from strangers, as pictures.
-  Put("php.example", "photos/.htaccess", "AddHandler application/x-httpd-php .php\nAddHandler server-parsed .html\n");
-  for (const std::string photo : {"a.php.jpg", "a.html.docx"}) {
+  Put("php.example", "photos/.htaccess",
+      "AddHandler application/x-httpd-php .php .inc\nAddHandler server-parsed .html\n");
+  for (const std::string photo : {"a.php.jpg", "a.inc.png", "a.html.docx"}) {
     Put("php.example", "photos/" + photo, "<?php echo 6 * 7; ?><!--#echo var=\"DATE_GMT\" -->");
     EXPECT_THAT(Get("http://php.example/photos/" + photo), HasSubstr("6 * 7; ?><!--#echo"));
   }

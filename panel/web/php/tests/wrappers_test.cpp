@@ -113,11 +113,27 @@ TEST_F(Wrappers, AnHtaccessThatNamesAFormerHostersPhpHasThisServersRun) {
       for (const std::string file : {"a.php", "page.html", "b.inc"})
         EXPECT_THAT(Get("http://" + site + "/moved/" + file), HasSubstr("Run here")) << name;
     }
-    Put(site, "kept/.htaccess", "<Files *.php>\nSetHandler text/plain\n</Files>\n", "eve");
-    EXPECT_THAT(Get("http://" + site + "/kept/a.php"), HasSubstr(script));
-    Put(site, "kept/.htaccess", "php_flag engine off\n", "eve");
-    EXPECT_THAT(Get("http://" + site + "/kept/a.php"), HasSubstr(" 500 "));
+    for (const std::string name : {"text/plain", "php-disabled"}) {
+      Put(site, "kept/.htaccess", "<Files *.php>\nSetHandler " + name + "\n</Files>\n", "eve");
+      EXPECT_THAT(Get("http://" + site + "/kept/a.php"), HasSubstr(script));
+    }
+    Put(site, "kept/.htaccess", "php_flag\tengine \"Off\"\n", "eve");
+    Put(site, "kept/a.txt", "Picture", "eve");
+    EXPECT_THAT(Get("http://" + site + "/kept/a.php"), HasSubstr(" 403 "));
+    EXPECT_THAT(Get("http://" + site + "/kept/a.txt"), HasSubstr("Picture"));
+    // Apache reads a long line in parts.
+    Put(site, "moved/.htaccess", "AddHandler application/x-httpd-php81 .html" + std::string(300, ' ') + ".inc\n",
+        "eve");
+    EXPECT_THAT(Get("http://" + site + "/moved/a.php"), HasSubstr("Run here"));
   }
+}
+
+TEST_F(Wrappers, AUserCalledAsASettingOfPhpLogsIn) {
+  Put("eve.cgi", "asks/a.txt", "Let in", "eve");
+  Put("eve.cgi", "asks/users", "php_dev:{SHA}5en6G6MezRroT3XKqkdPOmY/BfQ=\n", "eve");
+  Put("eve.cgi", "asks/.htaccess",
+      "AuthType Basic\nAuthName a\nAuthUserFile /var/www/eve/data/www/eve.cgi/asks/users\nRequire valid-user\n", "eve");
+  EXPECT_THAT(Get("http://php_dev:secret@eve.cgi/asks/a.txt"), HasSubstr("Let in"));
 }
 
 TEST_F(Wrappers, APipeInPlaceOfAnHtaccessKeepsNoWorkerOfApaches) {
