@@ -483,7 +483,7 @@ void FitUserIni(const std::string& path, const UserCursor& owner) {
       continue;
     const std::string place = line.substr(at, line.find_first_of(":;\"' \t\r", at) - at);
     // What he names in his own home may still come. And root would tell him what others have.
-    if (line.find(owner->Home + "/") != line.npos ||
+    if (line.find(owner->Home) != line.npos ||
         axo_proc::Execute({"test", "-e", place}, 0).SetUser(owner->Name).SetTimeout(10).Result() == 0)
       continue;
     const std::string file = axo_file::Name(place);

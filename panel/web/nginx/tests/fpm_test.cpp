@@ -38,6 +38,10 @@ TEST_F(PhpFpm, ASiteThatComesByFtpRunsWithTheSettingsOfItsFormerServer) {
   Sh("install -d -m 700 /srv/others && mkdir /srv/others/sessions");  // which he is not to learn
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://moved.example/", "Guarded session 99M"));
+  const std::string bound = "open_basedir = /opt/gone:/var/www/bob/data\n";
+  Put("moved.example", ".user.ini", bound);
+  Must("webdomain.upkeep");
+  EXPECT_EQ(Sh("cat /var/www/bob/data/www/moved.example/.user.ini"), bound);
   Must("webdomain.delete elid=moved.example");
 }
 
