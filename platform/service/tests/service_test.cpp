@@ -74,6 +74,27 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   EXPECT_EQ(Home("pgrep -cf '^sleep 1000'"), "1\n") << "what the panel has started goes on";
 }
 
+TEST_F(Service, BootsThoughACustomerHasFilledTheFolderForTemporaryFiles) {
+  Update();
+  const std::string emptied = "/run/systemd/system/systemd-tmpfiles-setup.service.d";
+  const auto boot = [&] {
+    return Home(
+        "rm -rf /run/sshd; touch /tmp/old; timeout 20 systemctl restart systemd-tmpfiles-setup; echo $?;"
+        " ls -d /run/sshd /tmp/old 2>&-");
+  };
+  Home("mkdir -p " + emptied + "; printf '[Unit]\\nRefuseManualStop=no\\n' >" + emptied +
+       "/test.conf;"
+       " echo 'd /run/sshd' >/etc/tmpfiles.d/test.conf; systemctl daemon-reload");
+  EXPECT_EQ(boot(), "0\n/run/sshd\n");
+
+  Home(
+      "sed -i 's/timeout 60/timeout 1/' /usr/local/lib/systemd/system/systemd-tmpfiles-setup.service.d/*;"
+      " printf '#!/bin/sh\\ncase $* in *--remove*) exec sleep 60;; esac; exec /usr/bin/systemd-tmpfiles \"$@\"\\n'"
+      " >/usr/local/bin/systemd-tmpfiles; chmod +x /usr/local/bin/systemd-tmpfiles; systemctl daemon-reload");
+  EXPECT_EQ(boot(), "0\n/run/sshd\n/tmp/old\n");
+  Home("rm -r /usr/local/bin/systemd-tmpfiles /etc/tmpfiles.d/test.conf " + emptied + "; systemctl daemon-reload");
+}
+
 TEST_F(Service, FinishesAKilledUpdateAndStaysDownWhenStopped) {
   Update();
   Home(
