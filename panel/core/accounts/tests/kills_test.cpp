@@ -54,9 +54,15 @@ std::string Ask(Change change, Account& account) {
 
 class KillTest : public PanelTest {
  protected:
+  /// Has the panel start again once the killed one has gone: a call can still reach that for a moment.
+  static void StartAgain() {
+    InPanel("[ ! -e /tmp/panel ] || timeout 10 tail -s 0.1 --pid=$(cat /tmp/panel) -f /dev/null");
+    Must("whoami");
+  }
+
   /// Of panel and server, once the panel has started.
   static std::string State(const std::string& names) {
-    Must("whoami");
+    StartAgain();
     return InPanel("sh " + testkit::SourceDir() + "/panel/core/accounts/tests/account_state.sh " + names).text;
   }
 
@@ -65,7 +71,7 @@ class KillTest : public PanelTest {
     testkit::WriteFile("counting", R"sh(#!/bin/sh
 if read -r steps </tmp/steps; then
   echo $((steps - 1)) >/tmp/steps
-  [ "$steps" != 1 ] || { : >/tmp/steps; kill -9 "$(cat var/panvera.pid)"; sleep 0.2; }
+  [ "$steps" != 1 ] || { : >/tmp/steps; cp var/panvera.pid /tmp/panel; kill -9 "$(cat /tmp/panel)"; sleep 0.2; }
 fi
 exec "/usr/real/${0##*/}" "$@"
 )sh");
@@ -133,7 +139,7 @@ TEST_F(KillTest, LeavesAUserWhoStaysWhatHeHadAndWhatHeWasDenied) {
   for (const std::string call :
        {"2 >/tmp/steps; sbin/axoctl -m panvera user.delete", "4 >/tmp/steps; sbin/axoctl -m panvera user.suspend"}) {
     EXPECT_NE(InPanel("echo " + call + " elid=cid").code, 0);
-    Must("whoami");
+    StartAgain();
     EXPECT_EQ(InPanel(all).text, before) << call;
   }
 }
@@ -142,7 +148,7 @@ TEST_F(KillTest, RemovesNothingThatWasThereBefore) {
   CountSteps();
   ASSERT_EQ(InPanel("groupadd -g 7000 staff2 && echo 1 >/tmp/steps").code, 0);
   EXPECT_NE(Call("user.edit sok=ok name=staff2 passwd=secret1 gid=7000").code, 0);
-  Must("whoami");
+  StartAgain();
   EXPECT_EQ(InPanel("getent group staff2").text, "staff2:x:7000:\n");
 }
 
