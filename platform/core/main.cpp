@@ -63,13 +63,15 @@ void AllowManyFiles() {
 }
 
 // Any client may have started us, also one that has a storage's password or somebody's session in its environment. The
-// programs that customers have us run would get it from us, and show it to them.
+// programs that customers have us run would get it from us, and show it to them. Nor does the server's language count:
+// in Turkish "i" is none of sed's [a-z].
 void ForgetEnvironment() {
-  const StringSet kept = {"PATH", "HOME", "LANG", "LC_ALL", "TZ", "AXO_LOGFILE", "SQLTRACE"};
+  const StringSet kept = {"PATH", "HOME", "TZ", "AXO_LOGFILE", "SQLTRACE"};
   StringMap all;
   axo_env::GetAllEnvs(all);
   for (const auto& [name, value] : all)
     if (!kept.contains(name) && !name.ends_with("_proxy")) axo_env::DropEnv(name);
+  axo_env::SetEnv("LC_ALL", "C.UTF-8");
 }
 
 // What a large answer took is kept for the next one, for to get memory from the system costs more than to draw a page:

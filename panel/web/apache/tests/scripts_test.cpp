@@ -147,6 +147,18 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   EXPECT_TRUE(Answers("http://php.example/index.php", " 403 "));
 }
 
+// There "i" isn't between "a" and "z".
+TEST_F(ApacheItk, PhpRunsOnAServerThatSpeaksTurkish) {
+  Sh("{ echo LC_COLLATE; echo order_start forward; printf '<U%04X>\\n' $(seq 97 104) $(seq 106 122) 105; "
+     "echo order_end; echo END LC_COLLATE; } >/run/letters; localedef -c -i /run/letters /run/odd; export "
+     "LOCPATH=/run; "
+     "unset LC_ALL; export LC_COLLATE=odd; ! echo i | grep '[a-z]' && rm /etc/apache2/conf-available/panvera.conf && "
+     "PACKAGES_ON='httpd-itk logrotate' etc/features/panvera-pkg-httpd-itk.sh on");
+  AddSite("turkish.example", "php=on php_mode=php_mode_mod");
+  Put("turkish.example", "index.php", "<?php echo 'Run: ', 6 * 7;");
+  EXPECT_TRUE(Answers("http://turkish.example/", "Run: 42"));
+}
+
 // Apache looks for these files as root, and writes into their owner's log what it doesn't understand.
 TEST_F(ApacheItk, NoHtaccessLeadsToWhatItsOwnerMayNotRead) {
   AddSite("link.example");

@@ -4,6 +4,7 @@
 # nginx refuses a setting for all sites that stands there twice. Many guides have people write one into nginx.conf that the
 # panel has set in conf.d, such as client_max_body_size. Theirs counts, and the panel's line goes.
 set -u
+export LC_ALL=C.UTF-8 # on a Turkish server "i" is none of sed's [a-z]
 cd "$(dirname "$0")/.." && LD_PRELOAD=$PWD/lib/lateaddress.so && export LD_PRELOAD
 cd /etc/nginx/conf.d || exit
 

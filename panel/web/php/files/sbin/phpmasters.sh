@@ -11,6 +11,7 @@
 # phpmasters.sh --tidy: ends masters without a process for scripts; the next request starts them. Each keeps some 30 MB. And
 #   only the web server may ask them again, whatever has become of the rights.
 set -eu
+export LC_ALL=C.UTF-8 # on a Turkish server "i" is none of sed's [a-z]
 run=/run/panvera-php
 sockets=/var/www/php-fpm
 umask 077

@@ -21,6 +21,7 @@
 #   echo "FTP vsftpd file"
 
 umask 022
+export LC_ALL=C.UTF-8 # on a Turkish server "i" is none of sed's [a-z]
 
 # is_on NAME...: whether one of these packages is on when the whole change is done.
 is_on() (

@@ -4,6 +4,7 @@
 # answer for his sites itself once a customer has one; letters to his addresses would be refused for good; and nobody whom he
 # has let in would get in. It is asked before anything is changed.
 set -eu
+export LC_ALL=C.UTF-8 # as in common.sh
 [ -z "${MIGRATION-}" ] || exit 0 # those of the previous version come along
 
 # refuse WHAT COMMAND
