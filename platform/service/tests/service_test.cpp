@@ -123,6 +123,15 @@ TEST_F(Service, FinishesAKilledUpdateAndStaysDownWhenStopped) {
   Home("systemctl stop panvera; umount -l etc var /mnt");
 }
 
+TEST_F(Service, OpensOnAServerWithoutIPv4) {
+  Home(
+      "rm etc/webgated.conf; ip link add eth6 type veth peer name far6; ip addr flush scope global; "
+      "ip link set eth6 up; ip link set far6 up; ip addr add 2001:db8::1/64 dev eth6 nodad");
+  const std::string printed = Update(), address = "https://[2001:db8::1]:1500/";
+  EXPECT_THAT(printed, HasSubstr(address));
+  EXPECT_EQ(Home("curl -gks -o /dev/null -w '%{http_code}' " + Quote(address)), "200");
+}
+
 TEST_F(Service, MakesNoNewKeyForAnOldDatabase) {
   Update();
   EXPECT_THAT(Home("systemctl stop cron panvera; rm etc/panvera.pem; bin/core panvera"),
