@@ -36,6 +36,7 @@
 #include <csignal>
 #include <ctime>
 #include <map>
+#include <mutex>
 #include <ostream>
 #include <sstream>
 #include <utility>
@@ -959,10 +960,19 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder();
   const uid_t now = own ? own.Info().Owner() : uid;
   // After "chown -R www-data /var/www" his sites could not write, nor some run, and his mailboxes would get no letters.
-  // So it is after "rsync -a" from his old home, which leaves this one to the number that he had there.
-  if (now != uid && now != 0 && !is_neighbours && (now == info.Owner() || !IsCustomer(now)))
-    account::Run({"sh", "-c", R"(chown -R --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1")", str::Str(now), name, home,
-                  axo_cf::GetPath("DefaultHomeDir")});
+  // So it is after "rsync -a" from his old home, which leaves this one to the number that he had there. It does so as it
+  // begins, and goes on for hours: what comes later follows.
+  constexpr int hour = 60;                                     // rounds
+  static std::map<std::string, std::pair<uid_t, int>> coming;  // whose files, and for how many rounds yet
+  auto& [former, rounds] = coming[name];
+  if (now != uid && now != 0 && !is_neighbours && (now == info.Owner() || !IsCustomer(now))) {
+    former = now;
+    rounds = hour;
+  }
+  const char* const change = R"(chown -Rc --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1" | sed -n '$q1')";
+  if (rounds > 0 && rounds-- % 10 == 0 &&
+      account::Run({"sh", "-c", change, str::Str(former), name, home, axo_cf::GetPath("DefaultHomeDir")}).code == 1)
+    rounds = hour - 1;
   // Such a copy, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By "chmod 000" an
   // administrator takes all of them down.
   if (own) {
@@ -993,6 +1003,9 @@ void ObtainTemporaryFolder(const std::string& name, uid_t uid) try {
 }
 
 void CloseHomes() try {
+  static std::mutex one_at_a_time;
+  const std::unique_lock lock(one_at_a_time, std::try_to_lock);
+  if (!lock) return;  // a large home that comes back takes longer than a minute
   const StringSet members = Members(SecureGroupName);
   TakeFromWebServers(members);
   if (!AreWebServersAdmitted(members)) return;

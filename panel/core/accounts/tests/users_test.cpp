@@ -141,6 +141,12 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_EQ(InPanel("stat -Lc '%a %U:%G' /var/www/eve").text, "510 eve:axohomes\n") << change;
     EXPECT_EQ(InPanel("find /var/www/eve/ ! -user eve").text, "") << change;
   }
+  // "rsync -a" gives it away as it begins, and goes on.
+  InPanel("chown 4321 /var/www/eve/data");
+  Must("periodic");
+  InPanel("mkdir /var/www/eve/data/late; chown 4321 /var/www/eve/data/late");
+  for (int round = 0; round < 10; ++round) Must("periodic");
+  EXPECT_EQ(InPanel("stat -c %U /var/www/eve/data/late").text, "eve\n");
   InPanel("chmod 0 /var/www/eve/data");  // his sites are to end
   Must("periodic");
   EXPECT_EQ(InPanel("stat -c %a /var/www/eve/data; chmod 755 /var/www/eve/data").text, "0\n");
