@@ -127,14 +127,15 @@ done
 sort -u -o $run/wanted $run/wanted
 sort -u -o $run/changed $run/changed
 
+# Those that are to go come first: each may do so at any moment.
+systemctl list-jobs --full --no-legend | sed -n 's/.* panvera-php@\(.*\)\.socket *stop .*/\1/p' | sort >$run/going
 active socket >$run/there
 # A customer can halt his master, so nobody waits for that.
 comm -13 $run/wanted $run/there | order socket --no-block stop
 if [ "$1" != --stop ]; then
   comm -23 $run/wanted $run/there | order socket start # others may have been stopped, too
   # One that is to go waits for its master's scripts, and would go although it's wanted again.
-  systemctl list-jobs --full --no-legend | sed -n 's/.* panvera-php@\(.*\)\.socket *stop .*/\1/p' | sort |
-    comm -12 - $run/wanted | order socket --no-block start
+  comm -12 $run/wanted $run/going | order socket --no-block start
 fi
 active service | comm -12 - $run/changed | order service --no-block try-restart
 mv $run/now $run/seen
