@@ -271,7 +271,7 @@ void Close(Session& ses, const Plan& plan, const Closed& folder) {
   }
 }
 
-/// Keeps scripts from running. It does no harm when the request fails, and each change that can be taken back keeps its
+/// Without an undo: such a file does no harm when the request fails, and each change that can be taken back keeps its
 /// folder open.
 void PutAtOnce(const Folder& folder, const std::string& name, const std::string& text, const UserCursor& owner,
                int mode = 0644) {
@@ -398,7 +398,7 @@ bool IsShown(const axo_file::Info& folder) {
 
 /// In a site's folder, also where there is only what kept its scripts from running. Of a closed one, which can hold all
 /// the files of a cloud, only where its own lies or has lain.
-StringVector FilesWithRules(const std::string& owner, const std::string& root) {
+StringSet FoldersWithRules(const std::string& owner, const std::string& root) {
   const std::string closed = "%P/" + Rules + "\\n", servers = axo_cf::GetParam("WebGroup");
   axo_proc::Execute find(
       {"find",  "-H", root,    "-mindepth", "1",     "-maxdepth", "7",       "-type", "d",       "!",
@@ -408,7 +408,10 @@ StringVector FilesWithRules(const std::string& owner, const std::string& root) {
   std::istream& paths = find.SetUser(owner).SetPriority(19).SetTimeout(300).Out();
   const auto found = axo_stream::ReadAtMost(paths, 1 << 20);
   if (!found || paths.bad()) find.Terminate();  // the panel's end doesn't wait for it
-  return str::Split<StringVector>(found.value_or(""), "\n");
+  StringSet folders;
+  for (const auto& file : str::Split<StringVector>(found.value_or(""), "\n"))
+    folders.insert(axo_file::SplitPath(file).first);
+  return folders;
 }
 
 /// Whether a folder of a site asks for a password since this version of the panel, and nobody has one here.
@@ -455,8 +458,7 @@ void CloseFolders(const std::string& site, const std::string& path, const UserCu
   const Folder root = owner->GetHomeSubdirAbs(path);
   if (!root) return;
   bool protect = false;
-  for (const auto& file : FilesWithRules(owner->Name, path)) {
-    const std::string place = axo_file::SplitPath(file).first;
+  for (const auto& place : FoldersWithRules(owner->Name, path)) {
     if (plan.read > MostRead) break;  // one file can have thousands of names
     try {
       if (const Folder folder = place.empty() ? root : root.GetFolder(place))
@@ -473,6 +475,7 @@ void FitUserIni(const std::string& path, const UserCursor& owner) {
   const auto info = root ? root.Info(UserIni) : axo_file::Info();
   if (!info.IsFile()) return;
   const std::string old = ReadFile(root, UserIni);
+  if (old == htaccess::NoScripts) return;  // another site shows it as a folder in which none run
   std::string text;
   std::istringstream lines(old);
   for (std::string line; std::getline(lines, line); text += line + "\n") {

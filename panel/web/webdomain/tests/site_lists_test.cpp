@@ -247,6 +247,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
       "AuthType Basic\nAuthUserFile " + Root(site) +
           "/friends/.htpasswd\n<Files wp-login.php>\nRequire valid-user\n</Files>\n<RequireAll>\nRequire all "
           "granted\nRequire not env robot\n</RequireAll>\n");
+  AddSite("media.example", "home=/www/wiki.example/media");
   Put(site, "mixed/.htaccess", "Deny from all\n");
   Put(site, "mixed/img/.htaccess", "Allow from all\n");
   // Guides give the web server's group to a site's files.
