@@ -20,8 +20,8 @@ on)
   tables=$(awk '/^MemTotal/ { n = int(($2 / 1024 - 2048) / 8); if (n > 128) print "innodb_buffer_pool_size = " n "M" }' \
     /proc/meminfo)
   # A query that joins two tables without a condition fills the disk in seconds, and the server falls with the databases of
-  # all. What temporary tables have taken there it gives back only when it ends. Some
-  # containers tell 0 as the disk's size, with which it wouldn't start.
+  # all. What temporary tables have taken there it gives back only when it ends. Some containers tell 0
+  # as the disk's size, with which it wouldn't start.
   most=$(df --output=size -BM /var/cache | awk 'END { n = int($1 / 10); print (n > 1024 ? n : 1024) "M" }')
   temporary="tmp_disk_table_size = $most
 innodb_temp_data_file_path = ibtmp1:12M:autoextend:max:$most"
