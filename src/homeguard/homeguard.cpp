@@ -39,10 +39,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
-#include <sstream>
-#include <string>
 #include <string_view>
 #include <vector>
+
+#include "htaccess.h"
 
 namespace {
 
@@ -477,49 +477,6 @@ template <class Answer>
 void Hook(const char* name, Answer* ours) {
   using Function = void (*)(Answer*, const char* const*, const char* const*, int);
   if (const auto hook = reinterpret_cast<Function>(dlsym(RTLD_DEFAULT, name))) hook(ours, nullptr, nullptr, 0);
-}
-
-/// A site from elsewhere names its former hoster's PHP in a .htaccess, as by "SetHandler application/x-httpd-php81" or
-/// the socket of his PHP-FPM. Apache knows none of that name, and would show everybody the text of the scripts, with
-/// their passwords: it reads the name of this server's, also for files such as ".inc". What keeps scripts from running
-/// names something else, such as "no-php", and what only adds the name to ".php" does no harm.
-///
-/// Without PHP's module it would answer with an error for the sake of a setting. Where one switches PHP off, as for
-/// what visitors send, scripts are refused.
-void FitSetting(char* line, size_t room) {
-  if (!std::strchr("AaPpSs", line[std::strspn(line, " \t")])) return;  // some have thousands of redirects
-  char word[16] = "";
-  int begin = 0, end = 0;
-  std::sscanf(line, " %15s %n%*s%n", word, &begin, &end);
-  const auto is = [&word](const char* other) { return !strcasecmp(word, other); };
-  // Lists of users are read here too, and one may be called "php_dev".
-  if (is("php_value") || is("php_flag")) {
-    const bool has_module = dlsym(RTLD_DEFAULT, "php_request_startup");  // whichever version
-    const char* const engine = strcasestr(line, "engine");
-    const bool stops = engine && !strcasestr(engine, "on") && !std::strchr(engine, '1');
-    // Without ITK the module is for phpMyAdmin alone.
-    if (stops && !(has_module && dlsym(RTLD_DEFAULT, "mpm_itk_module")))
-      std::snprintf(line, room, "RedirectMatch 403 [.]ph(p[0-9]*|tml|ar)(/|$)\n");
-    else if (!has_module)
-      *line = '#';
-  }
-  const bool sets = is("SetHandler"), is_whole = std::strlen(line) + 1 < room;
-  if (!end || !is_whole || !(sets || is("AddHandler") || is("AddType"))) return;
-  const std::string name(line + begin, line + end), files = sets ? "\n" : line + end;
-  const auto has = [&name](const char* part) { return strcasestr(name.c_str(), part) != nullptr; };
-  const auto others = {"no", "off", "dis", "source", "text"};
-  const bool is_php = has("proxy:") ? has("fcgi:") : has("php") && std::ranges::none_of(others, has);
-  const auto is_only_php = [&files] {
-    std::istringstream endings(files);
-    return std::all_of(std::istream_iterator<std::string>(endings), std::istream_iterator<std::string>(),
-                       [](const auto& ending) { return strcasestr(ending.c_str(), "ph"); });
-  };
-  std::string own;
-  if (is_php && (sets || !is_only_php())) own = "application/x-httpd-php";
-  // Any program can be run so.
-  if ((name == "fcgid-script" || name == "fastcgi-script") && !dlsym(RTLD_DEFAULT, "fcgid_module")) own = "cgi-script";
-  own += files;
-  if (own != files && static_cast<size_t>(begin) + own.size() < room) std::strcpy(line + begin, own.c_str());
 }
 
 /// 0 when the peer has none.
