@@ -1,6 +1,6 @@
 #pragma once
 #include <cstddef>
 
-/// Makes of a line in a .htaccess that a site has brought from elsewhere what Apache understands here. The line has
-/// that much room.
+/// Makes of a line in a .htaccess that a site has brought from elsewhere what Apache understands here. It may take
+/// `room` bytes, with the zero at its end.
 void FitSetting(char* line, size_t room);

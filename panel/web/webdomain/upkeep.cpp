@@ -134,7 +134,7 @@ struct Upkeep : tvo_api::Action {
         // After a restart a slow disk takes long for all of them. The rest has its turn in the next round.
         const bool in_time = std::chrono::steady_clock::now() - began < std::chrono::minutes(4);
         if (on_apache != "on" && in_time && tvo_api::HasFeature("nginx")) CloseFolders(site, path, owner, sites.size());
-        // Last, for a full home ends this site's round there.
+        // Last: in a full home it fails, which ends this site's round.
         FitUserIni(path, owner);
       } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
       }

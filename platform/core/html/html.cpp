@@ -352,7 +352,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
     root.SetProp("made", made);
     const bool inside = who.level() > 1 && who.real("totp_status") != "on";
     if (inside) {
-      // Its first moment belongs to what he did there.
+      // The click or key that he began there may end here: at first this page takes none.
       if (axo_access::IsForeignSite([&](const char* name) { return connection.env(name); }, true))
         root.SetProp("led", "yes");
       if (!root.FindNode("mainmenu")) root.AppendChild(UserMenu(connection, who).GetRoot());

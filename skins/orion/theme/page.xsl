@@ -17,7 +17,7 @@
         <link rel="stylesheet" href="/manimg/orion/style.css?{@made}"/>
         <link rel="icon" href="/manimg/orion/icon.svg" type="image/svg+xml"/>
         <script src="/manimg/orion/panel.js?{@made}" defer="defer"/>
-        <!-- Without the script it is loaded again, by itself then. -->
+        <!-- Without JavaScript nothing wakes the page. So it loads itself again, and then no other site has led here. -->
         <xsl:if test="@led"><noscript><meta http-equiv="refresh" content="1"/></noscript></xsl:if>
       </head>
       <xsl:choose>

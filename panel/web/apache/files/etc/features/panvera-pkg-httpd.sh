@@ -96,7 +96,7 @@ flag=php_admin_flag
 sed -i "s/^\([[:blank:]]*\)php_[a-z_]*flag engine off$/\1$flag engine off/" $root/conf-available/panvera.conf
 # Earlier versions made the sites' files so that it couldn't.
 grep -rlZ 'php_admin_flag engine on' $root/vhosts | xargs -0r sed -i 's/php_admin_flag engine on/php_flag engine on/'
-# Nor did they run what a .htaccess calls so, and Apache showed its text.
+# Nor did Apache know PHP by the name that many a .htaccess has for it, and showed the scripts' text.
 grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts var/usrtmp/panvera/*/apache |
   xargs -0r grep -LZ 'Action application/x-httpd-php ' |
   xargs -0r sed -i 's/^\(\tAction application\/x-httpd-php\)5\( .*\)/&\n\1\2/'

@@ -17,8 +17,8 @@ first=/etc/nginx/sites-available/default
 # Where somebody has deleted the panel and begun anew, the former one's host names a certificate that is gone.
 [ -e etc/panel-host.pem ] || rm -f /etc/nginx/conf.d/panel-host.conf
 mkdir -p /etc/nginx/vhosts /etc/nginx/vhosts-includes /etc/nginx/vhosts-resources
-# The sites that Apache has had are back only after a while, and Debian's first page would answer for them until then. With
-# the wildcard the panel's own host, which follows, has it too.
+# The sites that Apache has had are back only after a while, and Debian's first page would answer for them until then. The
+# panel's own host, which takes this one's place, keeps the wildcard, and so also answers at addresses that come later.
 addresses=$(hostname -I | xargs -rn 1 | sed 's/.*:.*/[&]/; s/.*/; listen &:80/' | tr -d '\n')
 sed "s/__ADDRESSES__/*:80$addresses/" etc/templates/default/nginx-closed-host.conf |
   put_once - /etc/nginx/conf.d/panel-host.conf
