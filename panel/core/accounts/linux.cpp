@@ -969,9 +969,12 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
     former = now;
     rounds = hour;
   }
+  // But what a container has there can be of that number, too.
+  const std::string no_container = rounds < hour ? R"(grep -qsF "${2#"$3"}/" /proc/[0-9]*/mountinfo || )" : "";
   const char* const change = R"(chown -Rc --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1" | sed -n '$q1')";
   if (rounds > 0 && rounds-- % 10 == 0 &&
-      account::Run({"sh", "-c", change, str::Str(former), name, home, axo_cf::GetPath("DefaultHomeDir")}).code == 1)
+      account::Run({"sh", "-c", no_container + change, str::Str(former), name, home, axo_cf::GetPath("DefaultHomeDir")})
+              .code == 1)
     rounds = hour - 1;
   // Such a copy, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By "chmod 000" an
   // administrator takes all of them down.
