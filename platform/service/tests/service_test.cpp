@@ -11,7 +11,7 @@ class Service : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
     // What only a server needs is not on the machine, and the system has no network to fetch it.
-    if (!Boot({.installed = "nftables uacme"})) return;
+    if (!Boot({.installed = "nftables uacme needrestart"})) return;
     system().Run("ln -sf /bin/true /usr/local/bin/ninja; rm -rf /usr/local/axo5");
   }
 
@@ -93,6 +93,14 @@ TEST_F(Service, BootsThoughACustomerHasFilledTheFolderForTemporaryFiles) {
       " >/usr/local/bin/systemd-tmpfiles; chmod +x /usr/local/bin/systemd-tmpfiles; systemctl daemon-reload");
   EXPECT_EQ(boot(), "0\n/run/sshd\n/tmp/old\n");
   Home("rm -r /usr/local/bin/systemd-tmpfiles /etc/tmpfiles.d/test.conf " + emptied + "; systemctl daemon-reload");
+}
+
+TEST_F(Service, KeepsNeedrestartFromCustomersScripts) {
+  Update();
+  Home("echo 'import time; time.sleep(30)' >/tmp/own.py; setsid -f runuser -u nobody -- python3 /tmp/own.py >&- 2>&-");
+  const std::string told = Home("timeout 20 needrestart -b -v 2>&1");
+  EXPECT_THAT(told, HasSubstr("NEEDRESTART-VER"));
+  EXPECT_THAT(told, Not(HasSubstr("/tmp/own.py"))) << "a pipe in its place would halt apt";
 }
 
 TEST_F(Service, FinishesAKilledUpdateAndStaysDownWhenStopped) {
