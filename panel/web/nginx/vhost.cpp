@@ -126,6 +126,7 @@ bool VHost::BaseConfig(bool) {
   FillSiteValues(ses_, parser_);
 
   parser_.SetValue("NAME", name_, name_);
+  Set("LINKS_FROM", " " + web::QuotePath("from=" + ConcatPath(axo_cf::GetPath("DefaultHomeDir"), owner_->Name)));
   Set("FOREGROUND", str::OnOff(!proxied && ses_.Checked("foreground")));
   Set("SRV_GZIP", str::OnOff(ses_.Checked("srv_gzip")));
   parser_.SetValue("GZIP_LEVEL", ses_.OldValue("gzip_level"), Trusted(ses_, "gzip_level"));

@@ -28,6 +28,20 @@ print(len(select.select(senders, [], [], 0)[0]))
   Must("webdomain.delete elid=sent.example");
 }
 
+// Earlier versions looked at all folders from "/" on, and did so ten times for a picture.
+TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
+  AddSite("slow.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
+  const std::string file = "/etc/nginx/vhosts/bob/slow.example.conf", fresh = Sh("cat " + file);
+  EXPECT_THAT(fresh, HasSubstr("if_not_owner \"from=/var/www/bob\";"));
+  Sh(R"(sed -i -e 's/ "from=.*"//' -e '/^\tif ($front_script) {/,/}/d' -e 's/set $front_root .*/set $front_folder $folder1;/' )"
+     R"(-e 's/-f $\(front\|script\)_root/-f $document_root/' )" +
+     file);
+  EXPECT_NE(Sh("cat " + file), fresh);
+  Sh("sh etc/features/panvera-pkg-nginx.sh on");
+  EXPECT_EQ(Sh("cat " + file), fresh);
+  Must("webdomain.delete elid=slow.example");
+}
+
 TEST_F(PhpFpm, ASiteThatComesByFtpRunsWithTheSettingsOfItsFormerServer) {
   AddSite("moved.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
   Put("moved.example", "wall.php", "<?php $wall = 'Guarded';");

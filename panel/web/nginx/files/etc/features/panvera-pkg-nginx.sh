@@ -123,6 +123,14 @@ grep -rlsZF '(?:html?|xml|txt|json)$)' /etc/nginx/vhosts var/usrtmp/panvera/*/ng
 # And a stranger's address with a line end in it could keep a worker busy; see nginx-vhosts.template.
 grep -rlsZF '"^(?<script>' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
   xargs -0r sed -i 's/"^(?<script>/"(?s)^(?<script>/'
+# And each look for a file began at "/", and there were three more for each picture. An own template has other lines.
+for folder in /etc/nginx/vhosts/*; do
+  [ ! -e etc/templates/nginx-vhosts.template ] || break
+  grep -lsZ '^	disable_symlinks if_not_owner;' "$folder"/*.conf |
+    xargs -0r sed -i -e "s|^\(\tdisable_symlinks if_not_owner\);|\1 \"from=/var/www/${folder##*/}\";|" \
+      -e 's/^\tif (-f $document_root$front_s/\tif ($front_script) {\n\t\tset $script_root $document_root;\n\t}\n\tif (-f $script_root$front_s/' \
+      -e 's/set $front_folder $folder1;/set $front_root $document_root;/' -e 's/-f $document_root$folder1/-f $front_root$folder1/'
+done
 # And the site that is called like the server didn't reach itself; see OwnPlace in vhost.h.
 grep -lsE "^	server_name (.* )?$(hostname -f || hostname)[ ;]" /etc/nginx/vhosts/*/*.conf | while read -r site; do
   grep -qF ' 127.0.1.1:' "$site" ||
