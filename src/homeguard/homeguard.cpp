@@ -40,6 +40,7 @@
 #include <cstring>
 #include <iterator>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "htaccess.h"
@@ -338,6 +339,31 @@ void LeaveOthersFiles(int nowhere) {
   }
 }
 
+/// Whether this process of Apache's takes visitors.
+bool takes_visitors = false;
+
+/// The memory that this process shares. With all its modules the kernel takes more than a millisecond to tell. So each
+/// of Apache's processes asks before it takes its first visitor, and those that it starts for them know it.
+struct {
+  bool is_known = false;
+  std::vector<std::pair<void*, size_t>> parts;
+} shared;
+
+void FindSharedMemory() {
+  FILE* const maps = std::fopen("/proc/self/maps", "re");
+  shared.is_known = maps;
+  shared.parts.clear();
+  char line[PATH_MAX + 128];
+  while (maps && std::fgets(line, sizeof line, maps)) {
+    void *begin = nullptr, *end = nullptr;
+    char rights[5] = "";
+    std::sscanf(line, "%p-%p %4s", &begin, &end, rights);
+    if (!std::strcmp(rights, "rw-s") && std::strstr(line, " /dev/zero "))
+      shared.parts.emplace_back(begin, static_cast<char*>(end) - static_cast<char*>(begin));
+  }
+  if (maps) std::fclose(maps);
+}
+
 /// Apache's processes share memory. By a list there the first one starts and ends the others. And by offsets and
 /// pointers among the visitors' TLS sessions and digest log-ins they all find their way, while they are still root, or
 /// as other users: whoever writes there rules them. So a user's process gets copies of its own.
@@ -345,16 +371,11 @@ void LeaveOthersFiles(int nowhere) {
 /// Only what Apache's own library shares begins with its length, or is the one page of a lock. The rest is that of
 /// PHP's extensions.
 bool LeaveSharedMemory(bool of_php) {
-  FILE* const maps = std::fopen("/proc/self/maps", "re");
+  if (!takes_visitors || !shared.is_known) FindSharedMemory();
   const auto page = static_cast<size_t>(getpagesize());
-  char line[PATH_MAX + 128];
-  bool left = maps;
-  while (left && std::fgets(line, sizeof line, maps)) {
-    void *begin = nullptr, *end = nullptr;
-    char rights[5] = "";
-    std::sscanf(line, "%p-%p %4s", &begin, &end, rights);
-    if (std::strcmp(rights, "rw-s") != 0 || !std::strstr(line, " /dev/zero ")) continue;
-    const auto size = static_cast<size_t>(static_cast<char*>(end) - static_cast<char*>(begin));
+  bool left = shared.is_known;
+  for (const auto& [begin, size] : shared.parts) {
+    if (!left) break;
     const size_t length = *static_cast<const size_t*>(begin);
     const bool is_lock = length > size || size - length >= page;
     if (of_php != (is_lock && size != page)) continue;
@@ -370,12 +391,8 @@ bool LeaveSharedMemory(bool of_php) {
     }
     left = left && mremap(copy, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, begin) != MAP_FAILED;
   }
-  if (maps) std::fclose(maps);
   return left;
 }
-
-/// Whether this process of Apache's takes visitors.
-bool takes_visitors = false;
 
 /// PHP's extension APCu has one store for all sites. There a customer would read a neighbour's passwords, and put
 /// objects that run what he likes as that neighbour. So with ITK each request has an empty one: Apache's first process
@@ -673,6 +690,7 @@ int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
   sockaddr_in6 from{};
   socklen_t room = sizeof from;
   if (fd < 0 || !IsApache() || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
+  if (!takes_visitors) FindSharedMemory();
   takes_visitors = true;
   came_by_https = Ip4(from) == HttpsSource;
   const off_t number = VisitorsNumber(from);
