@@ -98,7 +98,9 @@ std::string Script(const Objects& routines, const StringMap& lost_views) {
 void HideDefiners(const ResHandle& dump) {
   constexpr std::size_t block = 1 << 20, longest = 2048;  // bytes; no line of data begins like these
   std::string text(block + longest, '\0');
-  for (off_t start = 0;; start += block) {
+  // No dump has holes, and its owner can give it some that take hours to read.
+  const off_t end = lseek(dump, 0, SEEK_HOLE);
+  for (off_t start = 0; start < end; start += block) {
     const auto size = pread(dump, text.data(), text.size(), start);
     if (size < 0) throw axo_err::System("pread", errno);
     const std::string_view read(text.data(), size);
@@ -108,7 +110,6 @@ void HideDefiners(const ResHandle& dump) {
           bare != line && pwrite(dump, bare.data(), bare.size(), start + at + 1) < 0)
         throw axo_err::System("pwrite", errno);
     }
-    if (read.size() < text.size()) return;
   }
 }
 
