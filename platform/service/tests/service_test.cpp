@@ -137,7 +137,13 @@ TEST_F(Service, OpensOnAServerWithoutIPv4) {
       "ip link set eth6 up; ip link set far6 up; ip addr add 2001:db8::1/64 dev eth6 nodad");
   const std::string printed = Update(), address = "https://[2001:db8::1]:1500/";
   EXPECT_THAT(printed, HasSubstr(address));
-  EXPECT_EQ(Home("curl -gks -o /dev/null -w '%{http_code}' " + Quote(address)), "200");
+  const std::string open =
+      "curl -gks --retry 9 --retry-delay 1 --retry-connrefused -o /dev/null -w '%{http_code}' " + Quote(address);
+  EXPECT_EQ(Home(open), "200");
+
+  Home("systemctl stop panvera; rm etc/webgated.conf; ip addr add 172.17.0.1/16 dev eth6");
+  Update();
+  EXPECT_EQ(Home(open), "200") << "Docker's own network leads nowhere";
 }
 
 TEST_F(Service, MakesNoNewKeyForAnOldDatabase) {

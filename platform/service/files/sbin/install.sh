@@ -91,7 +91,7 @@ finish
   port=1500
   # Downwards: customers' programs may open those above, also before the panel does.
   while grep -qs "^ *[0-9]*: [0-9A-F]*:$(printf %04X $port) [0-9A-F:]* 0A " /proc/net/tcp{,6}; do port=$((port - 1)); done
-  addresses=('*') # of IPv4; some servers have none
-  case $(hostname -I) in *.*) ;; *:*) addresses+=(::) ;; esac
+  addresses=('*') # of IPv4; some servers have none, or only Docker's or a private network's
+  case $(ip -4 route show default):$(hostname -I) in :*:*) addresses+=(::) ;; esac
   printf "listen {\n\tip %s\n\tport $port\n\tredirect\n}\n" "${addresses[@]}" >etc/webgated.conf
 }
