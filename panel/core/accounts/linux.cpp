@@ -37,6 +37,7 @@
 #include <ctime>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <ostream>
 #include <sstream>
 #include <utility>
@@ -934,6 +935,26 @@ bool IsNeighbours(const axo_file::Info& folder, uid_t uid) {
   return folder.Owner() != uid && folder.Group() == HomesGroup && IsCustomer(folder.Owner());
 }
 
+/// After "chown -R www-data /var/www" a customer's sites could not write, nor some run, and his mailboxes would get no
+/// letters. So it is after "rsync -a" from his old home, which leaves this one to the number that he had there. It does
+/// so as it begins, and goes on for hours: what comes later follows. `taker` has the home now, if that isn't its owner.
+void ReturnHome(const std::string& name, const std::string& home, std::optional<uid_t> taker) {
+  constexpr int hour = 60;                                     // rounds
+  static std::map<std::string, std::pair<uid_t, int>> coming;  // whose files, and for how many rounds yet
+  auto& [former, rounds] = coming[name];
+  if (taker) {
+    former = *taker;
+    rounds = hour;
+  }
+  // But what a container has there can be of that number, too.
+  const std::string no_container = rounds < hour ? R"(grep -qsF "${2#"$3"}/" /proc/[0-9]*/mountinfo || )" : "";
+  const char* const change = R"(chown -Rc --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1" | sed -n '$q1')";
+  if (rounds > 0 && rounds-- % 10 == 0 &&
+      account::Run({"sh", "-c", no_container + change, str::Str(former), name, home, axo_cf::GetPath("DefaultHomeDir")})
+              .code == 1)
+    rounds = hour - 1;
+}
+
 /// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R", and one of an earlier version,
 /// which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again.
 void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool is_member) try {
@@ -959,25 +980,10 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   if (info.Owner() != uid || is_open) Close(top, around ? Passable : 0710, uid);
   const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder();
   const uid_t now = own ? own.Info().Owner() : uid;
-  // After "chown -R www-data /var/www" his sites could not write, nor some run, and his mailboxes would get no letters.
-  // So it is after "rsync -a" from his old home, which leaves this one to the number that he had there. It does so as it
-  // begins, and goes on for hours: what comes later follows.
-  constexpr int hour = 60;                                     // rounds
-  static std::map<std::string, std::pair<uid_t, int>> coming;  // whose files, and for how many rounds yet
-  auto& [former, rounds] = coming[name];
-  if (now != uid && now != 0 && !is_neighbours && (now == info.Owner() || !IsCustomer(now))) {
-    former = now;
-    rounds = hour;
-  }
-  // But what a container has there can be of that number, too.
-  const std::string no_container = rounds < hour ? R"(grep -qsF "${2#"$3"}/" /proc/[0-9]*/mountinfo || )" : "";
-  const char* const change = R"(chown -Rc --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1" | sed -n '$q1')";
-  if (rounds > 0 && rounds-- % 10 == 0 &&
-      account::Run({"sh", "-c", no_container + change, str::Str(former), name, home, axo_cf::GetPath("DefaultHomeDir")})
-              .code == 1)
-    rounds = hour - 1;
-  // Such a copy, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By "chmod 000" an
-  // administrator takes all of them down.
+  const bool is_taken = now != uid && now != 0 && !is_neighbours && (now == info.Owner() || !IsCustomer(now));
+  ReturnHome(name, home, is_taken ? std::optional(now) : std::nullopt);
+  // A copy of his old home, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By
+  // "chmod 000" an administrator takes all of them down.
   if (own) {
     const int rights = own.Info().GetAttrs().mode() & 07777;
     if (own.Info().Owner() == uid && (rights & 0101) == 0100) own.Set(axo_file::Attrs(rights | 5), false);
