@@ -113,6 +113,7 @@ std::string Make(const Settings& settings, const std::string& date, const std::s
   std::string missing;
   {
     Cleanup journal(local, storage.Str(), user, date, false);
+    if (server.IsAlive()) TakePlace(storage, date, journal);
     // A folder of this run alone: the archiver of a killed one may still be at work, and must find no place to go on.
     const std::string run = axo_file::ConcatPath(local, ".run", user);
     const std::string place = axo_file::ConcatPath(run, axo_proc::ToString(axo_proc::Id()));

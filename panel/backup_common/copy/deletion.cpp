@@ -202,14 +202,16 @@ void DeleteIncomplete(const std::string& folder, const backup2::BackupToken& tok
   if (id.empty() || user.empty()) return;
   const std::string info_file = backup2::GetInfoFile(folder, prefix.substr(std::min(id.size() + 1, prefix.size())), id);
   // A copy that succeeded when it was tried again. What can't be read now may be one too.
-  if (axo_file::Exists(info_file) && str::Split<StringMap>(axo_file::Read(info_file), "\n").contains("finished"))
-    return;
+  const bool is_known = axo_file::Exists(info_file);
+  if (is_known && str::Split<StringMap>(axo_file::Read(info_file), "\n").contains("finished")) return;
 
   const auto storage = backup2::GetStorage(token);
   storage->CheckServer();
   const std::string own = axo_file::ConcatPath(user, id);
-  // The side file comes last: whoever made this backup may be about to move his copy here.
-  if (!nobody_copies && IsListed(*storage, axo_file::ConcatPath(own, prefix + ".info"))) return;
+  // The side file comes last: whoever made this backup may be about to move his copy here. In a customer's own storage
+  // another server can have made one since.
+  const bool may_be_good = !nobody_copies || (!is_known && !backup2::IsAdminData(folder));
+  if (may_be_good && IsListed(*storage, axo_file::ConcatPath(own, prefix + ".info"))) return;
   for (const std::string& place : {std::string(), own}) {
     if (!IsListed(*storage, place)) continue;
     size_t others = 0;

@@ -137,16 +137,19 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
     const std::string first = GetDate(axo_file::Name(base->second));
     if (first.empty()) throw std::out_of_range("The base has no name");
     // A restore has one password: after a change of it the copies since the base are made again. They are while it is
-    // missing, too; its side file comes last.
+    // missing, too; its side file comes last. What another server has stored there is no copy.
     for (axo_date::Date day(first); day.AsDate() < date; day += 1) {
-      const std::string id = day.AsDate(), copy = GetInfoFile(user_dir, user, id);
-      if (axo_file::Exists(copy) ? GetInfo(copy)["key_hash"] == token.Hash() : id != first) continue;
-      if (axo_file::Exists(GetInfoFile(admin_dir, user, id))) CopyToPrivate(job, id, user_storage);
+      const std::string id = day.AsDate(), original = GetInfoFile(admin_dir, user, id);
+      const std::string copy = GetInfoFile(user_dir, user, id);
+      const bool is_copied = axo_file::Exists(copy) && IsCopy(GetInfo(copy), GetInfo(original));
+      if (is_copied ? GetInfo(copy)["key_hash"] == token.Hash() : id != first) continue;
+      if (axo_file::Exists(original)) CopyToPrivate(job, id, user_storage);
     }
   }
 
   const axo_proc::Execute server = BackupSizeControl(user_storage, date);
   Cleanup journal(user_dir, user_storage.Str(), user, date, false);
+  if (server.IsAlive()) TakePlace(user_storage, date, journal, info);
   const std::string before = GetInfoFile(user_dir, user, date);
   const bool again = axo_file::Exists(before);
   if (again) {  // its pieces are replaced one by one

@@ -1,3 +1,4 @@
+#include <backup_common/kit/journal.h>
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
@@ -6,6 +7,8 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
 #include <storage/names.h>
 #include <storage/storage.h>
 #include <storage/token.h>
@@ -19,6 +22,12 @@ namespace backup2 {
 namespace {
 
 axo_log::Module logger("backup", "panvera");
+
+/// Two servers begin their nights in the same second.
+constexpr unsigned long Together = 5000;
+
+/// Bytes; a customer's storage may send whatever it likes.
+constexpr std::int64_t LargestInfo = 8 << 20;
 
 /// Whether a full backup of that day can be built on.
 bool IsBase(StringMap info, const std::string& day, const std::string& hash) {
@@ -75,6 +84,40 @@ std::string Finish(axo_proc::Execute program, const char* what) {
   throw failure;
 }
 
+/// Whether that day's place in a customer's own storage is empty, and then kept for us, or has the backup `ours`.
+bool IsFree(const axo_xml::XmlNode& storage, const std::string& date, const StringMap& ours) {
+  const std::string user = storage.GetProp("user"), name = date + "." + user;
+  BackupToken token(storage.Str());
+  const std::string folder = axo_file::ConcatPath(user, date),
+                    listing = axo_file::ConcatPath(folder, GetName(token, name + ".tgz"));
+  token.DropParam("arch_password");  // the other one's may differ
+  const StoragePtr place = GetStorage(token);
+  const axo_file::Tmp file("tmp/place#");
+  StringList names;
+  try {
+    place->MkDir(folder);
+    place->List(names, folder);
+    if (names.empty()) {
+      const std::string mark = str::hex::Encode(str::Random(16));
+      axo_file::Write(file.path, mark);
+      if (!place->Put(listing, file.path)) return true;  // the upload makes room
+      axo_proc::Sleep(Together);
+      place->Get(listing, file.path);
+      return axo_file::Read(file.path) == mark;
+    }
+  } catch (const std::exception& error) {  // the upload tries again, and tells of it
+    AXO_LOG(logger, WARNING, "Can't look for '%s': %s", folder.c_str(), error.what());
+  }
+  if (names.empty() || ours.empty()) return names.empty();
+  StringMap there = GetInfo(GetInfoFile(storage.GetProp("local_dir"), user, date));
+  if (std::ranges::find(names, name + ".info") != names.end()) {
+    place->Get(axo_file::ConcatPath(folder, name + ".info"), file.path);
+    if (axo_file::Info(file.path).Size() > LargestInfo) throw std::runtime_error("'" + name + ".info' is too large");
+    there = GetInfo(file.path);
+  }
+  return IsCopy(there, ours);
+}
+
 }  // namespace
 
 BackupFailed::BackupFailed(const std::string& said, const char* what) : runtime_error(what), output(InShort(said)) {}
@@ -82,6 +125,10 @@ BackupFailed::BackupFailed(const std::string& said, const char* what) : runtime_
 std::string WithOutput(const std::exception& error) {
   const auto* failed = dynamic_cast<const BackupFailed*>(&error);
   return str::Append(error.what(), failed ? str::Trim(failed->output) : "", "\n");
+}
+
+bool IsCopy(StringMap copy, StringMap original) {
+  return copy["created"] == original["created"] && copy["finished"] == original["finished"];
 }
 
 bool IsStored(const BackupToken& token, const std::string& last) {
@@ -98,6 +145,19 @@ bool IsStored(const BackupToken& token, const std::string& last) {
       AXO_LOG(logger, WARNING, "Can't look for '%s': %s", last.c_str(), error.what());
       if (token.IsLocal() || Clock::now() > end) return false;
     }
+}
+
+void TakePlace(const axo_xml::XmlNode& storage, const std::string& date, Cleanup& journal, const StringMap& ours) {
+  if (storage.GetProp("user").empty()) return;
+  try {
+    if (IsFree(storage, date, ours)) return;
+    throw std::runtime_error("Your storage has another backup of " + date +
+                             " in the place of this one. Does another server use the same folder? Then enter another "
+                             "folder on one of them.");
+  } catch (...) {
+    journal.RemoveItem();  // else the other one would be deleted
+    throw;
+  }
 }
 
 std::string LookupLastFull(const Settings& settings, const std::string& user, const std::string& date) {

@@ -10,6 +10,7 @@
 namespace backup2 {
 
 class BackupToken;
+class Cleanup;
 class Settings;
 
 /// Each run of the night shares this lock from its beginning to its end.
@@ -29,6 +30,15 @@ std::string WithOutput(const std::exception& error);
 /// backup is the safe answer. But it may take a hundred times the room, so a server that refuses at once, as busy ones
 /// do, is asked again for a while.
 bool IsStored(const BackupToken& token, const std::string& last);
+
+/// Whether a side file tells of a copy of that backup.
+bool IsCopy(StringMap copy, StringMap original);
+
+/// Customers have the same name on two servers for a while, as when they move, and the same folder in a storage of
+/// their own: the later night would replace the earlier one. Throws when that day's place there has another backup than
+/// `ours`, the side file of one that is copied, and then takes the day off the journal. Else the place is kept from the
+/// other server. `storage` is the element of a job description.
+void TakePlace(const axo_xml::XmlNode& storage, const std::string& date, Cleanup& journal, const StringMap& ours = {});
 
 /// "exists" when that day's backup is there already; the listing of the full backup on which it can build; or nothing,
 /// when a full one is due.

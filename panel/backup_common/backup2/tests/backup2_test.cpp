@@ -137,6 +137,39 @@ TEST_F(Backup2Test, AUserWithAStorageOfHisOwnGetsACopyWithHisPassword) {
             "F2026-01-18.bob.tgz.aes\nI2026-01-19.bob.tgz.aes\nI2026-01-20.bob.tgz.aes\n");
 }
 
+/// He has moved, and both servers know his old storage.
+TEST_F(Backup2Test, TwoServersWithOneCustomersFolderKeepEachOthersNights) {
+  GiveBobAStorage();
+  const std::string sums = "cd /srv/own/bob && cat 2026-01-2[12]/* | sha256sum";
+  const std::string lists = "var/backup/panvera*/bob";
+  EXPECT_EQ(Backup("bob", "2026-01-21").code, 0);  // builds on the full one of the 18th
+  EXPECT_EQ(Backup("bob", "2026-01-22").code, 0);
+  const std::string before = InPanel(sums).text;
+  InPanel("mkdir /tmp/first; cp -a --parents " + lists + " /tmp/first; rm -r " + lists + "; mv /srv/backups/bob /tmp");
+  // From here on this is the other server. It has made a full one in the other's week, and copies what builds on it.
+  for (const std::string date : {"2026-01-21", "2026-01-22"}) {
+    EXPECT_EQ(Backup("bob", date).code, 1);
+    EXPECT_THAT(InPanel("cat var/run/backup2/backup2.bob").text,
+                HasSubstr("another backup of 2026-01-21 in the place of this one. Does another server"));
+  }
+  // Also when it has read what lies there.
+  InPanel(
+      "mkdir -p var/backup/panvera.private; cp -a /tmp/first/var/backup/panvera.private/bob $_; "
+      "rm -r var/backup/panvera.private/bob/2026-01-22");
+  EXPECT_EQ(Backup("bob", "2026-01-22").code, 1);
+  // And where it has no other storage.
+  InPanel("rm -r " + lists + "; sed -i.was /^BackupToken/d etc/panvera.conf");
+  Restart();
+  EXPECT_EQ(Backup("bob", "2026-01-22").code, 1);
+  EXPECT_EQ(InPanel(sums).text, before);
+  const auto next = Backup("bob", "2026-01-25");
+  EXPECT_EQ(next.code, 0) << next.text;
+
+  InPanel("mv etc/panvera.conf.was etc/panvera.conf; rm -rf /srv/backups/bob " + lists +
+          "; mv /tmp/bob /srv/backups; cp -a /tmp/first/var .; rm -r /tmp/first");
+  Restart();
+}
+
 TEST_F(Backup2Test, MakesAllThatThePanelNames) {
   GiveBobAStorage();
   Must(
@@ -219,7 +252,7 @@ TEST_F(Backup2Test, AStorageThatIsAwayForAWhileCostsNobodyHisBackup) {
   GiveBobAStorage();
   Must("backup2.storage");
   const std::string lists = Local + "/*/$(date +%F) " + Local + ".private/*/$(date +%F)";
-  const auto night = InPanel("rm -rf " + lists + R"sh(
+  const auto night = InPanel("rm -rf /srv/own/bob/$(date +%F) " + lists + R"sh(
 place=$(sed -n 's/^BackupToken.*path=\([^;"]*\).*/\1/p' etc/panvera.conf); mv $place /srv/away; mkdir $place
 (until grep -q "'bob': failed" var/backup2.log.now; do sleep 0.2; done; sleep 9; rmdir $place; mv /srv/away $place) &
 tail -n 0 -F var/backup2.log >var/backup2.log.now & follow=$!

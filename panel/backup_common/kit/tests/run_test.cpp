@@ -1,3 +1,4 @@
+#include <backup_common/kit/journal.h>
 #include <backup_common/kit/private_copy.h>
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/settings.h>
@@ -6,6 +7,8 @@
 #include <libaxo/axoenv.h>
 #include <libaxo/axostr.h>
 #include <storage/token.h>
+
+#include <future>
 
 using testkit::ReadFile;
 using testkit::Shell;
@@ -232,6 +235,25 @@ TEST_F(RunTest, AUserGetsACopyWithItsBase) {
   Shell("rm *.calls; tar -C storage -cz ann | tee " + Local + "/ann/2026-01-07/2026-01-07.ann.tgz >/dev/null");
   EXPECT_THROW(backup2::CopyToPrivate(job, "2026-01-07", job.GetNode("/doc/user_storage")), std::runtime_error);
   EXPECT_EQ(Shell("grep 2026-01-07.ann.tgz backup2_copy.calls | sed -E 's,.*/,,'").text, "F2026-01-07.ann.tgz\n");
+}
+
+// Their nights begin in the same second.
+TEST_F(RunTest, OneOfTwoServersWithACustomersFolderGetsTheNight) {
+  Shell("mkdir -p own tmp");
+  const auto take = [](const std::string& server) {
+    const axo_xml::XmlString job("<doc><storage user='ann' local_dir='" + server +
+                                 "'>type=local;path=own;arch_password=" + server + "</storage></doc>");
+    try {
+      backup2::Cleanup journal(server, "", "ann", "2026-01-05", false);
+      backup2::TakePlace(job.GetNode("/doc/storage"), "2026-01-05", journal);
+      return 1;
+    } catch (const std::exception&) {
+      return 0;
+    }
+  };
+  auto one = std::async(std::launch::async, take, "b25l"), other = std::async(std::launch::async, take, "dHdv");
+  EXPECT_EQ(one.get() + other.get(), 1);
+  EXPECT_EQ(Shell("cat */.cleanup").text, "\t2026-01-05.ann\n") << "what it names is deleted";
 }
 
 }  // namespace
