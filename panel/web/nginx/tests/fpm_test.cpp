@@ -33,12 +33,16 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   AddSite("slow.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
   const std::string file = "/etc/nginx/vhosts/bob/slow.example.conf", fresh = Sh("cat " + file);
   EXPECT_THAT(fresh, HasSubstr("if_not_owner \"from=/var/www/bob\";"));
-  Sh(R"(sed -i -e 's/ "from=.*"//' -e '/^\tif ($front_script) {/,/}/d' -e 's/set $front_root .*/set $front_folder $folder1;/' )"
-     R"(-e 's/-f $\(front\|script\)_root/-f $document_root/' )" +
-     file);
-  EXPECT_NE(Sh("cat " + file), fresh);
-  Sh("sh etc/features/panvera-pkg-nginx.sh on");
-  EXPECT_EQ(Sh("cat " + file), fresh);
+  for (const bool suspended : {false, true}) {
+    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/^\tif ($front_script) {/,/}/d' -e 's/set $front_root .*/set $front_folder $folder1;/' )"
+       R"(-e 's/-f $\(front\|script\)_root/-f $document_root/' )" +
+       file);
+    EXPECT_NE(Sh("cat " + file), fresh);
+    if (suspended) Must("webdomain.suspend elid=slow.example");
+    Sh("sh etc/features/panvera-pkg-nginx.sh on");
+    if (suspended) Must("webdomain.resume elid=slow.example");
+    EXPECT_EQ(Sh("cat " + file), fresh);
+  }
   Must("webdomain.delete elid=slow.example");
 }
 

@@ -124,10 +124,11 @@ grep -rlsZF '(?:html?|xml|txt|json)$)' /etc/nginx/vhosts var/usrtmp/panvera/*/ng
 grep -rlsZF '"^(?<script>' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
   xargs -0r sed -i 's/"^(?<script>/"(?s)^(?<script>/'
 # And each look for a file began at "/", and there were three more for each picture. An own template has other lines.
-for folder in /etc/nginx/vhosts/*; do
+for folder in /etc/nginx/vhosts/* var/usrtmp/panvera/*/nginx; do
   [ ! -e etc/templates/nginx-vhosts.template ] || break
+  owner=${folder%/nginx}
   grep -lsZ '^	disable_symlinks if_not_owner;' "$folder"/*.conf |
-    xargs -0r sed -i -e "s|^\(\tdisable_symlinks if_not_owner\);|\1 \"from=/var/www/${folder##*/}\";|" \
+    xargs -0r sed -i -e "s|^\(\tdisable_symlinks if_not_owner\);|\1 \"from=/var/www/${owner##*/}\";|" \
       -e 's/^\tif (-f $document_root$front_s/\tif ($front_script) {\n\t\tset $script_root $document_root;\n\t}\n\tif (-f $script_root$front_s/' \
       -e 's/set $front_folder $folder1;/set $front_root $document_root;/' -e 's/-f $document_root$folder1/-f $front_root$folder1/'
 done
