@@ -3,6 +3,8 @@
 // his, such as a log of his sites, would meanwhile get what root or the web server can read.
 #include <fcntl.h>
 #include <grp.h>
+#include <malloc.h>
+#include <pthread.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -96,6 +98,10 @@ int Follow(int folder, const char* name, int flags) {
   errno = ELOOP;
   return -1;
 }
+
+/// At each reload nginx frees the settings that it had, half a megabyte for each site, and then starts its new
+/// processes. The C library would keep that memory, for all of them.
+[[maybe_unused]] const int gives_back = pthread_atfork([] { malloc_trim(0); }, nullptr, nullptr);
 
 }  // namespace
 

@@ -69,6 +69,19 @@ TEST_F(Nginx, AnUpdateEndsIncludesInOtherPagesThanShtml) {
   EXPECT_EQ(Text("old.example"), fresh);
 }
 
+TEST_F(Nginx, GivesBackTheMemoryOfItsEarlierSettings) {
+  Sh(R"(for i in $(seq 300); do
+    echo "server { listen 127.0.0.9:80; server_name $i.example; include /etc/nginx/vhosts-includes/*.conf; }"
+  done >/etc/nginx/conf.d/many.conf && systemctl restart nginx && sleep 1)");
+  const auto kilobytes = [] { return std::stoi(Sh("sed -n 's/^Rss: *//p' /proc/$(cat /run/nginx.pid)/smaps_rollup")); };
+  const int fresh = kilobytes();
+  for (int reload = 0; reload < 4; ++reload) {
+    Sh("nginx -s reload && sleep 1");
+    EXPECT_LT(kilobytes(), fresh * 5 / 4);
+  }
+  Sh("rm /etc/nginx/conf.d/many.conf && systemctl restart nginx");
+}
+
 TEST_F(Nginx, IsSetUpAlsoWhereAnEarlierPanelWasDeleted) {
   const std::string host = "/etc/nginx/conf.d/panel-host.conf";
   Sh("cp " + host + " /run; mv etc/panel-host.pem /run");
