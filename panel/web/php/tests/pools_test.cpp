@@ -178,6 +178,8 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   EXPECT_EQ(Sh("stat -c '%a %U' " + sessions), "700 eve\n");
   Sh("cd /var/www && cp -a php-fpm copy && mv php-fpm old && mv copy php-fpm");  // so they come to a larger disk
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
+  Sh("rm /var/www/php-fpm/eve.sock");  // no backup has it
+  EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
 
   // Whoever ends his own again and again only has to wait for a moment each time.
   for (int i = 0; i < 6; ++i) {

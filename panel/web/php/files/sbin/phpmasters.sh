@@ -80,6 +80,9 @@ case $1 in
     place=$(stat -c %d:%i $sockets) || exit 0
     [ ! -e $run/place ] || [ "$place" = "$(cat $run/place)" ] || active socket | order socket --no-block restart
     echo "$place" >$run/place
+    # A restored /var/www lacks them, and PHP's service takes one away when an administrator's trial with its pool ends.
+    while read -r name; do [ -S "$sockets/$name.sock" ] || echo "$name"; done <$run/wanted |
+      order socket --no-block try-restart
     # Quickly, for a request that comes meanwhile has only ten seconds. The second place is that of older kernels' servers.
     cd /sys/fs/cgroup
     grep -sHc '' system.slice/*/panvera-php@*/cgroup.procs systemd/system.slice/*/panvera-php@*/cgroup.procs |
