@@ -64,6 +64,19 @@ TEST_F(ApacheTls, OneByCertbotStaysWithItsChain) {
   Sh("! test -e " + file + "-le-ssl.conf");
 }
 
+TEST_F(ApacheTls, AHtaccessLeadsToHttpsOnlyOnce) {
+  AddSite("once.example", "secure=on");
+  ASSERT_TRUE(Answers("https://once.example/", "<h1>once.example"));
+  for (const std::string condition : {"%{ENV:HTTPS} !on", "%{HTTP:X-Forwarded-Proto} !https"}) {
+    Put("once.example", ".htaccess",
+        "RewriteEngine On\nRewriteCond " + condition +
+            "\nRewriteRule ^ https://%{HTTP_HOST}%{REQUEST_URI} [L,R=301]\n");
+    EXPECT_THAT(Get("http://once.example/", "-L"),
+                testing::AllOf(HasSubstr("Location: https://once.example/"), HasSubstr("<h1>once.example")))
+        << condition;
+  }
+}
+
 TEST_F(ApacheTls, EverySiteAnswersAChallenge) {
   AddSite("plain.example", "autosubdomain=autosubdomain_subdir");
   AddSite("safe.example", "secure=on redirect_http=on");
