@@ -105,7 +105,7 @@ int Follow(int folder, const char* name, int flags) {
 
 }  // namespace
 
-/// nginx opens each part of a path by it, and nothing else.
+/// nginx opens each part of a path by it, from the home on, and nothing else.
 extern "C" int openat64(int folder, const char* name, int flags, ...) {
   mode_t mode = 0;
   if (flags & O_CREAT) {
