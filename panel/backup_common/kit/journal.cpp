@@ -21,6 +21,8 @@ Cleanup::Cleanup(const std::string& dir, const std::string& token, const std::st
   axo_file::MkDir(dir, &closed);
   lock_.DoLock(path_, true);
   if (fchmod(lock_.GetResHandle(), 0600) != 0) throw axo_file::Fail("chmod", path_);  // tokens are secrets
+  // Whatever the log-in was then.
+  is_again_ = lock_.Read().find(entry_.substr(entry_.rfind('\t'))) != std::string::npos;
   lock_.Append(entry_);
   lock_.Release();
 }

@@ -17,11 +17,14 @@ class Cleanup {
 
   /// The copy is complete. Others wait for the journal until this object is gone.
   void RemoveItem();
+  /// Whether an earlier copy of that backup broke off, and what it has left may still be there.
+  bool IsAgain() const { return is_again_; }
 
  private:
   std::string path_;
   std::string entry_;
   axo_file::Lock lock_;
+  bool is_again_;
 };
 
 /// Whether it is a date, or "custom". A date gets its normal form.

@@ -84,8 +84,9 @@ std::string Finish(axo_proc::Execute program, const char* what) {
   throw failure;
 }
 
-/// Whether that day's place in a customer's own storage is empty, and then kept for us, or has the backup `ours`.
-bool IsFree(const axo_xml::XmlNode& storage, const std::string& date, const StringMap& ours) {
+/// Whether that day's place in a customer's own storage is empty, and then kept for us, or has the backup `ours`, or
+/// what is left of one that broke off here.
+bool IsFree(const axo_xml::XmlNode& storage, const std::string& date, bool is_again, const StringMap& ours) {
   const std::string user = storage.GetProp("user"), name = date + "." + user;
   BackupToken token(storage.Str());
   const std::string folder = axo_file::ConcatPath(user, date),
@@ -97,6 +98,8 @@ bool IsFree(const axo_xml::XmlNode& storage, const std::string& date, const Stri
   try {
     place->MkDir(folder);
     place->List(names, folder);
+    names.remove_if(
+        [&](const std::string& file) { return file.find(name) == file.npos; });  // a NAS adds some of its own
     if (names.empty()) {
       const std::string mark = str::hex::Encode(str::Random(16));
       axo_file::Write(file.path, mark);
@@ -108,9 +111,11 @@ bool IsFree(const axo_xml::XmlNode& storage, const std::string& date, const Stri
   } catch (const std::exception& error) {  // the upload tries again, and tells of it
     AXO_LOG(logger, WARNING, "Can't look for '%s': %s", folder.c_str(), error.what());
   }
-  if (names.empty() || ours.empty()) return names.empty();
+  const bool is_whole = std::ranges::find(names, name + ".info") != names.end();
+  if (names.empty() || (is_again && !is_whole)) return true;
+  if (ours.empty()) return false;
   StringMap there = GetInfo(GetInfoFile(storage.GetProp("local_dir"), user, date));
-  if (std::ranges::find(names, name + ".info") != names.end()) {
+  if (is_whole) {
     place->Get(axo_file::ConcatPath(folder, name + ".info"), file.path);
     if (axo_file::Info(file.path).Size() > LargestInfo) throw std::runtime_error("'" + name + ".info' is too large");
     there = GetInfo(file.path);
@@ -150,10 +155,11 @@ bool IsStored(const BackupToken& token, const std::string& last) {
 void TakePlace(const axo_xml::XmlNode& storage, const std::string& date, Cleanup& journal, const StringMap& ours) {
   if (storage.GetProp("user").empty()) return;
   try {
-    if (IsFree(storage, date, ours)) return;
-    throw std::runtime_error("Your storage has another backup of " + date +
-                             " in the place of this one. Does another server use the same folder? Then enter another "
-                             "folder on one of them.");
+    if (IsFree(storage, date, journal.IsAgain(), ours)) return;
+    throw std::runtime_error(
+        "Your storage has another backup of " + date +
+        " in the place of this one. Does another server use the same folder, or did one before? Then "
+        "enter another folder here.");
   } catch (...) {
     journal.RemoveItem();  // else the other one would be deleted
     throw;

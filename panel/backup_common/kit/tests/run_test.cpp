@@ -239,7 +239,7 @@ TEST_F(RunTest, AUserGetsACopyWithItsBase) {
 
 // Their nights begin in the same second.
 TEST_F(RunTest, OneOfTwoServersWithACustomersFolderGetsTheNight) {
-  Shell("mkdir -p own tmp");
+  Shell("mkdir -p own/ann/2026-01-05/@eaDir tmp");  // a NAS has added it
   const auto take = [](const std::string& server) {
     const axo_xml::XmlString job("<doc><storage user='ann' local_dir='" + server +
                                  "'>type=local;path=own;arch_password=" + server + "</storage></doc>");
@@ -254,6 +254,21 @@ TEST_F(RunTest, OneOfTwoServersWithACustomersFolderGetsTheNight) {
   auto one = std::async(std::launch::async, take, "b25l"), other = std::async(std::launch::async, take, "dHdv");
   EXPECT_EQ(one.get() + other.get(), 1);
   EXPECT_EQ(Shell("cat */.cleanup").text, "\t2026-01-05.ann\n") << "what it names is deleted";
+}
+
+// Its remains are only deleted with the log-in of then.
+TEST_F(RunTest, AfterAChangeOfThePasswordABrokenCopyIsMadeAgain) {
+  Shell("mkdir -p own/ann/2026-01-04 tmp; touch own/ann/2026-01-04/F2026-01-04.ann.tgz.part1");
+  const axo_xml::XmlString job("<doc><storage user='ann' local_dir='lists'>type=local;path=own</storage></doc>");
+  const auto take = [&] {
+    backup2::Cleanup journal("lists", "type=local;path=own", "ann", "2026-01-04", false);
+    backup2::TakePlace(job.GetNode("/doc/storage"), "2026-01-04", journal);
+  };
+  EXPECT_THROW(take(), std::runtime_error) << "another server is at it";
+  backup2::Cleanup("lists", "type=local;path=own;password=old", "ann", "2026-01-04", false);
+  EXPECT_NO_THROW(take());
+  Shell("touch own/ann/2026-01-04/2026-01-04.ann.info");
+  EXPECT_THROW(take(), std::runtime_error) << "another server has made one since";
 }
 
 }  // namespace
