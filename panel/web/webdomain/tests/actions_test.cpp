@@ -38,7 +38,8 @@ TEST_F(Actions, TheConfigurationIsEditedAsText) {
   EXPECT_THAT(Call(with("nonsense;")).text, HasSubstr("unknown directive"));
   // The next save would bring it back beside the other.
   EXPECT_THAT(
-      Call("webdomain.plain sok=ok elid=text.example nginx_data=" + Quote(Sh("sed s/if_not_owner/off/ " + file))).text,
+      Call("webdomain.plain sok=ok elid=text.example nginx_data=" + Quote(Sh("sed 's/if_not_owner.*;/off;/' " + file)))
+          .text,
       HasSubstr("duplicate"));
   Must(with("add_header X-Hand yes;"));
   EXPECT_TRUE(Answers("http://text.example/", "X-Hand: yes"));
