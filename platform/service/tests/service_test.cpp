@@ -118,6 +118,11 @@ TEST_F(Service, FinishesAKilledUpdateAndStaysDownWhenStopped) {
 
   const std::string look = "sh -c \"$(cut -d' ' -f7- /etc/cron.d/panvera)\"; cat var/panvera.pid", core = Home(look);
   EXPECT_EQ(Home(look), core) << "nothing is missing";
+  // The test's disk is memory.
+  Home("cd /usr/local/bin; echo 'echo 9% 20000M' >df; echo 'truncate -s $2 $3' >fallocate; chmod +x df fallocate");
+  EXPECT_EQ(Home(look + " >/dev/null; ls /var/lib/panvera-spare; rm /usr/local/bin/{df,fallocate}"),
+            "/var/lib/panvera-spare\n")
+      << "databases would find no room on a full disk";
   Home("crontab -r; " + look);
   EXPECT_TRUE(Soon("crontab -l", "periodic"));
 

@@ -74,6 +74,52 @@ TEST_F(SystemPages, AdministratorsAreToldOfADiskThatFillsUp) {
   EXPECT_EQ(Call("disk.room").code, 0);
 }
 
+TEST_F(SystemPages, WhatFillsTheDiskEndsBeforeItIsFull) {
+  const std::string huge = "/var/log/huge.log", log = "/var/log/small.log";
+  const auto sizes_at = [&](const std::string& used) {
+    return InPanel("truncate -s 2G " + huge + "; truncate -s 9 " + log + "; echo 'echo " + used +
+                   "' >/srv/df; chmod +x /srv/df; PATH=/srv:$PATH sbin/diskfull.sh; stat -c %s " + huge + " " + log +
+                   "; rm " + huge + " " + log + " /srv/df")
+        .text;
+  };
+  InPanel(
+      "install -d -o www-data /var/lib/nginx/body; cd /var/lib/nginx/body;"
+      " runuser -u www-data -- bash -c 'exec 9>sent; fallocate -l 200M sent; rm sent;"
+      " exec -a \"nginx: worker process\" sleep 99' >/dev/null 2>&1 &"
+      "exec 9>'/tmp/#1'; fallocate -l 200M '/tmp/#1'; rm '/tmp/#1';"
+      "runuser -u alice -- sleep 99 >&9 2>&1 9>&- & exec 9>&-; sleep 1");
+  for (const char* enough : {"96% 19G", "97% 120G"}) EXPECT_EQ(sizes_at(enough), "2147483648\n9\n") << enough;
+  EXPECT_EQ(sizes_at("97% 3G"), huge +
+                                    " was emptied: the disk is nearly full.\n"
+                                    "Unfinished requests were dropped: they had filled the disk.\n"
+                                    "A job of alice was ended: what it printed had filled the disk.\n0\n9\n");
+  EXPECT_EQ(sizes_at("97% 3G"), huge + " was emptied: the disk is nearly full.\n0\n9\n");
+}
+
+TEST_F(SystemPages, OnAFullDiskTheDatabasesGoOnWithWhatWasLaidAside) {
+  InPanel(
+      "printf '[Service]\nType=oneshot\nRemainAfterExit=yes\nExecStart=sh -c \"! find /var/lib/panvera-spare"
+      " -size +900M | grep .\"\n' >/etc/systemd/system/mariadb.service; systemctl daemon-reload;"
+      "echo 'truncate -s $2 $3' >/srv/fallocate");  // the test's disk is memory
+  const auto with = [](const std::string& left) {
+    return InPanel("echo 'echo 99% " + left +
+                   "M' >/srv/df; chmod +x /srv/df /srv/fallocate; PATH=/srv:$PATH "
+                   "sbin/diskfull.sh; stat -c %s /var/lib/panvera-spare; systemctl is-active mariadb || true")
+        .text;
+  };
+  EXPECT_EQ(with("20000"), "1073741824\ninactive\n");
+  InPanel("touch -d @9 /var/lib/panvera-spare; systemctl start mariadb");
+  EXPECT_EQ(with("20000"), "1073741824\nfailed\n");
+  EXPECT_EQ(InPanel("stat -c %Y /var/lib/panvera-spare").text, "9\n")
+      << "each backup of the server would find a new file";
+  EXPECT_EQ(with("300"), "1073741824\nfailed\n");
+  EXPECT_THAT(with("0"), HasSubstr("\n805306368\nactive\n"));
+  EXPECT_EQ(with("20000"), "1073741824\nactive\n");
+  InPanel(
+      "rm /srv/df /srv/fallocate /var/lib/panvera-spare /etc/systemd/system/mariadb.service;"
+      " systemctl daemon-reload");
+}
+
 TEST_F(SystemPages, AnotherServersShareIsNotAskedForItsRoom) {
   ASSERT_EQ(InPanel("mount -t tmpfs //box.example/backup /mnt").code, 0);
   EXPECT_THAT(Call("sysinfo.disk").text, testing::AllOf(HasSubstr("/"), Not(HasSubstr("box.example"))));

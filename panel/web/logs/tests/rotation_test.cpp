@@ -135,46 +135,6 @@ TEST_F(Rotation, ALogWithoutRoomInTheHomeIsEmptiedAndNoOtherFile) {
   Must("webdomain.delete elid=full.example");
 }
 
-TEST_F(Rotation, HugeLogsDontWaitForTheNightWhenTheDiskIsNearlyFull) {
-  AddSite("flood.example");
-  const std::string huge = Live("huge.log"), log = Live("small.log");
-  const auto sizes_at = [&](const std::string& used) {
-    return Sh("truncate -s 2G " + huge + "; truncate -s 9 " + log + "; echo 'echo " + used +
-              "' >/srv/df; chmod +x /srv/df; PATH=/srv:$PATH sbin/weblogs.sh --full; stat -c %s " + huge + " " + log +
-              "; rm " + huge + " " + log + " /srv/df");
-  };
-  Sh("cd /var/lib/nginx/body; runuser -u www-data -- bash -c 'exec 9>sent; fallocate -l 200M sent; rm sent;"
-     " exec -a \"nginx: worker process\" sleep 99' >/dev/null 2>&1 &"
-     "exec 9>'/tmp/#1'; fallocate -l 200M '/tmp/#1'; rm '/tmp/#1'; runuser -u bob -- sleep 99 >&9 2>&1 9>&- & exec 9>&-;"
-     "sleep 1");
-  for (const char* enough : {"96% 19G", "97% 120G"}) EXPECT_EQ(sizes_at(enough), "2147483648\n9\n") << enough;
-  EXPECT_EQ(sizes_at("97% 3G"), huge +
-                                    " was emptied: the disk is nearly full.\n"
-                                    "Unfinished requests were dropped: they had filled the disk.\n"
-                                    "A job of bob was ended: what it printed had filled the disk.\n0\n9\n");
-  EXPECT_EQ(sizes_at("97% 3G"), huge + " was emptied: the disk is nearly full.\n0\n9\n");
-}
-
-TEST_F(Rotation, OnAFullDiskTheDatabasesGoOnWithWhatWasLaidAside) {
-  Sh("printf '[Service]\nType=oneshot\nRemainAfterExit=yes\nExecStart=sh -c \"! find /var/lib/panvera-spare -size +900M"
-     " | grep .\"\n' >/etc/systemd/system/mariadb.service; systemctl daemon-reload;"
-     "echo 'truncate -s $2 $3' >/srv/fallocate");  // the test's disk is memory
-  const auto with = [](const std::string& left) {
-    return Sh("echo 'echo 99% " + left +
-              "M' >/srv/df; chmod +x /srv/df /srv/fallocate; PATH=/srv:$PATH "
-              "sbin/weblogs.sh --full; stat -c %s /var/lib/panvera-spare; systemctl is-active mariadb || true");
-  };
-  EXPECT_EQ(with("20000"), "1073741824\ninactive\n");
-  Sh("touch -d @9 /var/lib/panvera-spare");
-  Sh("systemctl start mariadb || true");
-  EXPECT_EQ(with("20000"), "1073741824\nfailed\n");
-  EXPECT_EQ(Sh("stat -c %Y /var/lib/panvera-spare"), "9\n") << "each backup of the server would find a new file";
-  EXPECT_EQ(with("300"), "1073741824\nfailed\n");
-  EXPECT_THAT(with("0"), HasSubstr("\n805306368\nactive\n"));
-  EXPECT_EQ(with("20000"), "1073741824\nactive\n");
-  Sh("rm /srv/df /srv/fallocate /var/lib/panvera-spare");
-}
-
 TEST_F(Rotation, AnArchiveWithAHugeNumberDoesntHoldUpTheNight) {
   AddSite("huge.example");
   ASSERT_TRUE(Visit("huge.example", "/seen"));
