@@ -1,26 +1,19 @@
 #include <core/accounts/account.h>
+#include <core/accounts/homes.h>
 #include <core/accounts/ids.h>
 #include <core/accounts/left_work.h>
+#include <core/accounts/roots_programs.h>
 #include <core/accounts/run.h>
 #include <core/accounts/sysuser.h>
-#include <fcntl.h>
-#include <grp.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axojob.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
-#include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>
-#include <libaxo/reshandle.h>
-#include <linux/limits.h>
-#include <linux/posix_acl.h>
-#include <linux/posix_acl_xattr.h>
 #include <pwd.h>
 #include <scheduler/scheduler.h>
 #include <shadow.h>
-#include <sys/xattr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
@@ -33,18 +26,14 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <csignal>
-#include <ctime>
 #include <map>
-#include <mutex>
-#include <optional>
-#include <ostream>
 #include <sstream>
 #include <utility>
 
 namespace tvopriv_sysuser_unix {
 namespace {
 
+using account::Change;
 using account::logger;
 using account::Outcome;
 using account::SecureGroupName;
@@ -52,9 +41,6 @@ using sys_user::User;
 
 const std::string NoShell = "/bin/date";
 const std::string RootHome = "/root";
-
-gid_t SecureGroup = 0;  // the number of SecureGroupName
-gid_t HomesGroup = 0;   // that of HomesGroupName
 
 // Tells the administrators of something that they have to look at; the request goes on.
 void PostProblem(const char* type, const std::string& user, const std::string& reason) try {
@@ -74,36 +60,6 @@ void ForgetProblems(const std::string& user) try {
 void CheckHash(const std::string& hash) {
   const bool good = std::all_of(hash.begin(), hash.end(), [](char c) { return c > ' ' && c < 127 && c != ':'; });
   if (!good) throw axo_err::Value("safepasswd", "");
-}
-
-// A customer's "passwd" runs as his own process, and he can halt it while it has the accounts' files: nobody could be
-// made, changed or suspended any more. It needs them for a few milliseconds, and loses nothing when it ends.
-void FreeAccounts() {
-  const ResHandle file(open("/etc/.pwd.lock", O_RDWR | O_CLOEXEC));
-  constexpr int patience = 100, most = 1000;  // a second: an honest one waits for a slow disk
-  for (int tries = 0; file && tries < most; ++tries, axo_proc::Sleep(10)) {
-    struct flock lock {};
-    lock.l_type = F_WRLCK;
-    if (fcntl(file, F_GETLK, &lock) || lock.l_type == F_UNLCK || lock.l_pid <= 0) return;
-    const uid_t starter = tvo_user::StarterOf(lock.l_pid);
-    if (starter == 0 || starter == static_cast<uid_t>(-1)) return;  // root's, or nobody can tell whose
-    if (tries > patience) kill(lock.l_pid, SIGKILL);
-  }
-}
-
-// One of the tools that change accounts. While another one, of an administrator or of a package, has the files, they
-// change nothing and say so: some at once, some after 15 seconds. Whoever wants to write to the database may wait for
-// us.
-Outcome Run(const std::vector<std::string>& command, const std::string& input = {}) {
-  constexpr time_t patience = 15;
-  for (const time_t began = time(nullptr);; axo_proc::Sleep(1000)) {
-    FreeAccounts();
-    const auto outcome = account::Run(command, input);
-    const bool full = outcome.output.find("No space left") != std::string::npos;  // they can't write their locks then
-    const bool busy = outcome.code && !full && outcome.output.find("cannot lock") != std::string::npos;
-    if (!busy || time(nullptr) - began >= patience) return outcome;
-    AXO_LOG(logger, WARNING, "%s waits: %s", command[0].c_str(), outcome.output.c_str());
-  }
 }
 
 // Without a password one still gets in with a key, by FTP or by cron: only an account whose time is over is closed. The
@@ -139,13 +95,13 @@ Shadow ReadShadow(const std::string& name) {
 
 void RestoreShadow(const std::string& name, const Shadow& before) {
   const Shadow now = ReadShadow(name);
-  const bool hash = now.hash == before.hash || !Run({"chpasswd", "-e"}, name + ":" + before.hash + "\n").code;
-  const bool day = now.expires == before.expires || !Run({"usermod", "-e", before.Expires(), "--", name}).code;
+  const bool hash = now.hash == before.hash || !Change({"chpasswd", "-e"}, name + ":" + before.hash + "\n").code;
+  const bool day = now.expires == before.expires || !Change({"usermod", "-e", before.Expires(), "--", name}).code;
   if (!hash || !day) throw axo_err::Error("user", "restore", name);
 }
 
 void SetShell(const std::string& name, const std::string& shell) {
-  if (Run({"usermod", "-s", shell, "--", name}).code) throw axo_err::Error("user", "set_shell");
+  if (Change({"usermod", "-s", shell, "--", name}).code) throw axo_err::Error("user", "set_shell");
 }
 
 std::string ShellOf(const std::string& name) {
@@ -169,7 +125,7 @@ void Lock(const User& user) {
   CheckAccount(user);
   const Shadow before = ReadShadow(user->Name);
   if (before.expires >= 0 && !before.IsClosed()) tvo_db::SetUserProp(user->Id, ExpiresProp, str::Str(before.expires));
-  if (Run(Closing(user->Name, Suspended)).code) throw axo_err::Error("user", "suspend");
+  if (Change(Closing(user->Name, Suspended)).code) throw axo_err::Error("user", "suspend");
 }
 
 // As the row has it. Who has none can't log in, but his sites and jobs run: nothing fits "*".
@@ -181,7 +137,7 @@ std::string HashOf(const User& user) {
 bool SetPassword(const User& user) {
   const std::string hash = HashOf(user);
   CheckHash(hash);
-  const auto outcome = Run({"chpasswd", "-e"}, user->Name + ":" + hash + "\n");
+  const auto outcome = Change({"chpasswd", "-e"}, user->Name + ":" + hash + "\n");
   if (outcome.code) {
     AXO_LOG(logger, WARNING, "chpasswd returned: %s", outcome.output.c_str());
     return false;
@@ -216,7 +172,7 @@ class EndWork : public axo_job::SafeJob {
 Outcome RemoveJobs(const User& user) {
   try {
     if (user->Level != account::User || !sys_user::HasAccount(user)) return {0, ""};
-    // sbin/crontables.sh may have shut him out of cron. Then nobody reads or removes his table, nor that of the next one.
+    // sbin/crontables.sh may have shut him out of cron. Then nobody reads or removes his table, nor the next one's.
     const std::string deny = "/etc/cron.deny", line = "/^" + str::Replace(user->Name, ".", "[.]") + "$/d";
     if (axo_file::Exists(deny)) account::Run({"sed", "-i", line, deny});
     axo_scheduler::Scheduler(user->Name).Remove();
@@ -237,7 +193,7 @@ bool DeleteAccount(const User& user) {
   }
   EndProcesses(user);
   Outcome outcome = RemoveJobs(user);
-  if (!outcome.code) outcome = Run({"userdel", "-f", "--", name});
+  if (!outcome.code) outcome = Change({"userdel", "-f", "--", name});
   const auto& [code, output] = outcome;
   if (!code) return true;
   if (!axo_user::Exists(name)) {
@@ -246,7 +202,7 @@ bool DeleteAccount(const User& user) {
     return true;
   }
   AXO_LOG(logger, ERROR, "Failed to delete system user '%s': %s", name.c_str(), output.c_str());
-  Run(Closing(name, Leaving));
+  Change(Closing(name, Leaving));
   PostProblem("user_left", name, output);
   return false;
 }
@@ -319,7 +275,7 @@ void DeleteGroup(const User& user) {
   const gid_t gid = user->Gid;
   if (gid == 0 || axo_user::GroupByGid(gid) != name) return;
   AXO_LOG(logger, WARNING, "Group '%s' was not deleted. Try to delete", name.c_str());
-  const auto [code, output] = Run({"groupdel", "--", name});
+  const auto [code, output] = Change({"groupdel", "--", name});
   constexpr int missing = 6, not_written = 10;
   if (code == not_written && tvo_api::IsRepairing()) throw axo_err::Error("group", "delete", name);
   // An account that is there is somebody else's, and is never noted.
@@ -368,12 +324,6 @@ class LinuxInterface : public sys_user::Interface {
   mutable Ids uids_{{"MinUID", "checkuid", "uid", "free_uid", &UidExists}, "etc/uid.cache"};
   mutable Ids gids_{{"MinGID", "checkgid", "gid", "free_gid", &GidExists}, "etc/gid.cache"};
 };
-
-const std::string TemporaryFolders = "/var/www/php-bin-tmp/";
-
-std::string HomeFolder(const std::string& name) {
-  return axo_file::ConcatPath(axo_cf::GetPath("DefaultHomeDir"), name);
-}
 
 std::string DefaultHome(const std::string& name) {
   return SecureGroup ? axo_file::ConcatPath(HomeFolder(name), "data") : HomeFolder(name);
@@ -450,15 +400,15 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
   // What is there already is somebody else's, and the tools refuse it.
   if (!axo_user::Exists(name) && axo_user::GroupByGid(static_cast<gid_t>(gid)) != name) NoteAccount(user, new_folder);
   if (gid) {
-    const auto [code, output] = Run({"groupadd", "-g" + str::Str(gid), "--", name});
+    const auto [code, output] = Change({"groupadd", "-g" + str::Str(gid), "--", name});
     if (code) {
       AXO_LOG(logger, ERROR, "groupadd returned %d: %s", code, output.c_str());
       throw axo_err::Error("group", "create", code == 4 ? "busy" : "");
     }
   }
-  const auto [code, output] = Run({"useradd", "-M", "-o", "-u" + str::Str(uid), "-d", user->Home, "-g" + str::Str(gid),
-                                   "-s", user->Shell, "-K", "SUB_UID_COUNT=0", "-K", "SUB_GID_COUNT=0", "-K",
-                                   "PASS_MAX_DAYS=-1", "--", name});
+  const auto [code, output] =
+      Change({"useradd", "-M", "-o", "-u" + str::Str(uid), "-d", user->Home, "-g" + str::Str(gid), "-s", user->Shell,
+              "-K", "SUB_UID_COUNT=0", "-K", "SUB_GID_COUNT=0", "-K", "PASS_MAX_DAYS=-1", "--", name});
   try {
     if (code) AXO_LOG(logger, ERROR, "useradd returned %d: %s", code, output.c_str());
     if (code) throw axo_err::Error("user", "create", code == 4 && uid > 0 ? "busy" : "");
@@ -476,10 +426,6 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
   }
 }
 
-/// Of the folder around a home: he enters it, and who serves the sites passes. Nobody else does, whatever groups he
-/// has.
-constexpr int Passable = 0510;
-
 void LinuxInterface::MakeHome(const User& user) {
   const std::string home = user->Home;
   const axo_file::Attrs own(user->Level == account::Super ? 0750 : -1, user->Uid, user->Gid);
@@ -489,7 +435,7 @@ void LinuxInterface::MakeHome(const User& user) {
   }
   if (SecureGroup && home == DefaultHome(user->Name)) {
     // In no other group: an account that has gone may have left its name among sudo's members.
-    const auto [code, output] = Run({"usermod", "-G", SecureGroupName, "--", user->Name});
+    const auto [code, output] = Change({"usermod", "-G", SecureGroupName, "--", user->Name});
     if (code) PostProblem("securegroupadd", user->Name, output);
     const axo_file::Attrs passable(Passable, own.owner(), HomesGroup);
     new axo_job::CreateDir(HomeFolder(user->Name), &passable);
@@ -499,41 +445,6 @@ void LinuxInterface::MakeHome(const User& user) {
   } else {
     new axo_job::CreateDir(home, &own);
   }
-}
-
-std::string AclEntry(int tag, int rights, gid_t id = ACL_UNDEFINED_ID) {
-  const posix_acl_xattr_entry entry{static_cast<__le16>(tag), static_cast<__le16>(rights), id};
-  return {reinterpret_cast<const char*>(&entry), sizeof entry};
-}
-
-/// Gives a folder's owner, its group and one more group these rights, and all others none. Those whom an administrator
-/// has let in by an ACL still pass. False where the file system has no ACLs.
-bool SetAcl(int folder, int of_owner, int of_group, gid_t passing) {
-  constexpr char list[] = "system.posix_acl_access";
-  std::string old(XATTR_SIZE_MAX, '\0'), users, groups;
-  const ssize_t size = fgetxattr(folder, list, old.data(), old.size());
-  for (ssize_t at = sizeof(posix_acl_xattr_header); at < size; at += sizeof(posix_acl_xattr_entry)) {
-    const std::string entry = old.substr(at, sizeof(posix_acl_xattr_entry));
-    if (entry[0] == ACL_USER) users += entry;
-    if (entry[0] == ACL_GROUP && entry != AclEntry(ACL_GROUP, ACL_EXECUTE, HomesGroup)) groups += entry;
-  }
-  if (passing) groups += AclEntry(ACL_GROUP, ACL_EXECUTE, passing);
-  const posix_acl_xattr_header version{POSIX_ACL_XATTR_VERSION};
-  std::string acl(reinterpret_cast<const char*>(&version), sizeof version);
-  acl += AclEntry(ACL_USER_OBJ, of_owner) + users + AclEntry(ACL_GROUP_OBJ, of_group) + groups;
-  if (!users.empty() || !groups.empty()) acl += AclEntry(ACL_MASK, ACL_EXECUTE);
-  acl += AclEntry(ACL_OTHER, 0);
-  return fsetxattr(folder, list, acl.data(), acl.size(), 0) == 0;
-}
-
-/// Lets in its owner with these rights, and who serves the sites. chmod and chown alone would meanwhile let in
-/// customers, or visitors would find no site.
-void Close(const axo_file::safe::Folder& top, int rights, uid_t uid) {
-  const int of_owner = rights >> 6;
-  if (!SetAcl(top.fd(), of_owner, 0, HomesGroup)) top.Set(axo_file::Attrs(rights & 0700), false);
-  top.Set(axo_file::Attrs(-1, uid, HomesGroup), false);
-  SetAcl(top.fd(), of_owner, ACL_EXECUTE, 0);
-  top.Set(axo_file::Attrs(rights), false);
 }
 
 /// Closes in a user whose account is older than the panel: nobody else enters his home, and he no other one.
@@ -555,11 +466,10 @@ class CloseIn : public axo_job::SafeJob {
     const axo_file::safe::Folder top(usual ? around : home);
     // An account's home can be any folder, also one of the server's own.
     const axo_file::Info info = top.Info();
-    if (info.Owner() == uid ||
-        (usual && info.Owner() == 0 && axo_file::Info(around, axo_file::NoFollow).IsSame(info)))
+    if (info.Owner() == uid || (usual && info.Owner() == 0 && axo_file::Info(around, axo_file::NoFollow).IsSame(info)))
       Close(top, usual ? Passable : 0710, uid);
     // It comes last: until he is in the group, the next edit does all of it again.
-    const auto [code, output] = Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
+    const auto [code, output] = Change({"usermod", "-a", "-G", SecureGroupName, "--", name});
     if (code) PostProblem("securegroupadd", name, output);
   }
 
@@ -609,7 +519,7 @@ void LinuxInterface::Resume(const User& user) const {
   Keep::Account(user);
   const Shadow before = ReadShadow(user->Name);
   const std::string expires = before.IsClosed() ? tvo_db::GetUserProp(user->Id, ExpiresProp) : before.Expires();
-  if (Run(Opening(user->Name, expires)).code) throw axo_err::Error("user", "resume");
+  if (Change(Opening(user->Name, expires)).code) throw axo_err::Error("user", "resume");
   tvo_db::SetUserProp(user->Id, ExpiresProp, "");
 }
 
@@ -618,7 +528,7 @@ void LinuxInterface::Close(const User& user) const {
   NoteAccount(user, "");
   if (!sys_user::HasAccount(user)) return;
   Keep::Account(user);
-  if (Run(Closing(name, Leaving)).code) throw axo_err::Error("user", "delete");
+  if (Change(Closing(name, Leaving)).code) throw axo_err::Error("user", "delete");
 }
 
 void LinuxInterface::Delete(const User& user) const {
@@ -705,7 +615,7 @@ void LinuxInterface::Repair(const std::string& name, StringMap facts) const {
 void LinuxInterface::Cache() const {
   const StringSet noted = tvo_api::AwaitingRepair(account::NoteKind);
   StringSet locked;
-  std::istringstream states(Run({"passwd", "-Sa"}).output);
+  std::istringstream states(Change({"passwd", "-Sa"}).output);
   for (std::string line; std::getline(states, line);) {
     const std::string name = str::GetWord(line);
     if (str::GetWord(line) != "P") locked.insert(name);
@@ -745,12 +655,12 @@ void LinuxInterface::EndChanges(const StringSet& noted) {
     const bool known = user->Name.Lookup(name);
     if (!known && why == Leaving) PostProblem("user_left", name, "");
     if (!known || !sys_user::HasAccount(user)) continue;
-    if (why == Leaving) Run(user->Active ? Opening(name, "") : Closing(name, Suspended));
+    if (why == Leaving) Change(user->Active ? Opening(name, "") : Closing(name, Suspended));
     if (why != Suspended || !user->Active) continue;
     // Earlier versions closed whoever was made without a password, and left him closed when he got one. A suspension
     // would have locked it.
     if (const std::string hash = ReadShadow(name).hash; opening && (hash == "!" || !hash.starts_with("!"))) {
-      if (Run(Opening(name, "")).code) opening.Fail();
+      if (Change(Opening(name, "")).code) opening.Fail();
       continue;
     }
     user->Active = false;
@@ -770,7 +680,7 @@ void LetPasswordsLast() {
     if (!found || found->sp_max < 0 || found->sp_max >= 99999) continue;
     const std::string name = found->sp_namp;
     if (user->Name.Lookup(name) && user->Level == account::User && sys_user::HasAccount(user))
-      Run({"chage", "-M", "-1", "--", name});
+      Change({"chage", "-M", "-1", "--", name});
   }
 }
 
@@ -845,19 +755,6 @@ class ShellLimit : public tvo_limit::Limit {
   std::string GetUsed(const tvo_limit::UserCursor&) const override { return "0"; }
 };
 
-gid_t FindGroup(const std::string& name, const std::vector<std::string>& maker) {
-  if (!getgrnam(name.c_str()) && Run(maker).code) throw axo_err::Error("Failed to add " + name);
-  const group* found = getgrnam(name.c_str());
-  if (!found) throw axo_err::Error("Failed to get " + name + " gid");
-  return found->gr_gid;
-}
-
-gid_t FindHomesGroup() {
-  // With a customer's former number, a set-gid program that he has left anywhere would enter all homes. Earlier
-  // versions gave them all numbers from 500 on.
-  return FindGroup(account::HomesGroupName, {"groupadd", "-rK", "SYS_GID_MAX=499", account::HomesGroupName});
-}
-
 // Tools give new accounts the numbers of further users and groups, for containers of their own. Where "uidmap" is
 // installed, a customer who has some can leave the group that keeps him from what could halt the server.
 void TakeFurtherNumbers() try {
@@ -875,316 +772,20 @@ void TakeFurtherNumbers() try {
   AXO_LOG(logger, ERROR, "Customers may have numbers of further groups: %s", error.what());
 }
 
-/// The members of a group, as the server's own file names them.
-StringSet Members(const std::string& group) {
-  std::istringstream groups(axo_file::ReadE("/etc/group"));
-  for (std::string line; std::getline(groups, line);)
-    if (line.starts_with(group + ":")) return str::Split<StringSet>(line.substr(line.rfind(':') + 1), ",");
-  return {};
-}
-
-/// Whether all that the web servers have running as this account is in the group: a process learns of a new one as it
-/// begins. A reload changes nothing while an administrator's line in their settings is wrong. Containers have servers of
-/// the same name and number, such as WordPress' own, that never see a home.
-bool PassesHomes(const std::string& name) {
-  std::istringstream running(
-      account::Run({"pgrep", "--ns", "1", "--nslist", "pid", "-x", "-u", name, "apache2|nginx"}).output);
-  for (std::string pid; std::getline(running, pid);) {
-    const std::string status = axo_file::ReadAny("/proc/" + pid + "/status"), title = "\nGroups:";
-    if (const auto at = status.find(title); at != std::string::npos) {
-      const std::string groups = status.substr(at + title.size(), status.find('\n', at + 1) - at - title.size());
-      if (!std::ranges::count(str::Words(groups), str::Str(int(HomesGroup)))) return false;
-    }
-  }
-  return true;
-}
-
-/// Has the web servers enter all homes. Until they do, those of an earlier version stay open to them as they are.
-bool AreWebServersAdmitted(const StringSet& customers) {
-  static bool admitted = false;
-  // An administrator may have brought back an older list of groups.
-  if (const gid_t group = FindHomesGroup(); std::exchange(HomesGroup, group) != group) admitted = false;
-  const StringSet members = Members(account::HomesGroupName);
-  // nginx has an account of its own where its maker's package is installed.
-  StringSet servers = {"www-data", "nginx", axo_cf::GetParam("WebUser")};
-  std::erase_if(servers, [&](const std::string& name) {
-    return name.empty() || customers.contains(name) || !axo_user::Exists(name);
-  });
-  for (const auto& name : servers) {
-    if (members.contains(name)) continue;
-    if (!Run({"usermod", "-a", "-G", account::HomesGroupName, "--", name}).code)
-      for (const char* server : {"apache2", "nginx"}) account::Run({"service", server, "reload"});
-    return admitted = false;  // the next round looks whether they have done so
-  }
-  if (!admitted) admitted = std::ranges::all_of(servers, PassesHomes);
-  return admitted;
-}
-
-/// Whether this folder of his has kept out the others until now, be it as an earlier version did.
-bool IsClosed(const axo_file::Info& folder, uid_t uid) {
-  return !folder.IsMissed() && folder.Owner() == uid &&
-         (folder.Group() == HomesGroup || folder.Group() == SecureGroup);
-}
-
-bool IsCustomer(uid_t uid) {
-  return !tvo_db::GetCache()->Query("SELECT 1 FROM users WHERE level=16 AND uid=" + str::Str(uid))->Eof();
-}
-
-/// Whether another customer has this folder, and it is as his home should be.
-bool IsNeighbours(const axo_file::Info& folder, uid_t uid) {
-  return folder.Owner() != uid && folder.Group() == HomesGroup && IsCustomer(folder.Owner());
-}
-
-/// After "chown -R www-data /var/www" a customer's sites could not write, nor some run, and his mailboxes would get no
-/// letters. So it is after "rsync -a" from his old home, which leaves this one to the number that he had there. It does
-/// so as it begins, and goes on for hours: what comes later follows. `taker` has the home now, if that isn't its owner.
-void ReturnHome(const std::string& name, const std::string& home, std::optional<uid_t> taker) {
-  constexpr int hour = 60;                                     // rounds
-  static std::map<std::string, std::pair<uid_t, int>> coming;  // whose files, and for how many rounds yet
-  auto& [former, rounds] = coming[name];
-  if (taker) {
-    former = *taker;
-    rounds = hour;
-  }
-  // But what a container has there can be of that number, too.
-  const std::string no_container = rounds < hour ? R"(grep -qsF "${2#"$3"}/" /proc/[0-9]*/mountinfo || )" : "";
-  const char* const change = R"(chown -Rc --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1" | sed -n '$q1')";
-  if (rounds > 0 && rounds-- % 10 == 0 &&
-      account::Run({"sh", "-c", no_container + change, str::Str(former), name, home, axo_cf::GetPath("DefaultHomeDir")})
-              .code == 1)
-    rounds = hour - 1;
-}
-
-/// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R", and one of an earlier version,
-/// which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again.
-void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool is_member) try {
-  const bool usual = home.starts_with(HomeFolder(name) + "/");
-  const std::string parent = axo_file::SplitPath(home).first;  // an earlier DefaultHomeDir has such folders, too
-  const bool around = usual || IsClosed(axo_file::Info(parent, axo_file::IgnoreMissed), uid);
-  const std::string path = usual ? HomeFolder(name) : around ? parent : home;
-  if (!axo_file::Exists(path)) return;
-  // An administrator may have moved it to another disk. And its owner may put a link to any folder in the place of a
-  // home in one of his own, at any moment: what is changed is what was looked at.
-  const axo_file::safe::Folder top(path);
-  const axo_file::Info info = top.Info();
-  // An account from before the panel is closed in with its next edit.
-  if (!(usual && is_member) && !IsClosed(info, uid)) return;
-  constexpr int pass = 010, open = 02027;  // to others; and nothing in there gets the group
-  const bool is_open = info.Group() != HomesGroup || (info.GetAttrs().mode() & (open | pass)) != pass;
-  const bool is_neighbours = IsNeighbours(info, uid);
-  // After "chmod 777 /var/www" he could put a link to /etc in its place, or a neighbour's home, and get that.
-  if (usual && info.Owner() != uid &&
-      (!axo_file::Info(path, axo_file::NoFollow).IsSame(info) || !axo_file::Exists(home) ||
-       (is_neighbours && !is_open)))
-    throw axo_err::Error("Something else stands at " + path);
-  if (info.Owner() != uid || is_open) Close(top, around ? Passable : 0710, uid);
-  const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder();
-  const uid_t now = own ? own.Info().Owner() : uid;
-  const bool is_taken = now != uid && now != 0 && !is_neighbours && (now == info.Owner() || !IsCustomer(now));
-  ReturnHome(name, home, is_taken ? std::optional(now) : std::nullopt);
-  // A copy of his old home, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By
-  // "chmod 000" an administrator takes all of them down.
-  if (own) {
-    const int rights = own.Info().GetAttrs().mode() & 07777;
-    if (own.Info().Owner() == uid && (rights & 0101) == 0100) own.Set(axo_file::Attrs(rights | 5), false);
-  }
-  if (!is_member) Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
-} catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Others may reach the home of '%s': %s", name.c_str(), error.what());
-}
-
-/// Many a guide has administrators add a site's owner to the web servers' group when an upload fails. But who is in it
-/// reaches the sockets of all customers' PHP, and so runs programs as each of them.
-void TakeFromWebServers(const StringSet& customers) {
-  for (const std::string group : {"www-data", "nginx"})
-    for (const auto& name : Members(group))
-      if (customers.contains(name))
-        AXO_LOG(logger, WARNING, "%s", Run({"gpasswd", "-d", name, group}).output.c_str());  // what it did, or why not
-}
-
-/// His jobs and log-ins keep temporary files there. In /tmp a neighbour could lay what his programs look for, and run.
-void ObtainTemporaryFolder(const std::string& name, uid_t uid) try {
-  const axo_file::Attrs passable(0751, 0, 0), his(0700, uid, axo_user::Gid(name));
-  axo_file::MkDir(TemporaryFolders, &passable);
-  axo_file::MkDir(TemporaryFolders + name, &his);
-} catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "'%s' has no folder for temporary files: %s", name.c_str(), error.what());
-}
-
-void CloseHomes() try {
-  static std::mutex one_at_a_time;
-  const std::unique_lock lock(one_at_a_time, std::try_to_lock);
-  if (!lock) return;  // a large home that comes back takes longer than a minute
-  const StringSet members = Members(SecureGroupName);
-  TakeFromWebServers(members);
-  if (!AreWebServersAdmitted(members)) return;
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  std::istringstream accounts(axo_file::ReadE("/etc/passwd"));
-  for (std::string line; std::getline(accounts, line);) {
-    const std::string name = str::GetWord(line, ':');
-    str::GetWord(line, ':');  // the place of a password
-    const auto uid = static_cast<uid_t>(str::Int(str::CGetWord(line, ':')));
-    line.resize(line.rfind(':'));  // the shell
-    if (!user->Name.Lookup(name) || user->Level != account::User || uid != static_cast<uid_t>(int(user->Uid))) continue;
-    CloseHome(name, line.substr(line.rfind(':') + 1), uid, members.contains(name));
-    ObtainTemporaryFolder(name, uid);
-  }
-} catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());
-}
-
-/// Customers' folders beside their homes, with the temporary files of PHP, or its program and settings as CGI. After a
-/// "chmod -R" others could read or write there. And Apache starts no program that others may write, nor one that has
-/// lost its right to run, as after "find /var/www -type f -exec chmod 644".
-void ClosePhpFolders(const std::string& path, bool temporary) {
-  for (axo_file::Dir users(path); users.Read();) try {
-      const auto info = users.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
-      if (info.IsMissed() || !info.IsDir()) continue;
-      if (info.GetAttrs().mode() & (temporary ? 077 : 026))
-        axo_file::Attrs(temporary ? 0700 : 0551).SafeSet(users.FullName());
-      if (temporary) continue;
-      const axo_file::safe::Folder folder(users.FullName());
-      for (const auto& [name, rights] : {std::pair("php", 0555), std::pair("php.ini", 0400)}) {
-        const auto file = folder.Info(name);
-        if (!file.IsMissed() && file.IsFile() && file.Owner() == info.Owner() && file.GetAttrs().mode() != rights)
-          folder.GetFile(name).Set(axo_file::Attrs(rights));
-      }
-    } catch (const axo_err::Error&) {  // he is changing it himself; the next round looks again
-    }
-}
-
-// After a 777 customers could put a link to any file in the place of a log, which root opens. Many a guide has
-// administrators give all to www-data before.
-void CloseLogs(const std::string& path) try {
-  const auto keep_out = [](const std::string& folder, const axo_file::Attrs& attrs) {
-    if (attrs.owner() != 0 || attrs.mode() & 02) axo_file::Attrs(attrs.mode() & ~026, 0).SafeSet(folder);
-  };
-  keep_out(path, axo_file::Info(path).GetAttrs());
-  for (axo_file::Dir folders(path); folders.Read();) {
-    const auto folder = folders.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
-    const std::string name = folders.name();
-    if (folder.IsMissed() || !folder.IsDir() || !IsReserved(name)) continue;
-    if (name != "httpd-logs" && !name.starts_with("php-")) continue;
-    keep_out(folders.FullName(), folder.GetAttrs());
-    if (name.starts_with("php-bin")) ClosePhpFolders(folders.FullName(), name == "php-bin-tmp");
-  }
-} catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Customers may write beside the sites' logs: %s", error.what());
-}
-
-// After "chmod 777 /tmp" a customer could put a file or link of his in the place of root's, until the next boot.
-void KeepTemporaryFiles() try {
-  constexpr int of_all = 02, sticky = 01000;
-  for (const char* folder : {"/tmp", "/var/tmp"}) {
-    const axo_file::Info info(folder, axo_file::IgnoreMissed);
-    const int mode = info.IsMissed() ? 0 : info.GetAttrs().mode();
-    if ((mode & (of_all | sticky)) == of_all) axo_file::Attrs(mode | sticky).SafeSet(folder);
-  }
-} catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Customers may replace others' temporary files: %s", error.what());
-}
-
-/// Node (from version 22 on), yarn, Tailwind, Nuxt, Jest and tsx keep compiled scripts there, and run what they find:
-/// who made the folder first would have root's npm run his. And "pecl install" builds PHP's extensions in the last one.
-/// In root's folders customers' own programs keep none.
-void KeepCompiledScripts() try {
-  constexpr int of_others = 022;
-  for (const std::string cache : {"/tmp/node-compile-cache", "/tmp/v8-compile-cache-0", "/tmp/node-jiti", "/tmp/jiti",
-                                  "/tmp/jest_0", "/tmp/tsx-0", "/tmp/pear"}) {
-    const axo_file::Info info(cache, axo_file::NoFollow | axo_file::IgnoreMissed);
-    const bool missed = info.IsMissed();
-    if (!missed && info.IsDir() && info.Owner() == 0 && !(info.GetAttrs().mode() & of_others)) continue;
-    axo_file::TmpDir own(cache);
-    axo_file::Attrs(0755, 0, 0).SafeSet(own.path);
-    // What stood there stays under the other name, as it may take hours to delete.
-    own.keep = renameat2(AT_FDCWD, own.path.c_str(), AT_FDCWD, cache.c_str(), missed ? 0 : RENAME_EXCHANGE) == 0;
-    if (!own.keep) throw axo_file::Fail("rename", cache);
-  }
-} catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Root's programs may run customers' scripts: %s", error.what());
-}
-
-// PostgreSQL's clients and ssh look for Kerberos' tickets, by themselves in a file of /tmp whose name everybody knows.
-// By a pipe there a customer would halt all of root's, or a neighbour's scripts. An administrator's own settings stay.
-void KeepTickets() try {
-  const std::string settings = "/etc/krb5.conf";
-  const axo_file::Attrs attrs(0644, 0, 0);
-  if (!axo_file::Exists(settings))
-    axo_file::Replace(settings, "[libdefaults]\n\tdefault_ccache_name = KEYRING:persistent:%{uid}\n", &attrs);
-} catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Customers may halt programs that look for tickets of Kerberos: %s", error.what());
-}
-
-/// Gives a package's program these rights. Without dpkg's own list of them each upgrade would open it for a moment, for
-/// which a customer's program can wait. The list comes first: what is closed already isn't looked at again. It names
-/// the group, and dpkg installs nothing while that is gone.
-void CloseProgram(const std::string& program, const axo_file::Attrs& attrs) {
-  account::Run({"dpkg-statoverride", "--force-statoverride-add", "--add", "root", "#" + str::Str(int(attrs.group())),
-                str::Format("%o", attrs.mode() & 07777), program});
-  attrs.SafeSet(program);
-}
-
-// A program that becomes root for whoever starts it goes by what he hands on. Where a customer bounds its memory, su
-// and procmail can't read who is in that large group, and don't say so: he would start himself programs that take all
-// memory by the message bus. And a timer of his can end chfn and chsh while they have locked the accounts. That lock
-// counts for as long as he keeps the dead process, and nobody could be made or suspended. And polkit's tells him whether a
-// password is root's, as often as he asks.
-void CloseRootsPrograms() try {
-  constexpr int as_root = 04000, of_group = 070, of_others = 01;
-  for (const char* program : {"/bin/su", "/usr/bin/chfn", "/usr/bin/chsh", "/usr/sbin/sensible-mda",
-                              "/usr/lib/polkit-1/polkit-agent-helper-1"}) {
-    const axo_file::Info file(program, axo_file::IgnoreMissed);
-    if (file.IsMissed() || file.Group() == SecureGroup || !(file.GetAttrs().mode() & of_others)) continue;
-    CloseProgram(program, axo_file::Attrs(file.GetAttrs().mode() & ~of_group, 0, SecureGroup));
-  }
-  // Mail servers start it as root, or as who gets the letter: nobody else has to become root by it.
-  const char* const procmail = "/usr/bin/procmail";
-  if (const axo_file::Info file(procmail, axo_file::IgnoreMissed); !file.IsMissed() && file.GetAttrs().mode() & as_root)
-    CloseProgram(procmail, axo_file::Attrs(file.GetAttrs().mode() & ~as_root, 0, file.Group()));
-} catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Customers may leave their group by root's programs: %s", error.what());
-}
-
-// Everybody may pass it, nobody may look who else is there.
-void GuardHomes() {
-  const axo_file::Attrs passable(0751, 0, 0);
-  std::string path = axo_cf::GetPath("DefaultHomeDir");
-  if (!axo_file::Exists(path)) return axo_file::MkDir(path, &passable);
-  path = axo_file::RealPath(path);
-  CloseLogs(path);  // first: from then on nobody changes what stands there
-  CloseHomes();
-  const auto attrs = axo_file::Info(path).GetAttrs();
-  if (attrs.owner() == 0 && attrs.group() == 0 && attrs.mode() == 0751) return;
-  // So a web server's package leaves it: nothing is wrong with that server.
-  if (attrs.owner() == 0 && attrs.group() == 0 && attrs.mode() == 0755)
-    AXO_LOG(logger, INFO, "%s", "Fixing DefaultHomeDir rights");
-  else
-    AXO_LOG(logger, WARNING, "%s", "Fixing DefaultHomeDir rights");
-  passable.SafeSet(path);
-}
-
 struct EventRound : tvo_api::Event {
   EventRound() : Event("periodic", "homes", After, "") {}
   void AfterExecute(tvo_api::Session&) const override {
-    CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
-    CloseHomes();
-    KeepTemporaryFiles();
-    KeepCompiledScripts();
-    KeepTickets();
-    CloseRootsPrograms();
+    GuardHomes();
+    GuardRootsPrograms();
     LetPasswordsLast();
   }
 };
 
 TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   tvo_api::AddFeature("user_has_shell");
-  SecureGroup = FindGroup(SecureGroupName, {"groupadd", SecureGroupName});
-  HomesGroup = FindHomesGroup();
+  SetUpHomes();
   TakeFurtherNumbers();
-  GuardHomes();
-  KeepCompiledScripts();
-  KeepTickets();
-  CloseRootsPrograms();
+  GuardRootsPrograms();
   if (const tvo_api::Fix fix("TVO-1331_convert_uid_cache", true); fix) {
     try {
       for (const char* path : {"etc/uid.cache", "etc/gid.cache"}) FixCache(path, 500, 65535);

@@ -1,0 +1,306 @@
+#include <core/accounts/account.h>
+#include <core/accounts/homes.h>
+#include <core/accounts/run.h>
+#include <grp.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axouser.h>
+#include <linux/limits.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
+#include <sys/xattr.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <sstream>
+#include <utility>
+
+namespace tvopriv_sysuser_unix {
+
+using account::Change;
+using account::HomesGroupName;
+using account::logger;
+using account::Run;
+using account::SecureGroupName;
+
+gid_t SecureGroup = 0, HomesGroup = 0;
+
+namespace {
+
+gid_t FindGroup(const std::string& name, const std::vector<std::string>& maker) {
+  if (!getgrnam(name.c_str()) && Change(maker).code) throw axo_err::Error("Failed to add " + name);
+  const group* found = getgrnam(name.c_str());
+  if (!found) throw axo_err::Error("Failed to get " + name + " gid");
+  return found->gr_gid;
+}
+
+gid_t FindHomesGroup() {
+  // With a customer's former number, a set-gid program that he has left anywhere would enter all homes. Earlier
+  // versions gave them all numbers from 500 on.
+  return FindGroup(HomesGroupName, {"groupadd", "-rK", "SYS_GID_MAX=499", HomesGroupName});
+}
+
+std::string AclEntry(int tag, int rights, gid_t id = ACL_UNDEFINED_ID) {
+  const posix_acl_xattr_entry entry{static_cast<__le16>(tag), static_cast<__le16>(rights), id};
+  return {reinterpret_cast<const char*>(&entry), sizeof entry};
+}
+
+/// Gives a folder's owner, its group and one more group these rights, and all others none. Those whom an administrator
+/// has let in by an ACL still pass. False where the file system has no ACLs.
+bool SetAcl(int folder, int of_owner, int of_group, gid_t passing) {
+  constexpr char list[] = "system.posix_acl_access";
+  std::string old(XATTR_SIZE_MAX, '\0'), users, groups;
+  const ssize_t size = fgetxattr(folder, list, old.data(), old.size());
+  for (ssize_t at = sizeof(posix_acl_xattr_header); at < size; at += sizeof(posix_acl_xattr_entry)) {
+    const std::string entry = old.substr(at, sizeof(posix_acl_xattr_entry));
+    if (entry[0] == ACL_USER) users += entry;
+    if (entry[0] == ACL_GROUP && entry != AclEntry(ACL_GROUP, ACL_EXECUTE, HomesGroup)) groups += entry;
+  }
+  if (passing) groups += AclEntry(ACL_GROUP, ACL_EXECUTE, passing);
+  const posix_acl_xattr_header version{POSIX_ACL_XATTR_VERSION};
+  std::string acl(reinterpret_cast<const char*>(&version), sizeof version);
+  acl += AclEntry(ACL_USER_OBJ, of_owner) + users + AclEntry(ACL_GROUP_OBJ, of_group) + groups;
+  if (!users.empty() || !groups.empty()) acl += AclEntry(ACL_MASK, ACL_EXECUTE);
+  acl += AclEntry(ACL_OTHER, 0);
+  return fsetxattr(folder, list, acl.data(), acl.size(), 0) == 0;
+}
+
+/// The members of a group, as the server's own file names them.
+StringSet Members(const std::string& group) {
+  std::istringstream groups(axo_file::ReadE("/etc/group"));
+  for (std::string line; std::getline(groups, line);)
+    if (line.starts_with(group + ":")) return str::Split<StringSet>(line.substr(line.rfind(':') + 1), ",");
+  return {};
+}
+
+/// Whether all that the web servers have running as this account is in the group: a process learns of a new one as it
+/// begins. A reload changes nothing while an administrator's line in their settings is wrong. Containers have servers
+/// of the same name and number, such as WordPress' own, that never see a home.
+bool PassesHomes(const std::string& name) {
+  std::istringstream running(Run({"pgrep", "--ns", "1", "--nslist", "pid", "-x", "-u", name, "apache2|nginx"}).output);
+  for (std::string pid; std::getline(running, pid);) {
+    const std::string status = axo_file::ReadAny("/proc/" + pid + "/status"), title = "\nGroups:";
+    if (const auto at = status.find(title); at != std::string::npos) {
+      const std::string groups = status.substr(at + title.size(), status.find('\n', at + 1) - at - title.size());
+      if (!std::ranges::count(str::Words(groups), str::Str(int(HomesGroup)))) return false;
+    }
+  }
+  return true;
+}
+
+/// Has the web servers enter all homes. Until they do, those of an earlier version stay open to them as they are.
+bool AreWebServersAdmitted(const StringSet& customers) {
+  static bool admitted = false;
+  // An administrator may have brought back an older list of groups.
+  if (const gid_t group = FindHomesGroup(); std::exchange(HomesGroup, group) != group) admitted = false;
+  const StringSet members = Members(HomesGroupName);
+  // nginx has an account of its own where its maker's package is installed.
+  StringSet servers = {"www-data", "nginx", axo_cf::GetParam("WebUser")};
+  std::erase_if(servers, [&](const std::string& name) {
+    return name.empty() || customers.contains(name) || !axo_user::Exists(name);
+  });
+  for (const auto& name : servers) {
+    if (members.contains(name)) continue;
+    if (!Change({"usermod", "-a", "-G", HomesGroupName, "--", name}).code)
+      for (const char* server : {"apache2", "nginx"}) Run({"service", server, "reload"});
+    return admitted = false;  // the next round looks whether they have done so
+  }
+  if (!admitted) admitted = std::ranges::all_of(servers, PassesHomes);
+  return admitted;
+}
+
+/// Whether this folder of his has kept out the others until now, be it as an earlier version did.
+bool IsClosed(const axo_file::Info& folder, uid_t uid) {
+  return !folder.IsMissed() && folder.Owner() == uid && (folder.Group() == HomesGroup || folder.Group() == SecureGroup);
+}
+
+bool IsCustomer(uid_t uid) {
+  return !tvo_db::GetCache()->Query("SELECT 1 FROM users WHERE level=16 AND uid=" + str::Str(uid))->Eof();
+}
+
+/// Whether another customer has this folder, and it is as his home should be.
+bool IsNeighbours(const axo_file::Info& folder, uid_t uid) {
+  return folder.Owner() != uid && folder.Group() == HomesGroup && IsCustomer(folder.Owner());
+}
+
+/// After "chown -R www-data /var/www" a customer's sites could not write, nor some run, and his mailboxes would get no
+/// letters. So it is after "rsync -a" from his old home, which leaves this one to the number that he had there. It does
+/// so as it begins, and goes on for hours: what comes later follows. `taker` has the home now, if that isn't its owner.
+void ReturnHome(const std::string& name, const std::string& home, std::optional<uid_t> taker) {
+  constexpr int hour = 60;                                     // rounds
+  static std::map<std::string, std::pair<uid_t, int>> coming;  // whose files, and for how many rounds yet
+  auto& [former, rounds] = coming[name];
+  if (taker) {
+    former = *taker;
+    rounds = hour;
+  }
+  // But what a container has there can be of that number, too.
+  const std::string no_container = rounds < hour ? R"(grep -qsF "${2#"$3"}/" /proc/[0-9]*/mountinfo || )" : "";
+  const char* const change = R"(chown -Rc --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1" | sed -n '$q1')";
+  if (rounds > 0 && rounds-- % 10 == 0 &&
+      Run({"sh", "-c", no_container + change, str::Str(former), name, home, axo_cf::GetPath("DefaultHomeDir")}).code ==
+          1)
+    rounds = hour - 1;
+}
+
+/// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R", and one of an earlier version,
+/// which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again.
+void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool is_member) try {
+  const bool usual = home.starts_with(HomeFolder(name) + "/");
+  const std::string parent = axo_file::SplitPath(home).first;  // an earlier DefaultHomeDir has such folders, too
+  const bool around = usual || IsClosed(axo_file::Info(parent, axo_file::IgnoreMissed), uid);
+  const std::string path = usual ? HomeFolder(name) : around ? parent : home;
+  if (!axo_file::Exists(path)) return;
+  // An administrator may have moved it to another disk. And its owner may put a link to any folder in the place of a
+  // home in one of his own, at any moment: what is changed is what was looked at.
+  const axo_file::safe::Folder top(path);
+  const axo_file::Info info = top.Info();
+  // An account from before the panel is closed in with its next edit.
+  if (!(usual && is_member) && !IsClosed(info, uid)) return;
+  constexpr int pass = 010, open = 02027;  // to others; and nothing in there gets the group
+  const bool is_open = info.Group() != HomesGroup || (info.GetAttrs().mode() & (open | pass)) != pass;
+  const bool is_neighbours = IsNeighbours(info, uid);
+  // After "chmod 777 /var/www" he could put a link to /etc in its place, or a neighbour's home, and get that.
+  if (usual && info.Owner() != uid &&
+      (!axo_file::Info(path, axo_file::NoFollow).IsSame(info) || !axo_file::Exists(home) ||
+       (is_neighbours && !is_open)))
+    throw axo_err::Error("Something else stands at " + path);
+  if (info.Owner() != uid || is_open) Close(top, around ? Passable : 0710, uid);
+  const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder();
+  const uid_t now = own ? own.Info().Owner() : uid;
+  const bool is_taken = now != uid && now != 0 && !is_neighbours && (now == info.Owner() || !IsCustomer(now));
+  ReturnHome(name, home, is_taken ? std::optional(now) : std::nullopt);
+  // A copy of his old home, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By
+  // "chmod 000" an administrator takes all of them down.
+  if (own) {
+    const int rights = own.Info().GetAttrs().mode() & 07777;
+    if (own.Info().Owner() == uid && (rights & 0101) == 0100) own.Set(axo_file::Attrs(rights | 5), false);
+  }
+  if (!is_member) Change({"usermod", "-a", "-G", SecureGroupName, "--", name});
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Others may reach the home of '%s': %s", name.c_str(), error.what());
+}
+
+/// Many a guide has administrators add a site's owner to the web servers' group when an upload fails. But who is in it
+/// reaches the sockets of all customers' PHP, and so runs programs as each of them.
+void TakeFromWebServers(const StringSet& customers) {
+  for (const std::string group : {"www-data", "nginx"})
+    for (const auto& name : Members(group))
+      if (customers.contains(name))
+        AXO_LOG(logger, WARNING, "%s",
+                Change({"gpasswd", "-d", name, group}).output.c_str());  // what it did, or why not
+}
+
+/// His jobs and log-ins keep temporary files there. In /tmp a neighbour could lay what his programs look for, and run.
+void ObtainTemporaryFolder(const std::string& name, uid_t uid) try {
+  const axo_file::Attrs passable(0751, 0, 0), his(0700, uid, axo_user::Gid(name));
+  axo_file::MkDir(TemporaryFolders, &passable);
+  axo_file::MkDir(TemporaryFolders + name, &his);
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "'%s' has no folder for temporary files: %s", name.c_str(), error.what());
+}
+
+void CloseHomes() try {
+  static std::mutex one_at_a_time;
+  const std::unique_lock lock(one_at_a_time, std::try_to_lock);
+  if (!lock) return;  // a large home that comes back takes longer than a minute
+  const StringSet members = Members(SecureGroupName);
+  TakeFromWebServers(members);
+  if (!AreWebServersAdmitted(members)) return;
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  std::istringstream accounts(axo_file::ReadE("/etc/passwd"));
+  for (std::string line; std::getline(accounts, line);) {
+    const std::string name = str::GetWord(line, ':');
+    str::GetWord(line, ':');  // the place of a password
+    const auto uid = static_cast<uid_t>(str::Int(str::CGetWord(line, ':')));
+    line.resize(line.rfind(':'));  // the shell
+    if (!user->Name.Lookup(name) || user->Level != account::User || uid != static_cast<uid_t>(int(user->Uid))) continue;
+    CloseHome(name, line.substr(line.rfind(':') + 1), uid, members.contains(name));
+    ObtainTemporaryFolder(name, uid);
+  }
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Customers may reach each other's homes: %s", error.what());
+}
+
+/// Customers' folders beside their homes, with the temporary files of PHP, or its program and settings as CGI. After a
+/// "chmod -R" others could read or write there. And Apache starts no program that others may write, nor one that has
+/// lost its right to run, as after "find /var/www -type f -exec chmod 644".
+void ClosePhpFolders(const std::string& path, bool temporary) {
+  for (axo_file::Dir users(path); users.Read();) try {
+      const auto info = users.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
+      if (info.IsMissed() || !info.IsDir()) continue;
+      if (info.GetAttrs().mode() & (temporary ? 077 : 026))
+        axo_file::Attrs(temporary ? 0700 : 0551).SafeSet(users.FullName());
+      if (temporary) continue;
+      const axo_file::safe::Folder folder(users.FullName());
+      for (const auto& [name, rights] : {std::pair("php", 0555), std::pair("php.ini", 0400)}) {
+        const auto file = folder.Info(name);
+        if (!file.IsMissed() && file.IsFile() && file.Owner() == info.Owner() && file.GetAttrs().mode() != rights)
+          folder.GetFile(name).Set(axo_file::Attrs(rights));
+      }
+    } catch (const axo_err::Error&) {  // he is changing it himself; the next round looks again
+    }
+}
+
+// After a 777 customers could put a link to any file in the place of a log, which root opens. Many a guide has
+// administrators give all to www-data before.
+void CloseLogs(const std::string& path) try {
+  const auto keep_out = [](const std::string& folder, const axo_file::Attrs& attrs) {
+    if (attrs.owner() != 0 || attrs.mode() & 02) axo_file::Attrs(attrs.mode() & ~026, 0).SafeSet(folder);
+  };
+  keep_out(path, axo_file::Info(path).GetAttrs());
+  for (axo_file::Dir folders(path); folders.Read();) {
+    const auto folder = folders.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
+    const std::string name = folders.name();
+    const bool php = name == "php-bin" || name.starts_with("php-bin-");
+    if (folder.IsMissed() || !folder.IsDir() || !(php || name == "php-fpm" || name == "httpd-logs")) continue;
+    keep_out(folders.FullName(), folder.GetAttrs());
+    if (php) ClosePhpFolders(folders.FullName(), name == "php-bin-tmp");
+  }
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Customers may write beside the sites' logs: %s", error.what());
+}
+
+}  // namespace
+
+std::string HomeFolder(const std::string& name) {
+  return axo_file::ConcatPath(axo_cf::GetPath("DefaultHomeDir"), name);
+}
+
+// chmod and chown alone would meanwhile let in customers, or visitors would find no site.
+void Close(const axo_file::safe::Folder& top, int rights, uid_t uid) {
+  const int of_owner = rights >> 6;
+  if (!SetAcl(top.fd(), of_owner, 0, HomesGroup)) top.Set(axo_file::Attrs(rights & 0700), false);
+  top.Set(axo_file::Attrs(-1, uid, HomesGroup), false);
+  SetAcl(top.fd(), of_owner, ACL_EXECUTE, 0);
+  top.Set(axo_file::Attrs(rights), false);
+}
+
+void GuardHomes() {
+  CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));  // first: then nobody changes what stands there
+  CloseHomes();
+}
+
+void SetUpHomes() {
+  SecureGroup = FindGroup(SecureGroupName, {"groupadd", SecureGroupName});
+  HomesGroup = FindHomesGroup();
+  const axo_file::Attrs passable(0751, 0, 0);  // to everybody, but nobody may look who else is there
+  const std::string path = axo_cf::GetPath("DefaultHomeDir");
+  if (!axo_file::Exists(path)) return axo_file::MkDir(path, &passable);
+  GuardHomes();
+  const auto attrs = axo_file::Info(path).GetAttrs();
+  if (attrs.owner() == 0 && attrs.group() == 0 && attrs.mode() == 0751) return;
+  // So a web server's package leaves it: nothing is wrong with that server.
+  if (attrs.owner() == 0 && attrs.group() == 0 && attrs.mode() == 0755)
+    AXO_LOG(logger, INFO, "%s", "Fixing DefaultHomeDir rights");
+  else
+    AXO_LOG(logger, WARNING, "%s", "Fixing DefaultHomeDir rights");
+  passable.SafeSet(path);
+}
+
+}  // namespace tvopriv_sysuser_unix
