@@ -10,13 +10,12 @@
 #include <linux/posix_acl_xattr.h>
 #include <sys/xattr.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/home_files.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
 #include <algorithm>
-#include <map>
 #include <mutex>
-#include <optional>
 #include <sstream>
 #include <utility>
 
@@ -128,29 +127,20 @@ bool IsNeighbours(const axo_file::Info& folder, uid_t uid) {
   return folder.Owner() != uid && folder.Group() == HomesGroup && IsCustomer(folder.Owner());
 }
 
-/// After "chown -R www-data /var/www" a customer's sites could not write, nor some run, and his mailboxes would get no
-/// letters. So it is after "rsync -a" from his old home, which leaves this one to the number that he had there. It does
-/// so as it begins, and goes on for hours: what comes later follows. `taker` has the home now, if that isn't its owner.
-void ReturnHome(const std::string& name, const std::string& home, std::optional<uid_t> taker) {
-  constexpr int hour = 60;                                     // rounds
-  static std::map<std::string, std::pair<uid_t, int>> coming;  // whose files, and for how many rounds yet
-  auto& [former, rounds] = coming[name];
-  if (taker) {
-    former = *taker;
-    rounds = hour;
-  }
-  // But what a container has there can be of that number, too.
-  const std::string no_container = rounds < hour ? R"(grep -qsF "${2#"$3"}/" /proc/[0-9]*/mountinfo || )" : "";
-  const char* const change = R"(chown -Rc --from="$0" -- "$1:" "$2" "$3"/php-bin*/"$1" | sed -n '$q1')";
-  if (rounds > 0 && rounds-- % 10 == 0 &&
-      Run({"sh", "-c", no_container + change, str::Str(former), name, home, axo_cf::GetPath("DefaultHomeDir")}).code ==
-          1)
-    rounds = hour - 1;
+/// After "chown -R www-data /var/www" or a copy of his old home by "rsync -a" a customer's sites could not write, nor
+/// some run, and his mailboxes would get no letters. PHP's own folders lie beside the homes.
+void ReturnHome(const std::string& name, const axo_file::safe::Folder& home, uid_t taker) {
+  home_files::Return(home, name, taker);
+  for (axo_file::Dir beside(axo_cf::GetPath("DefaultHomeDir")); beside.Read();)
+    if (beside.name().starts_with("php-bin"))
+      if (const auto php = axo_file::safe::Folder(beside.FullName()).GetFolder(name))
+        home_files::Return(php, name, taker);
 }
 
 /// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R", and one of an earlier version,
-/// which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again.
-void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool is_member) try {
+/// which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again. With `look`
+/// it also finds what still comes from his old server.
+void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool is_member, bool look) try {
   const bool usual = home.starts_with(HomeFolder(name) + "/");
   const std::string parent = axo_file::SplitPath(home).first;  // an earlier DefaultHomeDir has such folders, too
   const bool around = usual || IsClosed(axo_file::Info(parent, axo_file::IgnoreMissed), uid);
@@ -174,7 +164,10 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder();
   const uid_t now = own ? own.Info().Owner() : uid;
   const bool is_taken = now != uid && now != 0 && !is_neighbours && (now == info.Owner() || !IsCustomer(now));
-  ReturnHome(name, home, is_taken ? std::optional(now) : std::nullopt);
+  if (is_taken)
+    ReturnHome(name, own, now);
+  else if (own && look)
+    home_files::Return(own, name, {});
   // A copy of his old home, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By
   // "chmod 000" an administrator takes all of them down.
   if (own) {
@@ -212,6 +205,8 @@ void CloseHomes() try {
   const StringSet members = Members(SecureGroupName);
   TakeFromWebServers(members);
   if (!AreWebServersAdmitted(members)) return;
+  static int rounds = 0;
+  const bool look = ++rounds % 10 == 0;  // at all files of a home: that takes long
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
   std::istringstream accounts(axo_file::ReadE("/etc/passwd"));
   for (std::string line; std::getline(accounts, line);) {
@@ -220,7 +215,7 @@ void CloseHomes() try {
     const auto uid = static_cast<uid_t>(str::Int(str::CGetWord(line, ':')));
     line.resize(line.rfind(':'));  // the shell
     if (!user->Name.Lookup(name) || user->Level != account::User || uid != static_cast<uid_t>(int(user->Uid))) continue;
-    CloseHome(name, line.substr(line.rfind(':') + 1), uid, members.contains(name));
+    CloseHome(name, line.substr(line.rfind(':') + 1), uid, members.contains(name), look);
     ObtainTemporaryFolder(name, uid);
   }
 } catch (const axo_err::Error& error) {

@@ -12,6 +12,7 @@
 #include <sys/stat.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/home_files.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/htaccess.h>
@@ -529,7 +530,7 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
       if (!on_apache && !plan.only_asked) {
         shown[site] = ShownFolder(owner, site, root);
         const Folder pages = OpenRoot(owner, path + shown[site]);
-        if (pages && IsForGroup(pages)) LetServersIn(root, user, str::Str(int(owner->Gid)));
+        if (pages && IsForGroup(pages)) home_files::LetServersIn(root, user, str::Str(int(owner->Gid)));
       }
     } else {
       AXO_LOG(logger, WARNING, "missed directory '%s' for webdomain '%s'", path.c_str(), site.c_str());

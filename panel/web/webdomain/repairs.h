@@ -36,9 +36,6 @@ void CloseFolders(const std::string& site, const std::string& path, const UserCu
 /// want of one file that it names, and nobody could log in without the folder for sessions.
 void FitUserIni(const std::string& path, const UserCursor& owner);
 
-/// Guides for WordPress let the web server in by the files' group alone ("chmod 750"). Here it is in nobody's.
-void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner, const std::string& group);
-
 /// "webdomain.firstpage.drop", before files come that replace nothing: they take the place of the first page of a site
 /// with which nobody has done anything yet. It then lies in `home`, as a new one would.
 struct ActionDropFirstPage : tvo_api::Action {

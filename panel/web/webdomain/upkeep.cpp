@@ -1,43 +1,26 @@
 // What puts the files of all sites right, every few minutes.
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axolog.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
 #include <sys/stat.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/home_files.h>
 #include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
-#include <unistd.h>
 #include <web/webdomain/repairs.h>
 
 #include <array>
 #include <chrono>
-#include <ctime>
-#include <map>
 #include <mutex>
+#include <optional>
 #include <utility>
 #include <vector>
 
 namespace tvopriv_action_webdomain {
-
-void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner, const std::string& group) {
-  // It runs as him. Who halts it has all sites wait once, and not in each round.
-  static std::mutex access;
-  static StringSet killed;
-  if (const std::lock_guard lock(access); killed.contains(owner)) return;
-  const int result = axo_proc::Execute({"find", "-H", folder.name(), "-group", group, "!", "-type", "l", "-exec",
-                                        "chmod", "o+g,o-w", "{}", "+", "-exec", "chown", owner + ":", "{}", "+"},
-                                       0)
-                         .SetUser(owner)
-                         .SetTimeout(300)
-                         .Result();
-  if (const std::lock_guard lock(access); result < 0) killed.insert(owner);
-}
-
 namespace {
 
 axo_log::Module logger("web", "panvera");
@@ -58,46 +41,19 @@ void OpenFetched(const axo_file::safe::Folder& folder, const UserCursor& owner) 
   if (open > 0)
     folder.Set(axo_file::Attrs((now.st_mode & 07777) | (now.st_mode >> 3 & 5)), false);
   else
-    LetServersIn(folder, owner->Name, str::Str(int(now.st_gid)));
+    home_files::LetServersIn(folder, owner->Name, str::Str(int(now.st_gid)));
 }
 
-/// What guides say first when a WordPress can't change its files: "chown -R www-data" on the site's folder. Here its
-/// scripts run as the site's owner, who could then change nothing at all. And "rsync -a", by which root fetches a site
-/// from an old server, leaves it to a number that nobody has here. True when anything came back to its owner.
-bool ReturnFiles(const axo_file::safe::Folder& folder, const std::string& owner) {
-  // The copying of a large site goes on, and what comes later follows.
-  static std::map<std::string, std::pair<uid_t, time_t>> coming;
+/// Who has a site's files in place of its owner: the web server, as guides say first when a WordPress can't change
+/// them, or a number that nobody has here. Its scripts run as the owner, who could then change nothing at all.
+std::optional<uid_t> TakerOf(const axo_file::safe::Folder& folder, const std::string& owner) {
   const uid_t his = axo_user::Uid(owner), server = axo_user::Uid(axo_cf::GetParam("WebUser"));
   const auto is_foreign = [&](uid_t now) { return now != his && (now == server || axo_user::NameByUid(now).empty()); };
   uid_t now = folder.Info().Owner();
   // As tar brings it. A single folder can be a container's, such as its database.
   for (auto dir = folder.GetDir(); !is_foreign(now) && dir.Read();)
     if (const auto entry = dir.Info(); entry.IsFile()) now = entry.Owner();
-  auto& [former, until] = coming[folder.name()];
-  if (is_foreign(now)) {
-    AXO_LOG(logger, WARNING, "'%s' goes back to its owner", folder.name().c_str());
-    former = now;
-    until = time(nullptr) + 3600;
-  }
-  if (time(nullptr) > until) return false;
-  // Its owner can put a link in any place on the way, so it is changed as it was opened.
-  const std::string opened = "/proc/" + str::Str(getpid()) + "/fd/" + str::Str(int(folder.fd())) + "/.";
-  // Its last word tells whether anything came: else the owner can have opened a folder again.
-  const char* const change = "{ chown -Rc --from=$0:$3 -- $1 $2; chown -Rc --from=$0 -- $1: $2; } | sed -n '$q1'";
-  const std::string servers = axo_cf::GetParam("WebGroup");
-  if (axo_proc::Execute({"sh", "-c", change, str::Str(int(former)), owner, opened, servers}, 0).Result() != 1)
-    return false;
-  until = time(nullptr) + 3600;
-  LetServersIn(folder, owner, servers);
-  return true;
-}
-
-/// The folders that containers have as their own, each with a slash at its end: what is mounted, but not here.
-std::string InContainers() {
-  const char* const look =
-      "cut -sd' ' -f3,4 /proc/[0-9]*/mountinfo 2>/dev/null | sort -u | "
-      "grep -vxF \"$(cut -d' ' -f3,4 /proc/self/mountinfo)\" | sed 's|$|/|'";
-  return axo_proc::Execute(look, axo_proc::Execute::OutPipe).Str();
+  return is_foreign(now) ? std::optional(now) : std::nullopt;
 }
 
 struct Upkeep : tvo_api::Action {
@@ -112,7 +68,7 @@ struct Upkeep : tvo_api::Action {
         "SELECT w.docroot, u.name, w.name, w.apache_used FROM webdomain w JOIN users u ON w.users=u.id";
     for (auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
       sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2), row->AsString(3)});
-    const std::string in_containers = InContainers();
+    const std::string in_containers = home_files::InContainers();
     const auto began = std::chrono::steady_clock::now();
     static StringSet theirs;
     StringSet returned;  // several sites can share a folder
@@ -127,7 +83,7 @@ struct Upkeep : tvo_api::Action {
         if (inside.empty() || theirs.contains(path)) continue;
         const auto folder = owner->GetHome().GetFolder(whole);
         if (!folder) continue;
-        if (ReturnFiles(folder, name)) returned.insert(folder.name());
+        if (home_files::Return(folder, name, TakerOf(folder, name))) returned.insert(folder.name());
         OpenFetched(folder, owner);
         // Apache may have read there what a .htaccess closes.
         if (returned.contains(folder.name())) RepairDirAccess(site, owner);

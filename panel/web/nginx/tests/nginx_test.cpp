@@ -162,6 +162,9 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
+  Sh("chown -R www-data:www-data /var/www/bob/data && chmod -R o= " + Root("hand.example") + "/in");
+  Must("periodic");
+  EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
   As("bob", "chmod -R o= " + Root("hand.example"));  // as he has it from there by rsync
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
