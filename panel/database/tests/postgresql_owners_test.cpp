@@ -168,6 +168,17 @@ TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
   EXPECT_TRUE(GetsIn("bait", "bait"));
 }
 
+TEST_F(Owners, ACustomersProgramHasNoWayToTheCloudsDataWhileNftablesRestarts) {
+  const std::string asks = "bash -c '</dev/tcp/169.254.169.254/80' 2>&1", refused = "Permission denied";
+  InPanel("sbin/keeprules.sh; nft flush ruleset");
+  EXPECT_THAT(InPanel("runuser -u ann -- " + asks).text, HasSubstr(refused));
+  EXPECT_THAT(InPanel("timeout 2 " + asks).text, Not(HasSubstr(refused)));
+  // An administrator lets her in.
+  InPanel("sed -i.was 's/{ 33, .* }; }/{ 33 }; }/' /etc/panvera-cloud.nft; sbin/keeprules.sh");
+  EXPECT_THAT(InPanel("timeout 2 runuser -u ann -- " + asks).text, Not(HasSubstr(refused)));
+  InPanel("mv /etc/panvera-cloud.nft.was /etc/panvera-cloud.nft; sbin/keeprules.sh");
+}
+
 // Where a listener's queue is full, a connection waits for a second, and can come to whoever has the port by then.
 TEST_F(Owners, ACustomersProgramThatTakesTheConnectionIsNotTheServer) {
   const std::string program =
