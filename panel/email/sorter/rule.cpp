@@ -15,6 +15,7 @@ namespace {
 
 using axo_file::safe::Folder;
 
+const std::string MainScript = ".dovecot.sieve";
 const std::string OwnScript = "panvera-rule-";  // and the row's id
 
 std::string Quoted(const std::string& text) {
@@ -116,6 +117,24 @@ bool Put(const Folder& folder, const std::string& name, const std::string& text,
   return true;
 }
 
+/// A webmail's filters are a script in ".sieve", and a link in the main one's place tells that they count. They go
+/// on, before the rules from here.
+void KeepFilters(const Box& box, const Folder& home) {
+  std::string name = home.Info(MainScript).IsLink() ? home.ReadLink(MainScript) : "";
+  if (!name.starts_with(".sieve/") || !name.ends_with(".sieve")) return;
+  name = name.substr(7, name.size() - 13);
+  if (name.empty() || name.starts_with(OwnScript) || name.find('/') != std::string::npos ||
+      !Column("SELECT id FROM emailfilter WHERE email=? AND name=?", box->Id, name).empty())
+    return;
+  const auto row = tvo_db::GetCache()->Get<tvo_db::EmailFilterTable>();
+  row->New();
+  row->Email = box->Id;
+  row->Name = name;
+  row->AllAny = "allof";
+  row->Pos = 0;
+  row->Post();
+}
+
 }  // namespace
 
 std::string Clause::operator[](const std::string& field) const {
@@ -155,6 +174,12 @@ StringVector RuleIds(const Box& box) {
 }
 
 void WriteRules(const Box& box) {
+  tvo_api::NoteUnfinished("emailfilter", email::GetEmailName(box));
+  const UserCursor owner = email::GetEmailOwner(box);
+  const axo_file::Attrs closed(0700, owner->Uid, owner->Gid);
+  const axo_file::Attrs own(0600, closed.owner(), closed.group());
+  const Folder home = safe_file::JobCreateOddDirAbs(owner, box->Path, closed);
+  KeepFilters(box, home);
   StringMap scripts;
   std::string main = "require [\"include\"];\n";
   for (const std::string& id : RuleIds(box)) {
@@ -168,11 +193,6 @@ void WriteRules(const Box& box) {
     }
   }
 
-  tvo_api::NoteUnfinished("emailfilter", email::GetEmailName(box));
-  const UserCursor owner = email::GetEmailOwner(box);
-  const axo_file::Attrs closed(0700, owner->Uid, owner->Gid);
-  const axo_file::Attrs own(0600, closed.owner(), closed.group());
-  const Folder home = safe_file::JobCreateOddDirAbs(owner, box->Path, closed);
   const Folder folder = safe_file::JobCreateOddDir(home, ".sieve", closed);
   StringVector stale;
   // He may have put millions of files there, and all wait for the database meanwhile.
@@ -180,7 +200,7 @@ void WriteRules(const Box& box) {
   for (auto dir = folder.GetDir(); most-- && dir.Read();)
     if (dir.HasPrefix(OwnScript) && !scripts.contains(dir.name())) stale.push_back(dir.name());
   for (const std::string& name : stale) new axo_job::safe::RemoveFile(folder, name);
-  bool changed = Put(home, ".dovecot.sieve", main, own);
+  bool changed = Put(home, MainScript, main, own);
   for (const auto& [name, text] : scripts) changed |= Put(folder, name, text, own);
   // Dovecot tells by the files' times whether what it has compiled still holds, and clocks are coarse.
   if (changed) new axo_job::safe::RemoveFile(home, ".dovecot.svbin");

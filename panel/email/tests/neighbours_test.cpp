@@ -242,6 +242,12 @@ TEST_F(Neighbours, RulesAreCheckedAndComeBackFromWhatTheirFormsSay) {
   Must(copy);
   EXPECT_EQ(Sh("cat " + home + "copy/.sieve/*"), Sh("cat " + home + "ann/.sieve/*"));
 
+  // A webmail's filters, which it has Dovecot put there and follow.
+  Sh("rm " + home + "ann/.dovecot.sieve; echo 'stop;' | doveadm sieve put -a -u ann@rules.example mine");
+  Must(add + "name=more");
+  EXPECT_THAT(Sh("cat " + home + "ann/.dovecot.sieve"), testing::ContainsRegex("\"mine\";\ninclude .*rule-" + id));
+  EXPECT_EQ(Sh("cd " + home + "ann/.sieve; cat mine.sieve; rm -r mine.sieve tmp"), "stop;\n");
+
   // A script from elsewhere stays as it is, and root follows no link.
   Sh("cd " + home + "ann; echo 'keep;' >.sieve/old.sieve; ln -sf /etc/hostname .dovecot.sieve");
   const std::string host = Sh("cat /etc/hostname");
