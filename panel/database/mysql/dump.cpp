@@ -26,7 +26,7 @@ constexpr char Heading[] = "-- MySQL dump";  // by which a dump that is cut off 
 // For the server a comment can hold what the client takes for a command: "\!" would run as whoever loads the dump by
 // hand. Behind this line the client refuses those; the dump program writes it too, but the routines stand before that.
 constexpr char Sandbox[] = "/*M!999999\\- enable the sandbox mode */ ";
-constexpr int LongestCheck = 30 * 60;        // seconds; it waits for tables that their owner has locked
+constexpr int LongestCheck = 30 * 60;  // seconds; it waits for tables that their owner has locked
 
 std::string OptionLine(const std::string& name, const std::string& value) {
   return name + "=\"" + str::Replace(value, {{"\\", "\\\\"}, {"\"", "\\\""}, {"\n", "\\n"}, {"\r", "\\r"}}) + "\"\n";
@@ -75,10 +75,20 @@ StringMap LostViews(const Server& reader, const std::string& db) {
   return lost;
 }
 
+/// Ends a load by an administrator of this server: what runs as its definer would have his rights, and the owner calls
+/// it. Elsewhere all databases may be the owner's own.
+std::string Guard(const Server& server) {
+  return "SET @who = IF(@@hostname = " + server.Quote(server.Query("SELECT @@hostname")->Str()) +
+         " AND EXISTS (SELECT 1 FROM information_schema.USER_PRIVILEGES WHERE PRIVILEGE_TYPE = 'SUPER' AND"
+         " GRANTEE = REPLACE(QUOTE(CURRENT_USER()), '@', '''@''')),"
+         " 'CALL mysql.`Load this dump as a user of the database, not as root`()', 'DO 0');\n"
+         "PREPARE who FROM @who;\nEXECUTE who;\nDEALLOCATE PREPARE who;\n";
+}
+
 /// As a dump program would write them, but for their definers: whoever loads them becomes that.
-std::string Script(const Objects& routines, const StringMap& lost_views) {
+std::string Script(const Server& server, const Objects& routines, const StringMap& lost_views) {
   const std::string usual = std::string(UsualSettings) + ";\n";
-  std::string text = std::string(Sandbox) + "\n" + Heading + "\n";
+  std::string text = std::string(Sandbox) + "\n" + Heading + "\n" + Guard(server);
   for (const auto& [view, select] : lost_views)
     text += "-- " +
             str::Replace("Left out, for it names what is gone or not the owner's: VIEW " + Name(view) + " AS " + select,
@@ -276,8 +286,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   std::ranges::copy_if(objects, std::back_inserter(routines), IsRoutine);
   ReadObjects(server_, db, routines);
   const StringMap lost = LostViews(*guest, db);
-  if (const std::string text = Script(routines, lost);
-      !(routines.empty() && lost.empty()) && dprintf(file, "%s", text.c_str()) < 0)
+  if (!objects.empty() && dprintf(file, "%s", Script(server_, routines, lost).c_str()) < 0)
     throw axo_file::Fail("write", db);
 
   // One moment of all tables, without locking them: the site goes on. Nor are they locked one by one when they are

@@ -283,8 +283,12 @@ TEST_F(Dumps, RunNothingOfACustomersAsWhoeverLoadsThemByHand) {
                 .text,
             "");
   Must("db.dump name=trap backuptmpdir=/tmp server=MySQL");
-  EXPECT_THAT(InPanel("mariadb trap </tmp/trap.sql 2>&1; ls /tmp/ran").text,
+  const std::string load = " trap </tmp/trap.sql 2>&1; ls /tmp/ran";
+  EXPECT_THAT(InPanel("mariadb --no-defaults -u trap -ptrap-secret" + load).text,
               AllOf(HasSubstr("sandbox"), HasSubstr("cannot access")));
+  // It would have root's rights, whoever calls it.
+  EXPECT_THAT(InPanel("mariadb" + load).text,
+              HasSubstr("PROCEDURE mysql.Load this dump as a user of the database, not as root"));
 }
 
 TEST_F(Dumps, HoldTheHistoryOfVersionedTables) {

@@ -255,7 +255,8 @@ TEST_F(Neighbours, RulesAreCheckedAndComeBackFromWhatTheirFormsSay) {
   EXPECT_THAT(Sh("cat " + home + "ann/.dovecot.sieve"), testing::ContainsRegex("\"old\";\ninclude .*rule-" + id));
   EXPECT_EQ(Sh("cat /etc/hostname"), host);
   EXPECT_THAT(Must("-o xml email.sorter.action.edit sok=ok deed=redirect address=none@rules.example "
-                   "plid=ann@rules.example/" + id),
+                   "plid=ann@rules.example/" +
+                   id),
               HasSubstr("forward_to_nobody"));
   Must("email.sorter.delete plid=ann@rules.example elid=" + id);
   Sh("rm " + home + "ann/.dovecot.sieve");
