@@ -131,6 +131,18 @@ FROM pg_database d JOIN pg_db_role_setting s ON setrole IN (0, datdba) AND setda
   unnest(setconfig) setting, split_part(setting, '=', 1) name
 WHERE name <> 'default_transaction_read_only' AND datname = ?)",
                                            db);
+  // All would be the administrator's who loads it on this server by hand, and the owner's functions and views would have
+  // his rights. A load looks for the settings at the beginning in lines that begin with "SET".
+  if (connection_->Query("SHOW server_version_num")->Int() >= 90600) {
+    const auto guard = connection_->Query(R"(
+SELECT format(E'-- PostgreSQL database dump\nSET statement_timeout = 0; DO %L;\n', format(
+  'BEGIN IF (SELECT rolsuper FROM pg_catalog.pg_roles WHERE rolname = session_user) THEN'
+  ' IF (SELECT system_identifier FROM pg_catalog.pg_control_system()) = %s THEN'
+  ' RAISE WARNING %L; PERFORM pg_catalog.pg_terminate_backend(pg_catalog.pg_backend_pid()); END IF; END IF; END',
+  system_identifier, 'Load this dump as a user of the database, not as postgres'))
+FROM pg_control_system())");
+    if (!axo_file::raw::WriteAll(file, guard->AsString(0))) throw axo_file::Fail("write", db);
+  }
   tvopriv_dbms::WriteDump(Execute(command, 0).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file,
                           [&] { return GetDatabaseSize(db); });
   if (!axo_file::raw::WriteAll(file, settings->AsString(0)))

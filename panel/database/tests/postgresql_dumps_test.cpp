@@ -76,6 +76,19 @@ TEST_F(Dumps, HoldFunctionsThatNameTablesWithoutTheirSchema) {
   EXPECT_EQ(As("plain", "plain", "SELECT * FROM m").text, "1\n");
 }
 
+TEST_F(Dumps, GiveNobodyTheRightsOfAnAdministratorWhoLoadsThemByHand) {
+  AddFilled("trap");
+  ASSERT_EQ(As("trap", "trap", "CREATE FUNCTION f() RETURNS name SECURITY DEFINER RETURN current_user").code, 0);
+  Must("db.dump name=trap backuptmpdir=/tmp server=PostgreSQL");
+  ASSERT_EQ(As("trap", "trap", "DROP FUNCTION f").code, 0);
+  EXPECT_THAT(InPanel("env -C / runuser -u postgres -- psql -Xq trap </tmp/trap.sql 2>&1").text,
+              HasSubstr("Load this dump as a user of the database, not as postgres"));
+  EXPECT_THAT(As("trap", "trap", "SELECT f()").text, HasSubstr("does not exist"));
+  EXPECT_EQ(InPanel("PGPASSWORD=trap-secret psql -Xq -h localhost -U trap trap </tmp/trap.sql 2>&1 | grep WARN").text,
+            "");
+  EXPECT_EQ(As("trap", "trap", "SELECT f()").text, "trap\n");
+}
+
 TEST_F(Dumps, TellWhereASiteFindsItsTables) {
   AddFilled("app");
   ASSERT_EQ(As("app", "app",
