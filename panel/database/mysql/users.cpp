@@ -122,14 +122,18 @@ class jUserState : public Job {
   bool enable_;
 };
 
-/// The user's accounts but those that read all databases. An administrator may have made himself one of that name, for
-/// another host, or have taken the user's by a GRANT: whoever sets its password has everybody's databases.
+/// The user's accounts but those that read all databases, or one that he doesn't reach from here. An administrator may
+/// have made himself one of that name, for another host, or have taken the user's by a GRANT: whoever sets its password
+/// has others' databases.
 std::vector<Account> OwnAccounts(const Server& server, const std::string& user) {
   auto accounts = server.Accounts(user);
   if (accounts.empty()) throw axo_err::Missed("username", user);
   if (server.IsAdministrator(user)) return accounts;
-  const StringSet hosts =
-      Column(server.Query("SELECT Host FROM mysql.user WHERE Select_priv = 'Y' AND User = " + server.Quote(user)));
+  const std::string name = "REPLACE(Db, CHAR(92), '')", rights = " FROM mysql.db WHERE User = " + server.Quote(user),
+                    here = rights + " AND Host = " + server.Quote(MainHost);
+  const StringSet hosts = Column(server.Query(
+      "SELECT Host FROM mysql.user WHERE Select_priv = 'Y' AND User = " + server.Quote(user) + " UNION SELECT Host" +
+      rights + " AND " + name + " NOT IN (SELECT " + name + here + ") AND EXISTS (SELECT 1" + here + ")"));
   std::erase_if(accounts, [&](const Account& account) { return hosts.contains(account.host); });
   if (accounts.empty()) throw axo_err::Error("dbms", "server_account", user);
   return accounts;

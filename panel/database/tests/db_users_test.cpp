@@ -185,6 +185,8 @@ TEST_F(DbUsers, HaveNoNameToWhichGuidesGrantAll) {
 
   // Any other name can be taken all the same.
   AsRoot("GRANT ALL ON *.* TO blog@'192.0.2.%' IDENTIFIED BY 'roots'");
+  AddDatabase("others_shop", "bob");
+  AsRoot("GRANT SELECT ON others_shop.* TO blog@'198.51.100.%' IDENTIFIED BY 'roots'");
   Must(User("blog", "su=ann elid=blog password=new-secret"));
   EXPECT_EQ(AsRoot("SELECT Host FROM mysql.user WHERE User = 'blog' AND Password = PASSWORD('new-secret')"),
             "localhost\n");
