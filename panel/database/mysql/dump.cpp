@@ -26,7 +26,7 @@ constexpr char Heading[] = "-- MySQL dump";  // by which a dump that is cut off 
 // For the server a comment can hold what the client takes for a command: "\!" would run as whoever loads the dump by
 // hand. Behind this line the client refuses those; the dump program writes it too, but the routines stand before that.
 constexpr char Sandbox[] = "/*M!999999\\- enable the sandbox mode */ ";
-constexpr int LongestCheck = 30 * 60;  // seconds; it waits for tables that their owner has locked
+constexpr int LongestCheck = 30 * 60;        // seconds; it waits for tables that their owner has locked
 
 std::string OptionLine(const std::string& name, const std::string& value) {
   return name + "=\"" + str::Replace(value, {{"\\", "\\\\"}, {"\"", "\\\""}, {"\n", "\\n"}, {"\r", "\\r"}}) + "\"\n";

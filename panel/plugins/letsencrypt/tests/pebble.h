@@ -52,6 +52,8 @@ class PebbleTest : public web::tests::SiteTest {
     const std::string file = "/etc/letsencrypt/renewal/mail.example.conf";
     Sh("mkdir -p /etc/letsencrypt/renewal && printf '[renewalparams]\nauthenticator = nginx\ninstaller = nginx\n' >" +
        file);
+    const std::string acme = "/root/.acme.sh/mail.example_ecc/mail.example.conf";
+    Sh("mkdir -p /root/.acme.sh/mail.example_ecc; echo \"Le_Webroot='no'\" >" + acme);
     const std::string choose = "sbin/feature +panvera-pkg-" + software + " && grep -x 'authenticator = ";
     Sh(choose + "nginx' " + file);  // it can be that of a site which was made by hand since
     Sh("rm etc/panvera.conf.d/panvera-pkg-" + software + ".conf && " + choose + "webroot' " + file);
@@ -61,6 +63,7 @@ class PebbleTest : public web::tests::SiteTest {
     Sh("echo proof >$(sed -n 's/^webroot_path = \\(.*\\),$/\\1/p' " + file + ")" + answer);
     EXPECT_TRUE(Answers("http://mail.example" + answer, "\r\n\r\nproof"));
     Sh("rm www/letsencrypt/from-certbot");
+    EXPECT_EQ(Sh("sed 's/Le_Webroot=.\\(.*\\)./webroot_path = \\1,/' " + acme), Sh("grep ^webroot_path " + file));
   }
 
   /// What every set-up of web servers has to do.

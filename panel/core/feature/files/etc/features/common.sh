@@ -219,24 +219,31 @@ backend_address() (
   echo "127.0.0.1:$port"
 )
 
-# keep_certificates SERVICE FOLDER FILE SITES: certbot goes on renewing what it has got for other programs, such as a mail
-# server that was set up by hand. It has proved these names at port 80, which this server has now, so it puts its answers
-# where all sites show the panel's: FILE leads them there, and a link in FOLDER the server's first site. Once that is on,
-# or there are SITES, others can have been made by hand, and renew themselves.
+# keep_certificates SERVICE FOLDER FILE SITES: certbot and acme.sh go on renewing what they have got for other programs, such
+# as a mail server that was set up by hand. They have proved these names at port 80, which this server has now, so they put
+# their answers where all sites show the panel's: FILE leads them there, and a link in FOLDER the server's first site. Once
+# that is on, or there are SITES, others can have been made by hand, and renew themselves.
 keep_certificates() (
   [ -z "${left_down-}" ] || exit 0
-  kinds=standalone
-  [ -e "etc/panvera.conf.d/${PACKAGE-}.conf" ] || [ -n "$(ls "$4")" ] || kinds="$kinds|webroot|nginx|apache"
+  kinds=standalone roots=no
+  [ -e "etc/panvera.conf.d/${PACKAGE-}.conf" ] || [ -n "$(ls "$4")" ] ||
+    { kinds="$kinds|webroot|nginx|apache" && roots='no|apache|nginx:.*|/.*'; }
   ! grep -rqs stop /etc/letsencrypt/renewal-hooks/pre || exit 0 # it makes room for itself
   files=$(grep -lsxE "authenticator = ($kinds)" /etc/letsencrypt/renewal/*.conf |
     xargs -rd '\n' grep -LE '^(pre_hook = .*stop|http01_)') || true
+  acme=$(grep -lsxE "Le_Webroot='($roots)'" /root/.acme.sh/*/*.conf |
+    xargs -rd '\n' grep -LE "^Le_(PreHook|HTTPPort)='[^']") || true
   answers=$PWD/www/letsencrypt link=$2/.well-known/acme-challenge
   # After a change of servers it goes on to write where the former one has shown them.
-  [ -n "$files$(find /usr/share/nginx/html /var/www/html -maxdepth 2 -lname "$answers" 2>/dev/null)" ] || exit 0
+  [ -n "$files$acme$(find /usr/share/nginx/html /var/www/html -maxdepth 2 -lname "$answers" 2>/dev/null)" ] || exit 0
   install -d "$answers" "${link%/*}"
   [ -L "$link" ] || [ ! -e "$link" ] || mv -T --backup=numbered "$link" "$link.old"
   ln -sfn "$answers" "$link"
   [ -e "$3" ] || { sed "s|__DIR__|$answers|" "etc/dist/letsencrypt/${1%2}.conf" | put - "$3" && service_reload "$1"; }
+  [ -z "$acme" ] || echo "$acme" | while read -r file; do
+    keep_copy "$file"
+    sed -i "s|^Le_Webroot=.*|Le_Webroot='$2'|" "$file"
+  done
   [ -z "$files" ] || echo "$files" | while read -r file; do
     keep_copy "$file"
     sed -i "/^installer = /d; /^webroot_path = /d; /^\[\[webroot_map\]\]/,\$d
