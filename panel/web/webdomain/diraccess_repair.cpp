@@ -272,15 +272,6 @@ void Close(Session& ses, const Plan& plan, const Closed& folder) {
   }
 }
 
-/// Without an undo: such a file does no harm when the request fails, and each change that can be taken back keeps its
-/// folder open.
-void PutAtOnce(const Folder& folder, const std::string& name, const std::string& text, const UserCursor& owner,
-               int mode = 0644) {
-  const auto file = folder.MkTmpFile(name, OwnedBy(owner, mode));
-  file.Write(text);
-  file.Move(folder, name);
-}
-
 /// Scripts run as the site's owner and read on, but no web server does. What root has unpacked there stays root's, and
 /// the owner goes on to do what everybody could.
 void Shut(const Folder& folder, const UserCursor& owner) {
@@ -449,6 +440,13 @@ bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std
 
 }  // namespace
 
+void PutAtOnce(const Folder& folder, const std::string& name, const std::string& text, const UserCursor& owner,
+               int mode) {
+  const auto file = folder.MkTmpFile(name, OwnedBy(owner, mode));
+  file.Write(text);
+  file.Move(folder, name);
+}
+
 void CloseFolders(const std::string& site, const std::string& path, const UserCursor& owner, size_t sites) {
   // On a slow disk a walk takes minutes. All of them together get a hundredth of the time. Five minutes go by anyway.
   using Clock = std::chrono::steady_clock;
@@ -469,34 +467,6 @@ void CloseFolders(const std::string& site, const std::string& path, const UserCu
   }
   if (protect) RepairDirAccess(site, owner, true);
   next[site] = Clock::now() + 100 * sites * (Clock::now() - began) - std::chrono::minutes(5);
-}
-
-void FitUserIni(const std::string& path, const UserCursor& owner) {
-  const Folder root = OpenRoot(owner, path);
-  const auto info = root ? root.Info(UserIni) : axo_file::Info();
-  if (!info.IsFile()) return;
-  const std::string old = ReadFile(root, UserIni);
-  if (old == htaccess::NoScripts) return;  // another site shows it as a folder in which none run
-  std::string text;
-  std::istringstream lines(old);
-  for (std::string line; std::getline(lines, line); text += line + "\n") {
-    const std::string name = str::Trim(line.substr(0, line.find('=')));
-    const bool loads = name == "auto_prepend_file" || name == "auto_append_file";
-    const size_t at = line.find_first_not_of("= \t\"'", line.find('='));
-    if (!(loads || name == "session.save_path" || name == "open_basedir") || at == line.npos || line[at] != '/')
-      continue;
-    const std::string place = line.substr(at, line.find_first_of(":;\"' \t\r", at) - at);
-    // What he names in his own home may still come. And root would tell him what others have.
-    if (line.find(owner->Home) != line.npos ||
-        axo_proc::Execute({"test", "-e", place}, 0).SetUser(owner->Name).SetTimeout(10).Result() == 0)
-      continue;
-    const std::string file = axo_file::Name(place);
-    if (!loads)
-      line.insert(0, "; Not on this server: ");
-    else if (root.Info(file).IsFile())
-      line.replace(at, place.size(), ConcatPath(path, file));
-  }
-  if (str::Trim(text) != str::Trim(old)) PutAtOnce(root, UserIni, text, owner, info.GetAttrs().mode());
 }
 
 void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only_asked) {

@@ -32,9 +32,10 @@ void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only
 /// protected folders. With many `sites` it looks at each less often.
 void CloseFolders(const std::string& site, const std::string& path, const UserCursor& owner, size_t sites);
 
-/// A site that comes by FTP alone brings a ".user.ini" with paths of its former server. PHP would answer no request for
-/// want of one file that it names, and nobody could log in without the folder for sessions.
-void FitUserIni(const std::string& path, const UserCursor& owner);
+/// Replaces a file in a site's folder. Without an undo: such a file does no harm when the request fails, and each
+/// change that can be taken back keeps its folder open.
+void PutAtOnce(const axo_file::safe::Folder& folder, const std::string& name, const std::string& text,
+               const UserCursor& owner, int mode = 0644);
 
 /// "webdomain.firstpage.drop", before files come that replace nothing: they take the place of the first page of a site
 /// with which nobody has done anything yet. It then lies in `home`, as a new one would.

@@ -1,6 +1,7 @@
 // What puts the files of all sites right, every few minutes.
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
 #include <sys/stat.h>
@@ -11,12 +12,14 @@
 #include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+#include <web/webdomain/htaccess.h>
 #include <web/webdomain/repairs.h>
 
 #include <array>
 #include <chrono>
 #include <mutex>
 #include <optional>
+#include <sstream>
 #include <utility>
 #include <vector>
 
@@ -54,6 +57,37 @@ std::optional<uid_t> TakerOf(const axo_file::safe::Folder& folder, const std::st
   for (auto dir = folder.GetDir(); !is_foreign(now) && dir.Read();)
     if (const auto entry = dir.Info(); entry.IsFile()) now = entry.Owner();
   return is_foreign(now) ? std::optional(now) : std::nullopt;
+}
+
+/// A site that comes by FTP alone brings a ".user.ini" with paths of its former server. PHP would answer no request for
+/// want of one file that it names, and nobody could log in without the folder for sessions.
+void FitUserIni(const std::string& path, const UserCursor& owner) {
+  const std::string ini = ".user.ini";
+  const auto root = owner->GetHomeSubdirAbs(path);
+  const auto info = root ? root.Info(ini) : axo_file::Info();
+  if (!info.IsFile()) return;
+  const std::string old = root.GetFile(ini).Read(1 << 20);
+  if (old == htaccess::NoScripts) return;  // another site shows it as a folder in which none run
+  std::string text;
+  std::istringstream lines(old);
+  for (std::string line; std::getline(lines, line); text += line + "\n") {
+    const std::string name = str::Trim(line.substr(0, line.find('=')));
+    const bool loads = name == "auto_prepend_file" || name == "auto_append_file";
+    const size_t at = line.find_first_not_of("= \t\"'", line.find('='));
+    if (!(loads || name == "session.save_path" || name == "open_basedir") || at == line.npos || line[at] != '/')
+      continue;
+    const std::string place = line.substr(at, line.find_first_of(":;\"' \t\r", at) - at);
+    // What he names in his own home may still come. And root would tell him what others have.
+    if (line.find(owner->Home) != line.npos ||
+        axo_proc::Execute({"test", "-e", place}, 0).SetUser(owner->Name).SetTimeout(10).Result() == 0)
+      continue;
+    const std::string file = axo_file::Name(place);
+    if (!loads)
+      line.insert(0, "; Not on this server: ");
+    else if (root.Info(file).IsFile())
+      line.replace(at, place.size(), axo_file::ConcatPath(path, file));
+  }
+  if (str::Trim(text) != str::Trim(old)) PutAtOnce(root, ini, text, owner, info.GetAttrs().mode());
 }
 
 struct Upkeep : tvo_api::Action {
