@@ -20,7 +20,8 @@ addEventListener('submit', event => {
 addEventListener('pageshow', () => { sent = 0; });
 
 // Another site's page can lead here between the two clicks of its visitor, or while he holds a key, which would press what
-// is now below the pointer or has the focus. So nothing can be pressed until he has had this page before him for a second.
+// is now below the pointer or has the focus. So nothing can be pressed until he has had this page before him for a second
+// and left it alone: in a game over there he would click on for longer.
 for (const main of all('main[inert]')) {
   let wait;
   const look = () => {
@@ -28,7 +29,7 @@ for (const main of all('main[inert]')) {
     wait = setTimeout(() => { main.inert &&= !document.hasFocus(); }, 1000);
   };
   look();
-  addEventListener('focus', look);
+  for (const act of ['focus', 'pointerdown', 'keydown']) addEventListener(act, look);
 }
 
 // The menu on a narrow screen.

@@ -117,6 +117,12 @@ server.serve_forever()
       browser.Press(way);
     }
     EXPECT_EQ(browser.Text("h1"), "New user");
+    if (way == "#link") {  // and he goes on clicking, as in a game over there
+      browser.Eval("game = setInterval(() => dispatchEvent(new Event('pointerdown')), 100)");
+      sleep(2);
+      EXPECT_TRUE(browser.Has("main[inert]"));
+      browser.Eval("clearInterval(game)");
+    }
     browser.Await("main:not([inert])");
     EXPECT_EQ(browser.Eval("location.search"), "?func=user%2Eadd");
     EXPECT_EQ(browser.Eval("['name', 'passwd'].map(name => document.querySelector(`[name=${name}]`).value).join('')"),
