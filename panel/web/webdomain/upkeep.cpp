@@ -61,12 +61,11 @@ std::optional<uid_t> TakerOf(const axo_file::safe::Folder& folder, const std::st
 
 /// A site that comes by FTP alone brings a ".user.ini" with paths of its former server. PHP would answer no request for
 /// want of one file that it names, and nobody could log in without the folder for sessions.
-void FitUserIni(const std::string& path, const UserCursor& owner) {
+void FitUserIni(const axo_file::safe::Folder& folder, const UserCursor& owner) {
   const std::string ini = ".user.ini";
-  const auto root = owner->GetHomeSubdirAbs(path);
-  const auto info = root ? root.Info(ini) : axo_file::Info();
+  const auto info = folder ? folder.Info(ini) : axo_file::Info();  // it can be just going
   if (!info.IsFile()) return;
-  const std::string old = root.GetFile(ini).Read(1 << 20);
+  const std::string old = folder.GetFile(ini).Read(1 << 20);
   if (old == htaccess::NoScripts) return;  // another site shows it as a folder in which none run
   std::string text;
   std::istringstream lines(old);
@@ -84,10 +83,10 @@ void FitUserIni(const std::string& path, const UserCursor& owner) {
     const std::string file = axo_file::Name(place);
     if (!loads)
       line.insert(0, "; Not on this server: ");
-    else if (root.Info(file).IsFile())
-      line.replace(at, place.size(), axo_file::ConcatPath(path, file));
+    else if (folder.Info(file).IsFile())
+      line.replace(at, place.size(), axo_file::ConcatPath(folder.name(), file));
   }
-  if (str::Trim(text) != str::Trim(old)) PutAtOnce(root, ini, text, owner, info.GetAttrs().mode());
+  if (str::Trim(text) != str::Trim(old)) PutAtOnce(folder, ini, text, owner, info.GetAttrs().mode());
 }
 
 struct Upkeep : tvo_api::Action {
@@ -125,7 +124,12 @@ struct Upkeep : tvo_api::Action {
         const bool in_time = std::chrono::steady_clock::now() - began < std::chrono::minutes(4);
         if (on_apache != "on" && in_time && tvo_api::HasFeature("nginx")) CloseFolders(site, path, owner, sites.size());
         // Last: in a full home it fails, which ends this site's round.
-        FitUserIni(path, owner);
+        const auto root = owner->GetHomeSubdirAbs(path);
+        if (!root) continue;
+        FitUserIni(root, owner);
+        // Many a WordPress lies in a folder of its own, such as "/blog".
+        for (auto dir = root.GetDir(); dir.Read();)
+          if (dir.Info().IsDir()) FitUserIni(root.GetFolder(dir.name()), owner);
       } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
       }
     }

@@ -53,9 +53,13 @@ TEST_F(PhpFpm, ASiteThatComesByFtpRunsWithTheSettingsOfItsFormerServer) {
   Put("moved.example", ".user.ini",
       "auto_prepend_file = '/home/acct/public_html/wall.php'\nopen_basedir=/home/acct:/tmp\n"
       "session.save_path = \"/srv/others/sessions\"\nmemory_limit = 99M\n");
+  Put("moved.example", "blog/wall.php", "<?php $wall = 'Guarded';");
+  Put("moved.example", "blog/index.php", "<?php echo $wall, ' blog';");
+  Put("moved.example", "blog/.user.ini", "auto_prepend_file = '/home/acct/public_html/blog/wall.php'\n");
   Sh("install -d -m 700 /srv/others && mkdir /srv/others/sessions");  // which he is not to learn
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://moved.example/", "Guarded session 99M"));
+  EXPECT_TRUE(Answers("http://moved.example/blog/", "Guarded blog"));
   const std::string bound = "open_basedir = /opt/gone:/var/www/bob/data\n";
   Put("moved.example", ".user.ini", bound);
   Must("webdomain.upkeep");
