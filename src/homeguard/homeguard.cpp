@@ -755,7 +755,12 @@ void* apr_dynamic_fn_retrieve(const char* name) {
 int apr_file_gets(char* line, int room, void* file) {
   static const auto get = reinterpret_cast<int (*)(char*, int, void*)>(dlsym(RTLD_NEXT, "apr_file_gets"));
   const int error = get(line, room, file);
-  if (!error && takes_visitors) FitSetting(line, static_cast<size_t>(room));
+  if (!error && takes_visitors) {
+    static const auto name = reinterpret_cast<int (*)(const char**, void*)>(dlsym(RTLD_DEFAULT, "apr_file_name_get"));
+    const char* path = nullptr;
+    name(&path, file);
+    FitSetting(line, static_cast<size_t>(room), path ? path : "");
+  }
   return error;
 }
 

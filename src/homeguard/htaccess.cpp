@@ -2,8 +2,11 @@
 
 #include <dlfcn.h>
 #include <strings.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <iterator>
@@ -44,9 +47,43 @@ std::string HandlerHere(const std::string& name, bool sets, const std::string& f
   return is_php && (sets || !AreAllPhp(files)) ? "application/x-httpd-php" : "";
 }
 
+/// A list of users that came along, and stood at `path` on the former server: somewhere below the folder of its
+/// .htaccess, or of one above it that is the same customer's. Empty when there is none, or it is here as it was there.
+std::string ListHere(const std::string& path, const std::string& htaccess) {
+  const auto owner = [](const std::string& folder) {
+    struct stat info = {};
+    return stat(folder.c_str(), &info) ? 0 : info.st_uid;
+  };
+  const std::string own = htaccess.substr(0, htaccess.rfind('/'));
+  const uid_t user = owner(own);
+  std::string found;
+  if (path[0] != '/' || !access(path.c_str(), F_OK) || errno != ENOENT || !user) return found;
+  // The longer the part of the path that is here, too, the surer it is that list.
+  size_t at = path.size();
+  for (int parts = 0; parts < 5 && at; ++parts) {
+    at = path.rfind('/', at - 1);
+    for (std::string folder = own; owner(folder) == user; folder.erase(folder.rfind('/'))) {
+      const std::string place = folder + path.substr(at);
+      if (access(place.c_str(), F_OK)) continue;
+      found = place;
+      break;
+    }
+  }
+  return found;
+}
+
+void FitListOfUsers(char* line, int begin, size_t room, const std::string& htaccess) {
+  std::string path = line + begin;
+  path.erase(path.find_last_not_of("\"' \t\r\n") + 1);
+  path.erase(0, path.find_first_not_of("\"'"));
+  const std::string here = path.empty() ? "" : ListHere(path, htaccess);
+  if (!here.empty() && begin + here.size() + 4 < room)
+    std::snprintf(line + begin, room - begin, "\"%s\"\n", here.c_str());
+}
+
 }  // namespace
 
-void FitSetting(char* line, size_t room) {
+void FitSetting(char* line, size_t room, const char* file) {
   if (!std::strchr("AaPpSs", line[std::strspn(line, " \t")])) return;  // some have thousands of redirects
   char word[16] = "";
   int begin = 0, end = 0;
@@ -55,6 +92,7 @@ void FitSetting(char* line, size_t room) {
   // Lists of users are read here too, and one may be called "php_dev".
   if (is("php_value") || is("php_flag")) return FitPhpSetting(line, room);
   const bool sets = is("SetHandler"), is_whole = std::strlen(line) + 1 < room;
+  if (end && is_whole && (is("AuthUserFile") || is("AuthGroupFile"))) return FitListOfUsers(line, begin, room, file);
   if (!end || !is_whole || !(sets || is("AddHandler") || is("AddType"))) return;
   const std::string files = sets ? "\n" : line + end;
   const std::string own = HandlerHere({line + begin, line + end}, sets, files), text = own + files;

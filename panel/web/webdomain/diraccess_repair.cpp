@@ -107,16 +107,15 @@ std::string LocalPath(std::string path, const std::string& remote_homes, const U
       path.starts_with(remote_homes))
     path = ConcatPath(homes, path.substr(remote_homes.size()));
   AXO_DEBUG(logger, "passwd file is looked for at '%s'", path.c_str());
-  // His account can have had another name there, or its home another place.
-  const size_t home = path.find("/data/");
-  const std::string same = home == path.npos ? path : ConcatPath(owner->Home, path.substr(home + 6));
-  for (const auto& place : {path, same, ConcatPath(owner->Home, "etc", axo_file::Name(path))}) {
-    if (axo_file::Exists(place)) return axo_file::GoodPath(place);
-    AXO_LOG(logger, WARNING, "passwd file '%s' does not exists", place.c_str());
-  }
-  // On a server without a panel it mostly lay in the site, whose folder had any name.
+  if (axo_file::Exists(path)) return axo_file::GoodPath(path);
+  // His account can have had another name there, its home another place, and the site's folder any name.
+  const std::string home = owner->Home;
   for (size_t at = path.find('/', 1); at != path.npos; at = path.find('/', at + 1))
-    if (axo_file::Exists(root + path.substr(at))) return axo_file::GoodPath(root + path.substr(at));
+    for (const std::string& top : {home, root})
+      if (axo_file::Exists(top + path.substr(at))) return axo_file::GoodPath(top + path.substr(at));
+  const std::string kept = ConcatPath(home, "etc", axo_file::Name(path));
+  if (axo_file::Exists(kept)) return axo_file::GoodPath(kept);
+  AXO_LOG(logger, WARNING, "passwd file '%s' does not exist", path.c_str());
   return {};
 }
 

@@ -136,6 +136,25 @@ TEST_F(Wrappers, AUserCalledAsASettingOfPhpLogsIn) {
   EXPECT_THAT(Get("http://php_dev:secret@eve.cgi/asks/a.txt"), HasSubstr("Let in"));
 }
 
+TEST_F(Wrappers, AFolderKnowsThePasswordsThatCameFromAFormerHoster) {
+  const std::string users = "ann:{SHA}5en6G6MezRroT3XKqkdPOmY/BfQ=\n";
+  Put("eve.cgi", "members/a.txt", "Let in", "eve");
+  const auto ask_for = [](const std::string& list) {
+    Put("eve.cgi", "members/.htaccess",
+        "AuthType Basic\nAuthName a\nAuthUserFile \"" + list + "\"\nRequire valid-user\n", "eve");
+  };
+  Put("eve.cgi", "members/.htpasswd", users, "eve");
+  ask_for("/home/acct/public_html/members/.htpasswd");
+  EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr("Let in"));
+  EXPECT_THAT(Get("http://ann:wrong@eve.cgi/members/a.txt"), HasSubstr(" 401 "));
+  // It lay beside the site there.
+  Put("eve.cgi", "../../.htpasswds/public_html/members/passwd", users, "eve");
+  ask_for("/home/acct/.htpasswds/public_html/members/passwd");
+  EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr("Let in"));
+  ask_for("/home/acct/.htpasswds/etc/passwd");  // which the server has, and she hasn't
+  EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr(" 500 "));
+}
+
 TEST_F(Wrappers, APipeInPlaceOfAnHtaccessKeepsNoWorkerOfApaches) {
   Put("eve.cgi", "pipe/who.php", "<?php echo 'Run by her';", "eve");
   ASSERT_TRUE(Answers("http://eve.cgi/pipe/who.php", "Run by her"));

@@ -195,6 +195,8 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
         "AuthType Basic\nAuthUserFile /home/robert/data/" + std::string(folder == "lost" ? "gone" : ".htpasswd") +
             "\nRequire valid-user\n");
   }
+  // At a shared hoster it lay beside the sites.
+  Put(site, "public/moved/deep/.htaccess", "AuthType Basic\nAuthUserFile /home/acct/.htpasswd\nRequire valid-user\n");
   // No server's settings can name this one.
   Put(site, "public/sh\"y/.htaccess", "AuthType Basic\nAuthUserFile /home/robert/data/.htpasswd\nRequire valid-user\n");
   // As many protect WordPress's log-in. That costs the others nothing.
@@ -217,6 +219,7 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   EXPECT_THAT(Get(url + "/members/a.txt", Ann), HasSubstr("For members"));
   for (const char* folder : {"/moved", "/lost"}) EXPECT_THAT(Get(url + folder + "/a.txt"), HasSubstr(" 401 "));
   EXPECT_THAT(Get(url + "/moved/a.txt", Ann), HasSubstr("For friends"));
+  EXPECT_THAT(Get(url + "/moved/deep/a.txt", Ann), HasSubstr(" 404 "));
   EXPECT_THAT(Get(url + "/blog/a.txt"), HasSubstr("For all"));
   EXPECT_EQ(Sh("cd " + Root(site) + "/public; stat -c '%a %n' s[ho]* */.user.ini"),
             "700 sh\"y\n1700 shut\n1700 sold\n755 some\n644 sent/.user.ini\n");
