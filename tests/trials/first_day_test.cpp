@@ -44,7 +44,7 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
     if (!Host({.installed = Debs})) return;
     // What ./run adds to an installation.
     Sh(R"(printf 'listen {\n\tip *\n\tport 1500\n}\n' >etc/webgated.conf &&
-      sed "s|@HOME@|$PWD|" etc/dist/panvera.service >/etc/systemd/system/panvera.service &&
+      sed "s|@HOME@|$PWD|" etc/dist/system/usr/local/lib/systemd/system/panvera.service >/etc/systemd/system/panvera.service &&
       systemctl enable --now panvera ssh)");
     Sh("systemctl disable --now cron");  // its rounds would meet the restarts at random
     // There is no world to be asked for other names.

@@ -11,7 +11,7 @@ struct FrontServer : testkit::PanelTest {
 
 TEST_F(FrontServer, ListensWhereAModuleTellsItTo) {
   InPanel(R"(printf '# Ours\nlisten {\n\tip 127.0.0.1\n\tport 1500\n}\n' >etc/webgated.conf && sbin/webgated
-    sed "s|@HOME@|$PWD|" etc/dist/webgated.service >/etc/systemd/system/webgated.service && systemctl daemon-reload)");
+    sed "s|@HOME@|$PWD|" etc/dist/system/usr/local/lib/systemd/system/webgated.service >/etc/systemd/system/webgated.service && systemctl daemon-reload)");
   ASSERT_TRUE(Answers("127.0.0.1:1500"));
   Must("webgated.edit sok=ok ip=127.0.0.1 port=1501 sslonly=on");
   EXPECT_THAT(Must("webgated"), HasSubstr("closed"));

@@ -116,7 +116,8 @@ TEST_F(Service, FinishesAKilledUpdateAndStaysDownWhenStopped) {
   EXPECT_EQ(Home("cat etc/dist/plain; ls -d etc/dist/edited .update 2>&-"), "later\n");
   EXPECT_EQ(Home("cat etc/dist/{folder,file/one}; ls etc/dist/folder.old"), "now a file\nnow in a folder\nmine\n");
 
-  const std::string look = "sh -c \"$(cut -d' ' -f7- /etc/cron.d/panvera)\"; cat var/panvera.pid", core = Home(look);
+  const std::string look = "sh -c \"$(sed -n 's/^[0-9*][^r]* root //p' /etc/cron.d/panvera)\"; cat var/panvera.pid",
+                    core = Home(look);
   EXPECT_EQ(Home(look), core) << "nothing is missing";
   // The test's disk is memory.
   Home("cd /usr/local/bin; echo 'echo 9% 20000M' >df; echo 'truncate -s $2 $3' >fallocate; chmod +x df fallocate");
