@@ -289,8 +289,9 @@ void ValidateSrvElid(const Session& ses, const std::string& name) {
   if (!test::FileName(checked) || name.find_first_of("*?[@") != std::string::npos || name.starts_with('-'))
     throw axo_err::Value("elid", name);
   // Each order to the first flushes all rules, and for a moment a customer's program gets what a cloud tells about the
-  // server, such as root's password. Without the second, only who has a shell as root gets the panel back.
-  if (ses.auth.level() < axo_access::Super && (name == "nftables" || name == "panvera"))
+  // server, such as root's password. Without the others, only who has root's shell or the console gets the panel back.
+  static const StringSet for_super = {"nftables", "panvera", "networking"};
+  if (ses.auth.level() < axo_access::Super && for_super.contains(name))
     throw axo_err::Error("services", "for_super", name);
 }
 
