@@ -8,6 +8,7 @@
                        "again" is to come again later by IPv4, and is refused by IPv6
                        the answer to "endless" never ends
   smtp old             the same, but fails when TLS begins
+  smtp heavy           the same, but whoever checks its certificate's key is busy for hours
   verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name, also
                        after a mailing list has added its lines
 """
@@ -35,16 +36,42 @@ class Dns(socketserver.BaseRequestHandler):
         reply.sendto(query[:2] + head + query[12:end + 4] + answer, self.client_address)
 
 
+def der(tag, *parts):
+    body = b"".join(parts)
+    return bytes([tag, 0x82]) + struct.pack("!H", len(body)) + body
+
+
+def heavy_tls():
+    """An RSA key of 240,000 bits with an exponent as long, and what it is said to have signed."""
+    number, kind = b"\x7f" + b"\xff" * 28000, b"\x30\x0d\6\x09\x2a\x86\x48\x86\xf7\x0d\1\1%c\5\0"
+    key = der(0x30, kind % 1, der(3, b"\0", der(0x30, der(2, number), der(2, number))))
+    times = der(0x30, der(0x17, b"200101000000Z"), der(0x17, b"400101000000Z"))
+    facts = der(0x30, b"\xa0\3\2\1\2", b"\2\1\1", kind % 11, b"\x30\0", times, b"\x30\0", key)
+    certificate = der(0x30, facts, kind % 11, der(3, bytes(257)))
+    point = bytes.fromhex("046b17d1f2e12c4247f8bce6e563a440f277037d812deb33a0f4a13945d898c296"
+                          "4fe342e2fe1a7f9b8ee7eb4a7c0f9e162bce33576b315ececbb6406837bf51f5")
+    sizes = b"".join((len(certificate) + more).to_bytes(3, "big") for more in (3, 0))
+    steps = {2: b"\3\3" + bytes(33) + b"\xc0\x2f\0\0\5\xff\1\0\1\0", 11: sizes + certificate,
+             12: b"\3\0\x17\x41" + point + b"\4\1" + struct.pack("!H", len(number)) + b"\x55" * len(number), 14: b""}
+    text = b"".join(bytes([step]) + len(said).to_bytes(3, "big") + said for step, said in steps.items())
+    pieces = [text[at:at + 16000] for at in range(0, len(text), 16000)]
+    return b"".join(b"\x16\3\3" + struct.pack("!H", len(piece)) + piece for piece in pieces)
+
+
 class Smtp(socketserver.StreamRequestHandler):
     def handle(self):
         self.wfile.write(b"220 far.example\r\n")
         for line in self.rfile:
             if line.startswith(b"EHLO") and sys.argv[2:]:
-                self.wfile.write(b"250-STARTTLS\r\n")
+                self.wfile.write(b"250-far.example\r\n250-STARTTLS\r\n")
             if line.startswith((b"EHLO", b"HELO")):
                 name = line.split()[1]
             if line.startswith(b"STARTTLS"):
                 self.wfile.write(b"220 go on\r\n")
+                if sys.argv[2] == "heavy":
+                    self.connection.recv(4096)
+                    self.connection.sendall(heavy_tls())
+                    self.connection.recv(1)
                 return
             if line.startswith(b"MAIL"):
                 recipients = []

@@ -304,6 +304,26 @@ TEST_F(MailTest, AutomaticAnswersToASilentHostKeepNoQueueWaiting) {
   Sh("systemctl stop far-dns");
 }
 
+// Whoever sends or takes a letter chooses the key, and none is too long for Exim.
+TEST_F(MailTest, NobodysKeyKeepsTheServerBusy) {
+  AddDomain("signed.example");
+  AddBox("ann@signed.example");
+  ASSERT_TRUE(Settled());
+  const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far +
+     "smtp heavy; sed -i 's/--cpu=60/--cpu=2/' /etc/exim4/exim4.conf; "
+     "sed -i 's/^log_selector = /&+dkim_verbose /' /etc/exim4/local.conf; systemctl reload exim4; sleep 1");
+  ASSERT_TRUE(Sent("ann@signed.example", "signed",
+                   "--add-header 'DKIM-Signature: v=1; a=rsa-sha256; d=far.example; s=key; h=from; bh=eA==; b=eA=='"));
+  EXPECT_EQ(InPanel("grep DKIM: /var/log/exim4/mainlog").text, "");
+
+  Sh("echo | sendmail you@far.example");
+  EXPECT_TRUE(Soon("mailq | grep -A 1 frozen", "you@far.example"));
+  Sh("systemctl stop far far-dns; exim4 -bpr | awk '/frozen/ {print $3}' | xargs exim4 -Mrm; "
+     "sed -i 's/--cpu=2/--cpu=60/' /etc/exim4/exim4.conf; "
+     "sed -i 's/+dkim_verbose //' /etc/exim4/local.conf; systemctl reload exim4");
+}
+
 TEST_F(MailTest, AnUpdateThatEximRefusesStopsNoMail) {
   const std::string script = "PACKAGES_ON='dovecot exim' etc/features/panvera-pkg-exim.sh on",
                     ours = "etc/features/exim/exim4.conf";

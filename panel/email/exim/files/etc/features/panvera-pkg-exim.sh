@@ -38,7 +38,8 @@ for table in $tables dnsbllist; do
 done
 system_aliases
 install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
-# Exim takes no option twice, so those that the administrator has set are left out here.
+# Exim takes no option twice, so those that the administrator has set are left out here. Whoever has it judge letters by their
+# signatures keeps these checked.
 put_once /dev/null /etc/exim4/local.conf
 # Where all mail left by another server before the panel, it goes on to: many clouds let none out otherwise.
 if [ ! -e /etc/exim4/exim4.conf ] && [ ! -e /etc/exim4/routers.conf ]; then
@@ -72,7 +73,8 @@ for file in authenticators.conf passwd.client; do
   chmod o= /etc/exim4/$file
 done
 new=/etc/exim4/panvera/exim4.conf
-awk 'FILENAME == ARGV[1] { sub(/^no_/, ""); if (match($0, /^[a-z0-9_]+/)) own[substr($0, 1, RLENGTH)]; next }
+awk 'FILENAME == ARGV[1] { sub(/^no_/, ""); if (match($0, /^[a-z0-9_]+/)) own[substr($0, 1, RLENGTH)]
+    if (/^(acl_smtp_dkim|dmarc_)/) own["dkim_verify_keytypes"]; next }
   /^begin / { split("", own) }
   !more { skip = $2 == "=" && $1 in own }
   { more = /\\$/ }
