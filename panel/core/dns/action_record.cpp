@@ -185,6 +185,18 @@ void SplitCaaLine(RecordSmartPtr& record) {
   record.SetValue("addr", value);
 }
 
+/// Mail servers and providers show such a record as a line of their zone: key._domainkey IN TXT ( "v=DKIM1; " "p=..." )
+void TakeTextOfLine(RecordSmartPtr& record) {
+  const std::string typed = record.Addr();
+  const size_t text = typed.find('"');
+  if (text == std::string::npos) return;
+  std::istringstream before(typed.substr(0, text));
+  std::string type;
+  for (std::string word; before >> word;)
+    if (word != "(") type = word;
+  if (type == "TXT") record.SetValue("addr", typed.substr(text, typed.rfind('"') + 1 - text));
+}
+
 void TakeFields(StringMap sent, RecordSmartPtr record, const std::string& zone, bool is_new) {
   if (is_new || sent.contains("name")) {
     std::string name = str::Trim(sent["name"]);
@@ -197,6 +209,7 @@ void TakeFields(StringMap sent, RecordSmartPtr record, const std::string& zone, 
     if (sent.contains(field) && field != unused)
       record.SetValue(target, field == "email" ? ToMailbox(sent[field]) : sent[field]);
   if (record.Type() == "CAA") SplitCaaLine(record);
+  if (record.Type() == "TXT") TakeTextOfLine(record);
 }
 
 // Changes.

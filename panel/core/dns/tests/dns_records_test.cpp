@@ -49,6 +49,8 @@ TYPED_TEST(Records, EveryKindIsAnsweredAsItWasMeant) {
        "128 issuewild \"ca.test\""},
       {R"(rtype=txt name=odd value='a; "b" (c), é $x \')", "odd.all.test TXT", R"("a; \"b\" (c), \195\169 $x \\")"},
       {R"(rtype=txt name=pasted value='"one " "two"')", "pasted.all.test TXT", "\"one two\""},
+      {"rtype=txt name=line 'value=line 300\tIN\tTXT\t( \"v=DKIM1; \"\t\"p=x\" )  ; ----- DKIM key'",
+       "line.all.test TXT", "\"v=DKIM1; p=x\""},
       {"rtype=txt name=k._domainkey value='" + key + "'", "k._domainkey.all.test TXT",
        '"' + key.substr(0, 255) + "\" \"" + key.substr(255) + '"'},
       {"rtype=ns name=sub domain=ns.other.test.", "sub.all.test DS", ""},
