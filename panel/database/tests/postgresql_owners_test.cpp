@@ -141,6 +141,23 @@ TEST_F(Owners, APipeInTmpHaltsNobodyElse) {
   InPanel("rm /tmp/krb5cc_*");
 }
 
+TEST_F(Owners, NobodyKeepsTheServerFromFreeingItsNumbersOfTransactions) {
+  AddDatabase("keeper", "ann");
+  Leave(Server::Client("keeper", "keeper-secret", "keeper", "localhost") +
+            "'CREATE TEMP TABLE t (n INT)' -c 'SELECT pg_sleep(600)'",
+        "(600)");
+  const std::string job = "sed 's/^.* postgres psql/psql/' /etc/cron.d/panvera-postgresql | runuser -u postgres -- sh";
+  const std::string running = "SELECT count(*) FROM pg_stat_activity WHERE query LIKE '%(600)'";
+  InPanel(job);
+  EXPECT_EQ(AsRoot(running + " AND usename = 'keeper'"), "1\n");
+  AsRoot(
+      "UPDATE pg_database SET datfrozenxid = ((txid_current() + 3094967296) % 4294967296)::text::xid"
+      " WHERE datname = 'keeper'");  // as after 1,200 million more
+  InPanel(job);
+  EXPECT_TRUE(Soon(Server::root + testkit::Quote(running + " AND usename = 'keeper'"), "0"));
+  Must("db.delete elid=" + Key("keeper"));
+}
+
 TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
   AddDatabase("bait", "ann");
   // An administrator's "nft -f /etc/nftables.conf" begins so.
