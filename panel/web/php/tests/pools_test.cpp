@@ -99,6 +99,17 @@ TEST_F(Pools, CompiledScriptsOfFormerSitesLeaveTheHome) {
   EXPECT_EQ(Sh(clean + "find /var/www/bob/data/bin-tmp/ -name '*.bin'"), "");
 }
 
+// As it is where a site comes from a hoster who has that on.
+TEST_F(Pools, ScriptsThatShowedTheirTextRunOnceShortTagsAreOn) {
+  Put("bob.example", "short.php", "<? echo 'Run ', 'now';");
+  As("bob", "touch -d yesterday " + Root("bob.example") + "/short.php");  // a fresh file isn't cached
+  ASSERT_TRUE(Answers("http://bob.example/short.php", "<? echo"));
+  Must("directive user=bob name=short_open_tag value=On");
+  EXPECT_TRUE(Answers("http://bob.example/short.php", "Run now"));
+  Must("directive user=bob name=short_open_tag drop=on");
+  EXPECT_TRUE(Answers("http://bob.example/short.php", "<? echo"));
+}
+
 TEST_F(Pools, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {
   EXPECT_THAT(Must("directive name=memory_limit value=200M"), HasSubstr("fpm: 200M no"));
   EXPECT_TRUE(Has("eve.example", "memory_limit", "200M"));

@@ -60,9 +60,17 @@ case $1 in
     # Some applications keep a request open for each visitor, and others wait for a slow service: all his sites share these
     # places. With more memory he gets more than the pool's ten, unless an administrator has set another number.
     places=$(awk '/^MemTotal/ { n = int($2 / 200000); print (n < 10 ? 10 : n > 50 ? 50 : n) }' /proc/meminfo)
+    # Scripts that begin with "<?" show visitors their text until this is on, and would go on so as they are compiled.
+    short=$(grep -shE '^[^;]*short_open_tag' ../php.ini "$2.conf" | sed 's/^/; /')
+    if [ -e "$run/$2.conf" ] && [ "$short" != "$(grep '^; .*short_open_tag' "$run/$2.conf")" ]; then
+      cache=$(sed -n 's/.*opcache\.file_cache. *= *"\(.*\)"$/\1/p' "$2.conf")
+      # The folder is his, and may be a link. And he can halt what runs as him.
+      timeout -s KILL 9 runuser -u "$2" -- find "$cache/" -path '*-tmp/????????????????????????????????/*' -name '*.bin' \
+        -delete </dev/null >/dev/null 2>&1 || true
+    fi
     # An administrator may have added logs, which only root could open. And this cache has only his own scripts: programs
     # that write their settings as PHP tell it so, or it would give them the old ones.
-    { cat global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
+    { echo "$short" && cat global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
       grep -vE '^ *(slowlog|request_slowlog.*|access\.log|php_admin_value.opcache\.restrict_api.) *=' "$2.conf" |
       sed "s/^pm.max_children = 10$/pm.max_children = ${places:-10}/" &&
       { [ ! -d "$tmp" ] || grep -q open_basedir "$2.conf" ||
