@@ -31,7 +31,7 @@ void KeepTemporaryFiles() try {
 void KeepCompiledScripts() try {
   constexpr int of_others = 022;
   for (const std::string cache : {"/tmp/node-compile-cache", "/tmp/v8-compile-cache-0", "/tmp/node-jiti", "/tmp/jiti",
-                                  "/tmp/jest_0", "/tmp/tsx-0", "/tmp/pear"}) {
+                                  "/tmp/jest_0", "/tmp/tsx-0", "/tmp/esbuild-kit", "/tmp/pear"}) {
     const axo_file::Info info(cache, axo_file::NoFollow | axo_file::IgnoreMissed);
     const bool missed = info.IsMissed();
     if (!missed && info.IsDir() && info.Owner() == 0 && !(info.GetAttrs().mode() & of_others)) continue;

@@ -52,8 +52,10 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
                  " rm /run/crond.reboot; systemctl restart cron;"
                  " timeout 20 sh -c 'until grep -s ^TMPDIR= ~bob/ran; do sleep 0.1; done';"
                  " su -s /bin/sh - bob -c 'echo $TMPDIR';"
-                 " runuser -u bob -- env -i LOGNAME=bob SSH_CLIENT=x bash -c 'echo $TMPDIR'"),
-            "TMPDIR=/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n")
+                 " runuser -u bob -- env -i LOGNAME=bob SSH_CLIENT=x bash -c 'echo $TMPDIR';"
+                 " useradd -m -s /bin/bash adam; su - adam -c 'stat -c \"%a %n\" $TMPDIR'"),
+            "TMPDIR=/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n"
+            "700 /home/adam/.tmp\n")
       << "a neighbour could lay what his programs run";
   Home("kill -9 $(cat var/panvera.pid var/webgated.pid)");
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
