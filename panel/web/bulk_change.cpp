@@ -58,7 +58,8 @@ bool NginxPassesAlone(const std::string& file) {
   if (!head) return false;
   // Relative includes are looked for beside the main file.
   const axo_file::Tmp small(axo_file::ConcatPath(axo_file::SplitPath(main).first, ".one-site"));
-  axo_file::Write(small.path, *head + "http {\nserver_names_hash_bucket_size 512;\n" + NginxZone(file) + "\ninclude " +
+  axo_file::Write(small.path, *head + "http {\nserver_names_hash_bucket_size 512;\n" +
+                                  "include conf.d/panvera-catalog*.conf;\n" + NginxZone(file) + "\ninclude " +
                                   QuotePath(file) + ";\n}\n");
   return Passes(axo_cf::GetPath("nginx") + " -t -c " + axo_proc::Escape(small.path), file);
 }

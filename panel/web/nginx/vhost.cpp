@@ -242,8 +242,9 @@ bool VHost::ProcessPHP(bool found) {
   const std::string mode = Trusted(ses_, "php_mode");
   Set("PHP", Trusted(ses_, "php"));
   Set("PHP_MODE", mode);
-  const char* const front_page = HasOwnTemplate() ? "/index.php$is_args$args" : "$front_page?$page_args$args";
+  const char* const front_page = HasOwnTemplate() ? "/index.php$is_args$args" : "@front_page";
   Set("NOT_FOUND", found && mode == FpmMode ? front_page : "=404");
+  Set("MISSING_SCRIPT", HasOwnTemplate() ? "=404" : "@missing_script");
   if (found && mode == FpmMode) {
     Set("REDIRECT_TO_PHPFPM", "on");
     Set("PHPFPM_USER_SOCKET_PATH", "unix:" + web::GetFpmSocket(owner_->Name));

@@ -34,8 +34,11 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   const std::string file = "/etc/nginx/vhosts/bob/slow.example.conf", fresh = Sh("cat " + file);
   EXPECT_THAT(fresh, HasSubstr("if_not_owner \"from=/var/www/bob\";"));
   for (const bool suspended : {false, true}) {
-    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/^\tif ($front_script) {/,/}/d' -e 's/set $front_root .*/set $front_folder $folder1;/' )"
-       R"(-e 's/-f $\(front\|script\)_root/-f $document_root/' )" +
+    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e 's/@front_page/$front_page?$page_args$args/' )"
+       R"(-e 's/@missing_script/=404/' -e 's/-f $shtml_file/$own_file ~ "\\.shtml$"/' )"
+       R"(-e 's/^\tif (-f $forbidden_file) {/\tset $front_page \/index.php;\n\tif (-f $front_root$folder1\/index.php) {\n)"
+       R"(\t\tset $front_page $folder1\/index.php;\n\t}\n\tset $own_file "";\n\tif (-f $document_root$uri) {\n)"
+       R"(\t\tset $own_file $uri;\n\t}\n\tif ($own_file ~* "\\.(cgi|pl)$") {/' )" +
        file);
     EXPECT_NE(Sh("cat " + file), fresh);
     if (suspended) Must("webdomain.suspend elid=slow.example");
@@ -43,6 +46,10 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
     if (suspended) Must("webdomain.resume elid=slow.example");
     EXPECT_EQ(Sh("cat " + file), fresh);
   }
+  // An own template, copied from such a version's, is gone.
+  Sh(R"(sed -i -e '/front-page;/d' -e 's/@front_page/\/index.php/' -e 's/@missing_script/=404/' )" + file);
+  Edit("slow.example", "charset=utf-8");
+  EXPECT_THAT(Get("http://slow.example/none.php"), HasSubstr(" 404 "));
   Must("webdomain.delete elid=slow.example");
 }
 

@@ -64,7 +64,7 @@ TEST_F(Nginx, ThePackageOfItsMakersHasWhatSitesNeed) {
 TEST_F(Nginx, AnUpdateEndsIncludesInOtherPagesThanShtml) {
   AddSite("old.example", "secure=on");
   const std::string fresh = Text("old.example");
-  Sh(R"(sed -i -e 's/^\tssi off;/\tssi on;/' -e '/^\t\tif ($own_file ~ /,/}/d' )" + File("old.example"));
+  Sh(R"(sed -i -e 's/^\tssi off;/\tssi on;/' -e '/^\t\tif (-f $shtml_file) /,/}/d' )" + File("old.example"));
   Sh("sh etc/features/panvera-pkg-nginx.sh on");
   EXPECT_EQ(Text("old.example"), fresh);
 }

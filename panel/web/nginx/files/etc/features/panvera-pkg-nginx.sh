@@ -23,7 +23,10 @@ addresses=$(hostname -I | xargs -rn 1 | sed 's/.*:.*/[&]/; s/.*/; listen &:80/' 
 sed "s/__ADDRESSES__/*:80$addresses/" etc/templates/default/nginx-closed-host.conf |
   put_once - /etc/nginx/conf.d/panel-host.conf
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
-for lines in catalog challenges old-reports includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
+put $from/panvera-catalog.conf /etc/nginx/conf.d/panvera-catalog.conf
+put $from/front-page /etc/nginx/vhosts-includes/front-page
+rm -f /etc/nginx/vhosts-includes/old-reports.conf # an earlier version's
+for lines in catalog challenges includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
 # An administrator's error pages for all sites wouldn't count beside one of a site.
 if grep -qs '^[[:space:]]*error_page' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf; then
   rm -f /etc/nginx/vhosts-includes/405.conf
@@ -106,31 +109,30 @@ if grep -qsE 'nginx rotate|kill -USR1' /etc/logrotate.d/nginx; then
 fi
 
 # Earlier versions followed includes in all pages, and so in strangers' comments; see nginx-vhosts.template.
-for site in $(grep -rls '^	ssi on;' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx); do
-  grep -q 'set $own_file' "$site" ||
-    sed -i 's/^\tlocation @fallback/\tset $own_file "";\n\tif (-f $document_root$uri) {\n\t\tset $own_file $uri;\n\t}\n&/' \
-      "$site"
-  sed -i -e 's/^\tssi on;/\tssi off;/' -e '/^\t\tssi off;/d' \
-    -e 's/^\t\ttry_files $uri $uri\/ /\t\tif ($own_file ~ "\\.shtml$") {\n\t\t\tssi on;\n\t\t}\n&/' "$site"
-done
+grep -rlsZ '^	ssi on;' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i -e 's/^\tssi on;/\tssi off;/' \
+  -e '/^\t\tssi off;/d' -e 's/^\t\ttry_files $uri $uri\/ /\t\tif (-f $shtml_file) {\n\t\t\tssi on;\n\t\t}\n&/'
 grep -rlsZ 'set $ssi_place' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i -e '/^\tset $ssi_place /d' \
   -e '/^\tif ($uri ~ .* {$/{N;N;/\n\t\tset $visited_/d}' \
   -e 's/^\tif ($ssi_place ~ "^0+\(.*\)") {$/\tif ($included ~ "^0(?!(\1)).*:(?1)") {/'
 
-# Earlier versions looked for the style of an application's list of pages in the site's root.
-grep -rlsZF '(?:html?|xml|txt|json)$)' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
-  xargs -0r sed -i 's/(?:html?|xml|txt|json)\$)/(?:html?|xml|xsl|kml|txt|json)$)/'
+# Earlier versions looked at each request for a front page and for the file.
+grep -rlsZ '^	set $own_file "";' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i \
+  -e '/^\tset $own_file "";/d' -e '/^\tif (-f $document_root$uri) {/{N;N;d}' \
+  -e 's/^\tif ($own_file ~\* "\\.(cgi|pl).*/\tif (-f $forbidden_file) {/' -e '/^\tif ($own_file /{N;N;d}' \
+  -e 's/^\t\tif ($own_file ~ "\\.shtml$") {/\t\tif (-f $shtml_file) {/'
+grep -rlsZF '$uri/ $front_page' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i \
+  -e '/^\tif (.*{$/{N;N;/\n\t\tset $\(front_\(folder\|page\|root\)\|script_root\) /d}' -e '/^\tset $front_page /d' \
+  -e 's|^\tinclude /etc/nginx/vhosts-includes/\*.conf;|&\n\tinclude vhosts-includes/front-page;|' \
+  -e 's|$uri/ $front_page.*;|$uri/ @front_page;|' -e 's/^\t\ttry_files $uri =404;/\t\ttry_files $uri @missing_script;/'
 # And a stranger's address with a line end in it could keep a worker busy; see nginx-vhosts.template.
 grep -rlsZF '"^(?<script>' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
   xargs -0r sed -i 's/"^(?<script>/"(?s)^(?<script>/'
-# And each look for a file began at "/", and there were three more for each picture. An own template has other lines.
+# And each look for a file began at "/". An own template has other lines.
 for folder in /etc/nginx/vhosts/* var/usrtmp/panvera/*/nginx; do
   [ ! -e etc/templates/nginx-vhosts.template ] || break
   owner=${folder%/nginx}
   grep -lsZ '^	disable_symlinks if_not_owner;' "$folder"/*.conf |
-    xargs -0r sed -i -e "s|^\(\tdisable_symlinks if_not_owner\);|\1 \"from=/var/www/${owner##*/}\";|" \
-      -e 's/^\tif (-f $document_root$front_s/\tif ($front_script) {\n\t\tset $script_root $document_root;\n\t}\n\tif (-f $script_root$front_s/' \
-      -e 's/set $front_folder $folder1;/set $front_root $document_root;/' -e 's/-f $document_root$folder1/-f $front_root$folder1/'
+    xargs -0r sed -i "s|^\(	disable_symlinks if_not_owner\);|\1 \"from=/var/www/${owner##*/}\";|"
 done
 # And the site that is called like the server didn't reach itself; see OwnPlace in vhost.h.
 grep -lsE "^	server_name (.* )?$(hostname -f || hostname)[ ;]" /etc/nginx/vhosts/*/*.conf | while read -r site; do
