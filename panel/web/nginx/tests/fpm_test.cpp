@@ -41,6 +41,9 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
        R"(\t\tset $own_file $uri;\n\t}\n\tif ($own_file ~* "\\.(cgi|pl)$") {/' )" +
        file);
     EXPECT_NE(Sh("cat " + file), fresh);
+    Sh("cp etc/templates/default/nginx-vhosts.template etc/templates/ && sh etc/features/panvera-pkg-nginx.sh on; "
+       "rm etc/templates/nginx-vhosts.template");
+    EXPECT_THAT(Sh("cat " + file), HasSubstr("$uri/ $front_page")) << "an own template doesn't know the new lines";
     if (suspended) Must("webdomain.suspend elid=slow.example");
     Sh("sh etc/features/panvera-pkg-nginx.sh on");
     if (suspended) Must("webdomain.resume elid=slow.example");
