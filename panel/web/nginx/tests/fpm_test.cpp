@@ -33,6 +33,8 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   AddSite("slow.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
   const std::string file = "/etc/nginx/vhosts/bob/slow.example.conf", fresh = Sh("cat " + file);
   EXPECT_THAT(fresh, HasSubstr("if_not_owner \"from=/var/www/bob\";"));
+  const std::string own = "/etc/nginx/vhosts-resources/slow.example/own.conf";
+  Sh("echo 'location /part { try_files $uri $uri/ $front_page?$page_args$args; }' >" + own);
   for (const bool suspended : {false, true}) {
     Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e 's/@front_page/$front_page?$page_args$args/' )"
        R"(-e 's/@missing_script/=404/' -e 's/-f $shtml_file/$own_file ~ "\\.shtml$"/' )"
@@ -49,6 +51,7 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
     if (suspended) Must("webdomain.resume elid=slow.example");
     EXPECT_EQ(Sh("cat " + file), fresh);
   }
+  EXPECT_EQ(Sh("cat " + own), "location /part { try_files $uri $uri/ @front_page; }\n") << "copied from the site's file";
   // An own template, copied from such a version's, is gone.
   Sh(R"(sed -i -e '/front-page;/d' -e 's/@front_page/\/index.php/' -e 's/@missing_script/=404/' )" + file);
   Edit("slow.example", "charset=utf-8");

@@ -120,11 +120,14 @@ grep -rlsZ '^	set $own_file "";' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | 
   -e '/^\tset $own_file "";/d' -e '/^\tif (-f $document_root$uri) {/{N;N;d}' \
   -e 's/^\tif ($own_file ~\* "\\.(cgi|pl).*/\tif (-f $forbidden_file) {/' -e '/^\tif ($own_file /{N;N;d}' \
   -e 's/^\t\tif ($own_file ~ "\\.shtml$") {/\t\tif (-f $shtml_file) {/'
-# With an own template, which has other lines, such a site couldn't be saved any more.
+# With an own template, which has other lines, such a site couldn't be saved any more. An administrator may have copied the
+# line for front pages to a site's own settings.
 [ -e etc/templates/nginx-vhosts.template ] || {
-  grep -rlsZF '$uri/ $front_page' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i \
-    -e 's|^\tinclude /etc/nginx/vhosts-includes/\*.conf;|&\n\tinclude vhosts-includes/front-page;|' \
-    -e 's|$uri/ $front_page.*;|$uri/ @front_page;|' -e 's/^\t\ttry_files $uri =404;/\t\ttry_files $uri @missing_script;/'
+  grep -rlsZ 'try_files .* $front_page' /etc/nginx/vhosts /etc/nginx/vhosts-resources var/usrtmp/panvera/*/nginx |
+    xargs -0r sed -i -e '/^\tinclude vhosts-includes\/front-page;/d' \
+      -e 's|^\tinclude /etc/nginx/vhosts-includes/\*.conf;|&\n\tinclude vhosts-includes/front-page;|' \
+      -e 's|\(try_files .*\) $front_page[^;]*;|\1 @front_page;|' \
+      -e 's/^\t\ttry_files $uri =404;/\t\ttry_files $uri @missing_script;/'
   grep -rlsZ '^	set $front_page ' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i \
     -e '/^\tif (.*{$/{N;N;/\n\t\tset $\(front_\(folder\|page\|root\)\|script_root\) /d}' -e '/^\tset $front_page /d'
 }
