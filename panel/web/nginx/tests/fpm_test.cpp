@@ -31,7 +31,11 @@ print(len(select.select(senders, [], [], 0)[0]))
 // Earlier versions looked at all folders from "/" on, and did so ten times for a picture.
 TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   AddSite("slow.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
-  const std::string file = "/etc/nginx/vhosts/bob/slow.example.conf", fresh = Sh("cat " + file);
+  const std::string file = "/etc/nginx/vhosts/bob/slow.example.conf";
+  // An administrator's own lines, which begin like the panel's former ones, stay.
+  Sh(R"(sed -i 's/^\tlocation "\/" {/\tif (-f $document_root$uri) {\n\t\tset $found yes;\n\t\tbreak;\n\t}\n&/' )" + file);
+  const std::string fresh = Sh("cat " + file);
+  EXPECT_THAT(fresh, HasSubstr("set $found yes;"));
   EXPECT_THAT(fresh, HasSubstr("if_not_owner \"from=/var/www/bob\";"));
   const std::string own = "/etc/nginx/vhosts-resources/slow.example/own.conf";
   Sh("echo 'location /part { try_files $uri $uri/ $front_page?$page_args$args; }' >" + own);

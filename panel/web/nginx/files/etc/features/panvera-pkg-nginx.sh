@@ -117,8 +117,9 @@ grep -rlsZ 'set $ssi_place' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs
 
 # Earlier versions looked at each request for a front page and for the file.
 grep -rlsZ '^	set $own_file "";' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i \
-  -e '/^\tset $own_file "";/d' -e '/^\tif (-f $document_root$uri) {/{N;N;d}' \
-  -e 's/^\tif ($own_file ~\* "\\.(cgi|pl).*/\tif (-f $forbidden_file) {/' -e '/^\tif ($own_file /{N;N;d}' \
+  -e '/^\tset $own_file "";/d' -e '/^\tif (-f $document_root$uri) {/{N;N;/\n\t\tset $own_file /d}' \
+  -e 's/^\tif ($own_file ~\* "\\.(cgi|pl).*/\tif (-f $forbidden_file) {/' \
+  -e '/^\tif ($own_file /{N;N;/\n\t\treturn 403;/d}' \
   -e 's/^\t\tif ($own_file ~ "\\.shtml$") {/\t\tif (-f $shtml_file) {/'
 # With an own template, which has other lines, such a site couldn't be saved any more. An administrator may have copied the
 # line for front pages to a site's own settings.
