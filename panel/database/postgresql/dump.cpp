@@ -131,9 +131,11 @@ FROM pg_database d JOIN pg_db_role_setting s ON setrole IN (0, datdba) AND setda
   unnest(setconfig) setting, split_part(setting, '=', 1) name
 WHERE name <> 'default_transaction_read_only' AND datname = ?)",
                                            db);
-  // All would be the administrator's who loads it on this server by hand, and the owner's functions and views would have
-  // his rights. A load looks for the settings at the beginning in lines that begin with "SET".
-  if (connection_->Query("SHOW server_version_num")->Int() >= 90600) {
+  // All would be the administrator's who loads it on this server by hand, and the owner's functions and views would
+  // have his rights. A load looks for the settings at the beginning in lines that begin with "SET".
+  if (const auto known = connection_->Query(  // not to older servers, nor to everybody at some providers
+          "SELECT 1 FROM pg_proc WHERE proname = 'pg_control_system' AND has_function_privilege(oid, 'EXECUTE')");
+      !known->Eof()) {
     const auto guard = connection_->Query(R"(
 SELECT format(E'-- PostgreSQL database dump\nSET statement_timeout = 0; DO %L;\n', format(
   'BEGIN IF (SELECT rolsuper FROM pg_catalog.pg_roles WHERE rolname = session_user) THEN'
