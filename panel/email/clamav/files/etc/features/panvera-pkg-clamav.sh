@@ -43,6 +43,12 @@ if grep -qE '^(PhishingScanURLs true|MaxScanTime 120000$|MaxHTMLNormalize 10M$)'
     s/^MaxHTMLNormalize 10M$/MaxHTMLNormalize 2M/' $conf
   service clamav-daemon stop >&2
 fi
+# New signatures come each day. It would read them beside the old ones and need twice its memory: on a server with 2 GB
+# the kernel ends it then. So there it lets the old ones go first, and letters wait for half a minute.
+if awk '/^MemTotal/ { exit ($2 > 2 ^ 22) }' /proc/meminfo && ! grep -q '^ConcurrentDatabaseReload' $conf; then
+  echo 'ConcurrentDatabaseReload no' >>$conf
+  service clamav-daemon stop >&2
+fi
 printf '[Socket]\nSocketGroup=%s\nSocketMode=0660\n' $group | put - $socket_unit
 case $(stat -c %a:%G /run/clamav/clamd.ctl 2>/dev/null) in
   '' | "660:$group") ;;
