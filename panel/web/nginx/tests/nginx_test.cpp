@@ -253,6 +253,8 @@ TEST_F(Nginx, IsNotRestartedIntoABrokenConfiguration) {
   Sh("systemctl stop nginx");
   Edit("stay.example", "");
   EXPECT_TRUE(Answers("http://stay.example/", "<h1>stay.example</h1>"));
+  Sh("kill -KILL $(cat /run/nginx.pid)");  // as the kernel does when scripts have taken all memory
+  EXPECT_TRUE(Answers("http://stay.example/", "<h1>stay.example</h1>"));
 }
 
 TEST_F(Nginx, ThousandsOfHalfSentRequestsKeepNobodyOut) {

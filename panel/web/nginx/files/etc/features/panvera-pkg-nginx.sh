@@ -91,6 +91,9 @@ start_anyhow nginx linkguard
 # In place of Debian's test. By its name this file comes before those that add to what is done before a start.
 printf '[Service]\nExecStartPre=\nExecStartPre=-%s\n' "$PWD/sbin/nginxtest.sh" |
   put - /etc/systemd/system/nginx.service.d/00-panvera-test.conf
+# When scripts take all memory, the kernel ends the largest process: with hundreds of sites that is this one, for all of them.
+printf '[Service]\nOOMScoreAdjust=-600\nOOMPolicy=continue\nRestart=on-abnormal\n' |
+  put - /etc/systemd/system/nginx.service.d/panvera-memory.conf
 # Packages of further PHP versions bring an Apache along. After the next boot it could have the sites' port first.
 is_on httpd httpd-itk ||
   printf '[Unit]\nBefore=apache2.service\n' | put - /etc/systemd/system/nginx.service.d/panvera-first.conf
