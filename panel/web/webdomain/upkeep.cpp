@@ -12,6 +12,7 @@
 #include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+#include <web/webdomain/docroot.h>
 #include <web/webdomain/htaccess.h>
 #include <web/webdomain/repairs.h>
 
@@ -89,6 +90,14 @@ void FitUserIni(const axo_file::safe::Folder& folder, const UserCursor& owner) {
   if (str::Trim(text) != str::Trim(old)) PutAtOnce(folder, ini, text, owner, info.GetAttrs().mode());
 }
 
+/// Some delete by FTP what they don't know, and with this folder goes who has logged in at their sites, and will.
+void MakePhpTmp(const UserCursor& owner, const std::string& mode) {
+  const auto home = owner->GetHome();
+  const bool is_module = mode == "php_mode_mod";
+  const std::string tmp = is_module ? "mod-tmp" : "bin-tmp";
+  if (!mode.empty() && home.Info(tmp).IsMissed()) home.MkFolder(tmp, OwnedBy(owner, is_module ? 02770 : 0700));
+}
+
 struct Upkeep : tvo_api::Action {
   Upkeep() : Action("webdomain.upkeep", axo_access::AccessSuper) {}
 
@@ -96,16 +105,16 @@ struct Upkeep : tvo_api::Action {
     static std::mutex one_at_a_time;
     const std::lock_guard lock(one_at_a_time);
     if (axo_cf::GetParam("WebUser").empty()) return;
-    std::vector<std::array<std::string, 4>> sites;  // a large one takes long, and nobody is to wait for it
+    std::vector<std::array<std::string, 5>> sites;  // a large one takes long, and nobody is to wait for it
     const char* const sql =
-        "SELECT w.docroot, u.name, w.name, w.apache_used FROM webdomain w JOIN users u ON w.users=u.id";
+        "SELECT w.docroot, u.name, w.name, w.apache_used, w.php_mode FROM webdomain w JOIN users u ON w.users=u.id";
     for (auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
-      sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2), row->AsString(3)});
+      sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2), row->AsString(3), row->AsString(4)});
     const std::string in_containers = home_files::InContainers();
     const auto began = std::chrono::steady_clock::now();
     static StringSet theirs;
     StringSet returned;  // several sites can share a folder
-    for (const auto& [path, name, site, on_apache] : sites) {
+    for (const auto& [path, name, site, on_apache, php_mode] : sites) {
       try {
         const auto owner = tvo_db::UserByName(name);
         // Visitors may see only a folder of the application that was copied, such as "www/example.com/public".
@@ -124,6 +133,7 @@ struct Upkeep : tvo_api::Action {
         const bool in_time = std::chrono::steady_clock::now() - began < std::chrono::minutes(4);
         if (on_apache != "on" && in_time && tvo_api::HasFeature("nginx")) CloseFolders(site, path, owner, sites.size());
         // Last: in a full home it fails, which ends this site's round.
+        MakePhpTmp(owner, php_mode);
         const auto root = owner->GetHomeSubdirAbs(path);
         if (!root) continue;
         FitUserIni(root, owner);

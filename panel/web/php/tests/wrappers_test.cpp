@@ -155,6 +155,14 @@ TEST_F(Wrappers, AFolderKnowsThePasswordsThatCameFromAFormerHoster) {
   EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr(" 500 "));
 }
 
+TEST_F(Wrappers, VisitorsLogInAgainAfterHerFtpProgramHasDeletedTheFolderForSessions) {
+  Put("eve.cgi", "login.php", "<?php echo session_start() ? 'Known' : 'Forgotten';", "eve");
+  As("eve", "rm -r /var/www/eve/data/bin-tmp");
+  EXPECT_THAT(Get("http://eve.cgi/login.php"), HasSubstr("Forgotten"));
+  Must("webdomain.upkeep");
+  EXPECT_THAT(Get("http://eve.cgi/login.php"), HasSubstr("Known"));
+}
+
 TEST_F(Wrappers, APipeInPlaceOfAnHtaccessKeepsNoWorkerOfApaches) {
   Put("eve.cgi", "pipe/who.php", "<?php echo 'Run by her';", "eve");
   ASSERT_TRUE(Answers("http://eve.cgi/pipe/who.php", "Run by her"));
