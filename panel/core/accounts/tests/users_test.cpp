@@ -147,6 +147,12 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   InPanel("mkdir /var/www/eve/data/late; chown 4321 /var/www/eve/data/late");
   for (int round = 0; round < 10; ++round) Must("periodic");
   EXPECT_EQ(InPanel("stat -c %U /var/www/eve/data/late").text, "eve\n");
+  // A container can have that number, too.
+  InPanel("install -d -o 4321 /var/www/eve/data/db; unshare -m sh -c 'mount --bind /var/www/eve/data/db /srv; exec sleep "
+          "99' >/dev/null 2>&1 & echo $! >/tmp/container; sleep 1");
+  for (int round = 0; round < 10; ++round) Must("periodic");
+  EXPECT_EQ(InPanel("kill $(cat /tmp/container); stat -c %u /var/www/eve/data/db; rmdir /var/www/eve/data/db").text,
+            "4321\n");
   InPanel("chmod 0 /var/www/eve/data");  // his sites are to end
   Must("periodic");
   EXPECT_EQ(InPanel("stat -c %a /var/www/eve/data; chmod 755 /var/www/eve/data").text, "0\n");
