@@ -28,6 +28,10 @@ inline constexpr char HomesGroupName[] = "axohomes";
 /// The name as the server writes it. Throws axo_err::Value for one that no account may have.
 std::string GoodName(std::string name);
 
+/// Whether a customer may not have that name: something else on the server has it or may come with it, such as a
+/// package. Who `returns` may have one that has been reserved since.
+bool IsReserved(const std::string& name, bool returns);
+
 /// The account's files with the panel's settings for it, or an empty text for a name that leads elsewhere.
 std::string ConfFile(const std::string& name);
 std::string DashboardFile(const std::string& name);

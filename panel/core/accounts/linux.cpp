@@ -329,48 +329,6 @@ std::string DefaultHome(const std::string& name) {
   return SecureGroup ? axo_file::ConcatPath(HomeFolder(name), "data") : HomeFolder(name);
 }
 
-bool IsReserved(const std::string& name) {
-  // Folders beside the homes, and "undo" among backups. Each version of PHP has a folder too. And those that guides
-  // have root make by "mkdir -p": in that for certificates' proofs a customer would get some for root's own names.
-  static const auto folders = str::Split<StringSet>(
-      "http-cert httpd-cert httpd-logs passwd.dav php-fpm cgi-bin error html icons www webalizer global undo php-bin "
-      "acme acme-challenge backups certbot dumps letsencrypt logs ssl tmp",
-      " ");
-  // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
-  // or "polkitd" would get root's power, a user "mysql" all databases, and "freerad" everybody's password hashes. And
-  // root's tar gives what it unpacks to who is called like its packer, such as a build service's "runner".
-  static const auto daemons = str::Split<StringSet>(
-      "amavis backuppc bacula barman bind caddy circleci clamav cockpit-ws container-mysql defang dnsmasq docker "
-      "dovecot dovenull freerad ftp gitlab-runner greylist haproxy incus-admin iojs jenkins libvirt libvirt-qemu "
-      "logcheck lpadmin lxd memcache microk8s mosquitto munin mysql nagios netdata netdev nginx opendkim opendmarc "
-      "openldap panvera-phpmyadmin pdns plocate polkitd postdrop postfix postgres postgrey proftpd promtail pure-ftpd "
-      "rabbitmq redis runner shellinabox smmsp smmta spamass-milter sshd ssl-cert telegraf unbound vagrant "
-      "vsts wazuh wheel wireshark zabbix",
-      " ");
-  // Debian's newer ones begin with "_".
-  static const StringVector beginnings = {"_", "debian-", "php-bin-", "systemd-"};
-  return folders.contains(name) || daemons.contains(name) ||
-         std::ranges::any_of(beginnings, [&](const std::string& beginning) { return name.starts_with(beginning); });
-}
-
-/// Whether sudo has a rule for an account or group of that name already. Ubuntu's makes a group "admin" root, and has
-/// none.
-bool IsInSudoers(const std::string& name) {
-  StringVector files = {"/etc/sudoers"};
-  for (axo_file::Dir more("/etc/sudoers.d", axo_file::IgnoreMissed); more.Read();)
-    if (more.Info(false).IsFile()) files.push_back(more.FullName());
-  for (const auto& file : files) {
-    std::istringstream lines(axo_file::ReadAny(file));
-    for (std::string line; std::getline(lines, line);) {
-      if (line.starts_with('#')) continue;
-      std::ranges::replace_if(
-          line, [](char c) { return c == '%' || c == ',' || c == '=' || c == '\t'; }, ' ');
-      if (str::Split<StringSet>(line, " ").contains(name)) return true;
-    }
-  }
-  return false;
-}
-
 void LinuxInterface::Create(const User& user, bool returns) const {
   if (user->Level == account::Super) {
     user->Home = RootHome;
@@ -379,8 +337,7 @@ void LinuxInterface::Create(const User& user, bool returns) const {
     return;
   }
   if (user->Level != account::User) return;
-  if ((!returns && IsReserved(user->Name)) || IsInSudoers(user->Name))
-    throw axo_err::Error("user", "name_reserved", user->Name);
+  if (account::IsReserved(user->Name, returns)) throw axo_err::Error("user", "name_reserved", user->Name);
   const int uid = user->Uid.IsNull() ? uids_.Take() : int(user->Uid);
   const int gid = user->Gid.IsNull() ? gids_.Take() : int(user->Gid);
   if (user->Home.AsString().empty()) user->Home = DefaultHome(user->Name);
