@@ -33,7 +33,8 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   AddSite("slow.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
   const std::string file = "/etc/nginx/vhosts/bob/slow.example.conf";
   // An administrator's own lines, which begin like the panel's former ones, stay.
-  Sh(R"(sed -i 's/^\tlocation "\/" {/\tif (-f $document_root$uri) {\n\t\tset $found yes;\n\t\tbreak;\n\t}\n&/' )" + file);
+  Sh(R"(sed -i 's/^\tlocation "\/" {/\tif (-f $document_root$uri) {\n\t\tset $found yes;\n\t\tbreak;\n\t}\n&/' )" +
+     file);
   const std::string fresh = Sh("cat " + file);
   EXPECT_THAT(fresh, HasSubstr("set $found yes;"));
   EXPECT_THAT(fresh, HasSubstr("if_not_owner \"from=/var/www/bob\";"));
@@ -55,7 +56,8 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
     if (suspended) Must("webdomain.resume elid=slow.example");
     EXPECT_EQ(Sh("cat " + file), fresh);
   }
-  EXPECT_EQ(Sh("cat " + own), "location /part { try_files $uri $uri/ @front_page; }\n") << "copied from the site's file";
+  EXPECT_EQ(Sh("cat " + own), "location /part { try_files $uri $uri/ @front_page; }\n")
+      << "copied from the site's file";
   // An own template, copied from such a version's, is gone.
   Sh(R"(sed -i -e '/front-page;/d' -e 's/@front_page/\/index.php/' -e 's/@missing_script/=404/' )" + file);
   Edit("slow.example", "charset=utf-8");
@@ -104,6 +106,10 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("http://a.example/dump.sql"), HasSubstr("pack or rename it"));  // it may be a lesson
   Put("a.example", "themes/.default/style.css", "p { color: red; }");
   EXPECT_THAT(Get("http://a.example/themes/.default/style.css"), HasSubstr("color: red"));
+  Put("a.example", "typo3temp/assets/all.css", "p { color: blue; }");
+  As("bob", "gzip -S .gzip " + Root("a.example") + "/typo3temp/assets/all.css");
+  EXPECT_THAT(Get("http://a.example/typo3temp/assets/all.css.gzip", "--compressed"),
+              testing::AllOf(HasSubstr("Content-Type: text/css"), HasSubstr("color: blue")));
   Put("a.example", "themes/.default/ajax.php", "<?php echo 'In the ', 'basket';");
   EXPECT_THAT(Get("http://a.example/themes/.default/ajax.php"), HasSubstr("In the basket"));
   Put("a.example", ".well-known/security.txt", "Write to bob");
