@@ -146,6 +146,18 @@ TEST_F(Postgres, ACustomersFunctionDoesNotAnswerInPlaceOfTheServers) {
   Do("drop mine");
 }
 
+TEST_F(Postgres, AnAdministratorWhoLooksIntoADatabaseRunsNothingOfItsOwners) {
+  Do("create mine; user eve pw; grant mine eve all -");
+  EXPECT_EQ(As("eve", "mine",
+               "CREATE TABLE notes (); CREATE SCHEMA x; CREATE FUNCTION x.eq(oid, oid) RETURNS bool LANGUAGE plpgsql AS"
+               " $$BEGIN RAISE 'called by %', current_user; END$$;"
+               "CREATE OPERATOR x.= (LEFTARG = oid, RIGHTARG = oid, FUNCTION = x.eq);"
+               "ALTER DATABASE mine SET search_path = x, public, pg_catalog"),
+            "");
+  EXPECT_THAT(InPanel("cd /; runuser -u postgres -- psql -Xc '\\dt' mine 2>&1").text, HasSubstr("notes"));
+  Do("drop mine");
+}
+
 TEST_F(Postgres, AFailureAfterAnyStepLeavesNothing) {
   Do("create one; create two; user uma pw; grant one uma all 10.0.0.1; grant two uma all");
   As("uma", "one", "CREATE TABLE t (a int)");
