@@ -76,13 +76,18 @@ StringMap LostViews(const Server& reader, const std::string& db) {
 }
 
 /// Ends a load by an administrator of this server: what runs as its definer would have his rights, and the owner calls
-/// it. Elsewhere all databases may be the owner's own.
+/// it. Elsewhere all databases may be the owner's own. The client goes on after an error where "source" loads the dump,
+/// so nothing can be written any more.
 std::string Guard(const Server& server) {
-  return "SET @who = IF(@@hostname = " + server.Quote(server.Query("SELECT @@hostname")->Str()) +
-         " AND EXISTS (SELECT 1 FROM information_schema.USER_PRIVILEGES WHERE PRIVILEGE_TYPE = 'SUPER' AND"
-         " GRANTEE = REPLACE(QUOTE(CURRENT_USER()), '@', '''@''')),"
-         " 'CALL mysql.`Load this dump as a user of the database, not as root`()', 'DO 0');\n"
-         "PREPARE who FROM @who;\nEXECUTE who;\nDEALLOCATE PREPARE who;\n";
+  const std::string here =
+      "SET @who = IF(@@hostname = " + server.Quote(server.Query("SELECT @@hostname")->Str()) +
+      " AND EXISTS (SELECT 1 FROM information_schema.USER_PRIVILEGES WHERE PRIVILEGE_TYPE = 'SUPER'"
+      " AND GRANTEE = REPLACE(QUOTE(CURRENT_USER()), '@', '''@''')), '";
+  std::string text;
+  for (const std::string deed :
+       {"SET SESSION TRANSACTION READ ONLY", "CALL mysql.`Load this dump as a user of the database, not as root`()"})
+    text += here + deed + "', 'DO 0');\nPREPARE who FROM @who;\nEXECUTE who;\nDEALLOCATE PREPARE who;\n";
+  return text;
 }
 
 /// As a dump program would write them, but for their definers: whoever loads them becomes that.

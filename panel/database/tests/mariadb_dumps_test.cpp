@@ -279,7 +279,7 @@ TEST_F(Dumps, RunNothingOfACustomersAsWhoeverLoadsThemByHand) {
   AddFilled("trap");
   ASSERT_EQ(As("trap", "trap",
                "EXECUTE IMMEDIATE CONCAT('CREATE FUNCTION f() RETURNS INT BEGIN --', CHAR(1, 32, 92 USING latin1),"
-               " '! touch /tmp/ran', CHAR(10), 'RETURN 1; END')")
+               " '! touch /tmp/ran', CHAR(10), 'RETURN 1; END'); CREATE VIEW v AS SELECT 1 AS n")
                 .text,
             "");
   Must("db.dump name=trap backuptmpdir=/tmp server=MySQL");
@@ -289,6 +289,8 @@ TEST_F(Dumps, RunNothingOfACustomersAsWhoeverLoadsThemByHand) {
   // It would have root's rights, whoever calls it.
   EXPECT_THAT(InPanel("mariadb" + load).text,
               HasSubstr("PROCEDURE mysql.Load this dump as a user of the database, not as root"));
+  InPanel("mariadb trap -e 'source /tmp/trap.sql'");  // goes on after errors
+  EXPECT_EQ(AsRoot("SELECT DEFINER FROM information_schema.VIEWS WHERE TABLE_SCHEMA = 'trap'"), "trap@localhost\n");
 }
 
 TEST_F(Dumps, HoldTheHistoryOfVersionedTables) {
