@@ -64,12 +64,12 @@ void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner
   static std::mutex access;
   static StringSet killed;
   if (const std::lock_guard lock(access); killed.contains(owner)) return;
-  const int result = axo_proc::Execute({"find", "-H", folder.name(), "-group", group, "!", "-type", "l", "-exec",
-                                        "chmod", "o+g,o-w", "{}", "+", "-exec", "chown", owner + ":", "{}", "+"},
-                                       0)
-                         .SetUser(owner)
-                         .SetTimeout(300)
-                         .Result();
+  // His live logs have a second name in a folder that all customers pass.
+  const char* const open =
+      "exec find -H \"$0\" -group $1 ! -type l '(' -type f -links +1 -o -exec chmod o+g,o-w {} + ')' "
+      "-exec chown $2: {} +";
+  const int result =
+      axo_proc::Execute({"sh", "-c", open, folder.name(), group, owner}, 0).SetUser(owner).SetTimeout(300).Result();
   if (const std::lock_guard lock(access); result < 0) killed.insert(owner);
 }
 

@@ -162,9 +162,11 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
+  Must("periodic");  // so that the hourly look at the logs isn't due
   Sh("chown -R www-data:www-data /var/www/bob/data && chmod -R o= " + Root("hand.example") + "/in");
   Must("periodic");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
+  EXPECT_EQ(Sh("stat -c %a /var/www/httpd-logs/hand.example.access.log"), "660\n") << "each customer could read it";
   As("bob", "chmod -R o= " + Root("hand.example"));  // as he has it from there by rsync
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
