@@ -47,9 +47,9 @@ std::string HandlerHere(const std::string& name, bool sets, const std::string& f
   return is_php && (sets || !AreAllPhp(files)) ? "application/x-httpd-php" : "";
 }
 
-/// A list of users that came along, and stood at `path` on the former server: somewhere below the folder of its
-/// .htaccess, or of one above it that is the same customer's. Empty when there is none, or it is here as it was there.
-std::string ListHere(const std::string& path, const std::string& htaccess) {
+/// A file that came along, and stood at `path` on the former server: somewhere below the folder of its .htaccess, or of
+/// one above it that is the same customer's. Empty when there is none, or it is here as it was there.
+std::string PlaceHere(const std::string& path, const std::string& htaccess) {
   const auto owner = [](const std::string& folder) {
     struct stat info = {};
     return stat(folder.c_str(), &info) ? 0 : info.st_uid;
@@ -58,7 +58,7 @@ std::string ListHere(const std::string& path, const std::string& htaccess) {
   const uid_t user = owner(own);
   std::string found;
   if (path[0] != '/' || !access(path.c_str(), F_OK) || errno != ENOENT || !user) return found;
-  // The longer the part of the path that is here, too, the surer it is that list.
+  // The longer the part of the path that is here, too, the surer it is that file.
   size_t at = path.size();
   for (int parts = 0; parts < 5 && at; ++parts) {
     at = path.rfind('/', at - 1);
@@ -72,13 +72,15 @@ std::string ListHere(const std::string& path, const std::string& htaccess) {
   return found;
 }
 
-void FitListOfUsers(char* line, int begin, size_t room, const std::string& htaccess) {
+/// The rest of the line is a path, with quotes or without.
+void FitPath(char* line, int begin, size_t room, const std::string& htaccess) {
+  const char* const around = "\"' \t\r\n";
   std::string path = line + begin;
-  path.erase(path.find_last_not_of("\"' \t\r\n") + 1);
-  path.erase(0, path.find_first_not_of("\"'"));
-  const std::string here = path.empty() ? "" : ListHere(path, htaccess);
-  if (!here.empty() && begin + here.size() + 4 < room)
-    std::snprintf(line + begin, room - begin, "\"%s\"\n", here.c_str());
+  path.erase(path.find_last_not_of(around) + 1);
+  path.erase(0, path.find_first_not_of(around));
+  const std::string here = path.empty() ? "" : PlaceHere(path, htaccess);
+  if (!here.empty() && begin + here.size() + 5 < room)
+    std::snprintf(line + begin, room - begin, " \"%s\"\n", here.c_str());
 }
 
 }  // namespace
@@ -90,9 +92,14 @@ void FitSetting(char* line, size_t room, const char* file) {
   std::sscanf(line, " %15s %n%*s%n", word, &begin, &end);
   const auto is = [&word](const char* other) { return !strcasecmp(word, other); };
   // Lists of users are read here too, and one may be called "php_dev".
-  if (is("php_value") || is("php_flag")) return FitPhpSetting(line, room);
   const bool sets = is("SetHandler"), is_whole = std::strlen(line) + 1 < room;
-  if (end && is_whole && (is("AuthUserFile") || is("AuthGroupFile"))) return FitListOfUsers(line, begin, room, file);
+  if (is("php_value") || is("php_flag")) {
+    // Without that file PHP answers no request.
+    const std::string name(line + begin, line + std::max(begin, end));
+    if (is_whole && (name == "auto_prepend_file" || name == "auto_append_file")) FitPath(line, end, room, file);
+    return FitPhpSetting(line, room);
+  }
+  if (end && is_whole && (is("AuthUserFile") || is("AuthGroupFile"))) return FitPath(line, begin, room, file);
   if (!end || !is_whole || !(sets || is("AddHandler") || is("AddType"))) return;
   const std::string files = sets ? "\n" : line + end;
   const std::string own = HandlerHere({line + begin, line + end}, sets, files), text = own + files;

@@ -159,6 +159,15 @@ TEST_F(ApacheItk, PhpRunsOnAServerThatSpeaksTurkish) {
   EXPECT_TRUE(Answers("http://turkish.example/", "Run: 42"));
 }
 
+// As plug-ins for WordPress's safety have it.
+TEST_F(ApacheItk, AFileThatRunsBeforeAllOthersIsFoundThoughItsHtaccessNamesAFormerServersPath) {
+  AddSite("wall.example", "php=on php_mode=php_mode_mod");
+  Put("wall.example", "wall.php", "<?php $wall = 'Guarded';");
+  Put("wall.example", "index.php", "<?php echo $wall, ' here';");
+  Put("wall.example", ".htaccess", "php_value auto_prepend_file '/home/acct/public_html/wall.php'\n");
+  EXPECT_TRUE(Answers("http://wall.example/", "Guarded here"));
+}
+
 // Apache looks for these files as root, and writes into their owner's log what it doesn't understand.
 TEST_F(ApacheItk, NoHtaccessLeadsToWhatItsOwnerMayNotRead) {
   AddSite("link.example");
