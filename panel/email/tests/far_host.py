@@ -8,7 +8,7 @@
                        "again" is to come again later by IPv4, and is refused by IPv6
                        the answer to "endless" never ends
   smtp old             the same, but fails when TLS begins
-  smtp heavy           the same, but whoever checks its certificate's key is busy for hours
+  smtp heavy           the same, but whoever checks its certificate's key is busy for minutes
   verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name, also
                        after a mailing list has added its lines
 """
