@@ -167,6 +167,19 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   for (const char* file : {"program/include/iniset.php", "logs/sendmail.log"})
     Put("b.example", std::string("mail/") + file, "Of a Roundcube");
   EXPECT_THAT(Get("http://b.example/mail/logs/sendmail.log"), HasSubstr(" 403 "));
+  // A whole Laravel, as many upload it.
+  for (const char* file : {"artisan", "storage/app/backups/all.zip", "storage/app/public/a.pdf", "storage/app/a.jpg"})
+    Put("b.example", std::string("shop/") + file, "Of a Laravel");
+  EXPECT_THAT(Get("http://b.example/shop/storage/app/backups/all.zip"), HasSubstr(" 403 "));
+  for (const char* file : {"public/a.pdf", "a.jpg"})
+    EXPECT_THAT(Get(std::string("http://b.example/shop/storage/app/") + file), HasSubstr("Of a Laravel"));
+  // Other programs speak to these two.
+  Put("b.example", "desk/api/http.php", "<?php echo 'Asked for ', $_SERVER['PATH_INFO'], $_GET['code'];");
+  EXPECT_THAT(Get("http://b.example/desk/api/auth/oauth2?code=42"), HasSubstr("Asked for /auth/oauth242"));
+  Put("a.example", "webservice/dispatcher.php", "<?php echo 'Asked for ', json_encode($_GET);");
+  EXPECT_THAT(Get("http://a.example/api/orders/7?display=full", "-X PUT"),
+              HasSubstr(R"(Asked for {"url":"orders\/7","display":"full"})"));
+  EXPECT_THAT(Get("http://a.example/api/"), HasSubstr(R"(Asked for {"url":""})"));
   // PrestaShop's pictures lie elsewhere than their addresses say.
   Put("a.example", "img/p/2/4/24-home_default.jpg", "Picture of a mug");
   Put("a.example", "img/c/3-category.jpg", "Picture of all mugs");
