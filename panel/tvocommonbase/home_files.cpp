@@ -1,7 +1,6 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
-#include <tvoapi/stdconfig.h>
 #include <tvocommonbase/home_files.h>
 #include <tvocommonbase/private.h>
 #include <unistd.h>
@@ -9,7 +8,7 @@
 #include <ctime>
 #include <map>
 #include <mutex>
-#include <utility>
+#include <tuple>
 
 namespace home_files {
 namespace {
@@ -30,18 +29,20 @@ std::string InContainers() {
   return axo_proc::Execute(look, axo_proc::Execute::OutPipe).Str();
 }
 
-bool Return(const axo_file::safe::Folder& folder, const std::string& owner, std::optional<uid_t> taker) {
+bool Return(const axo_file::safe::Folder& folder, const std::string& owner, std::optional<uid_t> taker,
+            const std::string& servers) {
   constexpr time_t hour = 3600;
   static std::mutex access;
-  static std::map<std::string, std::pair<uid_t, time_t>> coming;  // whose files, and until when
+  static std::map<std::string, std::tuple<uid_t, std::string, time_t>> coming;  // whose files, who got in, until when
   std::unique_lock lock(access);
-  auto& [former, until] = coming[folder.name()];
+  auto& [former, group, until] = coming[folder.name()];
   if (taker) {
     AXO_LOG(logger, WARNING, "'%s' goes back to its owner", folder.name().c_str());
     former = *taker;
+    group = servers;
     until = time(nullptr) + hour;
   }
-  const std::string number = str::Str(int(former));
+  const std::string number = str::Str(int(former)), let_in = group;
   if (time(nullptr) > until) return false;
   lock.unlock();
   if (!taker && IsInContainer(folder.name())) return false;
@@ -50,12 +51,11 @@ bool Return(const axo_file::safe::Folder& folder, const std::string& owner, std:
   // Its last word tells whether anything came: else the owner can have opened a folder again.
   const char* const change =
       "{ [ -z \"$3\" ] || chown -Rc --from=$0:$3 -- $1 $2; chown -Rc --from=$0 -- $1: $2; } | sed -n '$q1'";
-  const std::string servers = axo_cf::GetParam("WebGroup");
-  if (axo_proc::Execute({"sh", "-c", change, number, owner, opened, servers}, 0).Result() != 1) return false;
+  if (axo_proc::Execute({"sh", "-c", change, number, owner, opened, let_in}, 0).Result() != 1) return false;
   lock.lock();
   until = time(nullptr) + hour;
   lock.unlock();
-  if (!servers.empty()) LetServersIn(folder, owner, servers);
+  if (!let_in.empty()) LetServersIn(folder, owner, let_in);
   return true;
 }
 

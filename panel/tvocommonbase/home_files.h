@@ -15,8 +15,9 @@ std::string InContainers();
 /// Gives a customer back what `taker` has in a folder of his. So it is after "chown -R www-data", and after "rsync -a",
 /// by which root fetches it from an old server: it leaves all to a number of that server. The copying can take hours,
 /// so for an hour after each find calls without a `taker` give back what has come since, but not to a container. Where
-/// the web servers got in by their group they still do. True when anything came back.
-bool Return(const axo_file::safe::Folder& folder, const std::string& owner, std::optional<uid_t> taker);
+/// the group `servers` got in, the web servers still do. True when anything came back.
+bool Return(const axo_file::safe::Folder& folder, const std::string& owner, std::optional<uid_t> taker,
+            const std::string& servers = {});
 
 /// Guides for WordPress let the web server in by the files' group alone ("chmod 750"). Here it is in nobody's.
 void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner, const std::string& group);

@@ -130,7 +130,10 @@ bool IsNeighbours(const axo_file::Info& folder, uid_t uid) {
 /// After "chown -R www-data /var/www" or a copy of his old home by "rsync -a" a customer's sites could not write, nor
 /// some run, and his mailboxes would get no letters. PHP's own folders lie beside the homes.
 void ReturnHome(const std::string& name, const axo_file::safe::Folder& home, uid_t taker) {
-  home_files::Return(home, name, taker);
+  // Some guides go on with "chmod -R 750": then the web servers got in by their group alone. Else that would open to
+  // visitors what he hides from them.
+  const bool is_closed = !(home.Info().GetAttrs().mode() & 1);
+  home_files::Return(home, name, taker, is_closed ? axo_cf::GetParam("WebGroup") : "");
   for (axo_file::Dir beside(axo_cf::GetPath("DefaultHomeDir")); beside.Read();)
     if (beside.name().starts_with("php-bin"))
       if (const auto php = axo_file::safe::Folder(beside.FullName()).GetFolder(name))

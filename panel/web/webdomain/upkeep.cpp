@@ -125,7 +125,8 @@ struct Upkeep : tvo_api::Action {
         if (inside.empty() || theirs.contains(path)) continue;
         const auto folder = owner->GetHome().GetFolder(whole);
         if (!folder) continue;
-        if (home_files::Return(folder, name, TakerOf(folder, name))) returned.insert(folder.name());
+        if (home_files::Return(folder, name, TakerOf(folder, name), axo_cf::GetParam("WebGroup")))
+          returned.insert(folder.name());
         OpenFetched(folder, owner);
         // Apache may have read there what a .htaccess closes.
         if (returned.contains(folder.name())) RepairDirAccess(site, owner);
