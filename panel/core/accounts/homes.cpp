@@ -248,16 +248,18 @@ void ClosePhpFolders(const std::string& path, bool temporary) {
 // After a 777 customers could put a link to any file in the place of a log, which root opens. Many a guide has
 // administrators give all to www-data before.
 void CloseLogs(const std::string& path) try {
-  const auto keep_out = [](const std::string& folder, const axo_file::Attrs& attrs) {
-    if (attrs.owner() != 0 || attrs.mode() & 02) axo_file::Attrs(attrs.mode() & ~026, 0).SafeSet(folder);
+  const auto keep_out = [](const std::string& folder, const axo_file::Attrs& attrs, bool his_way) {
+    // After "chmod -R 770" only the web servers would pass: no script would run, and no letter arrive.
+    const int mode = attrs.mode() | (his_way && attrs.mode() & 010 ? 01 : 0);
+    if (attrs.owner() != 0 || mode & 02 || mode != attrs.mode()) axo_file::Attrs(mode & ~026, 0).SafeSet(folder);
   };
-  keep_out(path, axo_file::Info(path).GetAttrs());
+  keep_out(path, axo_file::Info(path).GetAttrs(), true);
   for (axo_file::Dir folders(path); folders.Read();) {
     const auto folder = folders.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     const std::string name = folders.name();
     const bool php = name == "php-bin" || name.starts_with("php-bin-");
     if (folder.IsMissed() || !folder.IsDir() || !(php || name == "php-fpm" || name == "httpd-logs")) continue;
-    keep_out(folders.FullName(), folder.GetAttrs());
+    keep_out(folders.FullName(), folder.GetAttrs(), php);
     if (php) ClosePhpFolders(folders.FullName(), name == "php-bin-tmp");
   }
 } catch (const axo_err::Error& error) {

@@ -128,6 +128,7 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
         "chown 4321 /var/www/eve/data; chmod 700 /var/www/eve/data", "chown -R www-data /var/www/eve/data",
         "chown -R eve:eve /var/www/eve", "chown -R www-data /var/www/eve",
         "mkdir -p /var/www/httpd-logs; chown -R www-data:www-data /var/www; chmod -R 777 /var/www",
+        "chown -R www-data:www-data /var/www; chmod -R 770 /var/www",
         "chgrp www-data /var/www/eve; chmod 750 /var/www/eve",
         "mv /var/www/eve /srv/eve; ln -s /srv/eve /var/www/eve; chmod 755 /srv/eve",
         "rm /var/www/eve; mv /srv/eve /var/www/eve"}) {

@@ -162,11 +162,14 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
   EXPECT_EQ(Sh("stat -c %U:%G " + Root("hand.example") + "/in/page.html"), "bob:bob\n");
-  Must("periodic");  // so that the hourly look at the logs isn't due
-  Sh("chown -R www-data:www-data /var/www/bob/data && chmod -R o= " + Root("hand.example") + "/in");
+  // What he hides from visitors stays so when an administrator gives that server all homes.
+  Sh("chmod -R o= " + Root("hand.example") + "/in; chown -R www-data:www-data /var/www/bob/data");
   Must("periodic");
-  EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
-  EXPECT_EQ(Sh("stat -c %a /var/www/httpd-logs/hand.example.access.log"), "660\n") << "each customer could read it";
+  EXPECT_EQ(Sh("stat -c %U:%G:%a " + Root("hand.example") + "/in/page.html"), "bob:bob:640\n");
+  Sh("chown -R www-data:www-data /var/www && chmod -R 750 /var/www");  // as some guides go on
+  Must("periodic");
+  EXPECT_EQ(Sh("stat -c %U:%G:%a " + Root("hand.example") + "/in/page.html"), "bob:bob:755\n");
+  EXPECT_EQ(Sh("stat -c %a /var/www/httpd-logs/hand.example.error.log | cut -c 3"), "0\n") << "any customer reads it";
   As("bob", "chmod -R o= " + Root("hand.example"));  // as he has it from there by rsync
   Must("webdomain.upkeep");
   EXPECT_TRUE(Answers("http://hand.example/in/page.html", "Own"));
