@@ -414,13 +414,40 @@ bool IsToProtect(const std::string& site, const std::string& path, const Folder&
          tvo_db::GetCache()->Query(known, site, path)->Eof();
 }
 
+/// Whether a site's rules have one page show all addresses, as those of React, Vue and Angular do.
+bool HaveOnePage(const std::string& rules) {
+  static const StringSet all = {".", "^", ".*", "^.*$", "(.*)", "^(.*)", "^(.*)$"};
+  static const StringSet page = {"index.html", "/index.html", "./index.html"};
+  std::istringstream lines(rules);
+  for (std::string line; std::getline(lines, line);) {
+    const StringVector words = str::Words(line);
+    const std::string word = words.size() < 2 ? "" : str::Lower(words[0]);
+    if (word == "fallbackresource" && page.contains(words[1])) return true;
+    const bool leads =
+        (word == "rewriterule" && all.contains(words[1])) || (word == "errordocument" && words[1] == "404");
+    if (leads && words.size() > 2 && page.contains(words[2])) return true;
+  }
+  return false;
+}
+
+/// nginx can't read them, but sees whether the file is executable, and looks where there is no index.php.
+void MarkOnePage(const Folder& root, const std::string& rules) {
+  if (rules.empty() || !root.Info("index.php").IsMissed()) return;
+  const int mode = root.Info(Rules).GetAttrs().mode();
+  const int marked = HaveOnePage(rules) && root.Info("index.html").IsFile() ? mode | 0100 : mode & ~0100;
+  if (marked != mode) root.GetFile(Rules).Set(axo_file::Attrs(marked));
+}
+
 /// Does what the ".htaccess" of one folder says. True when it has to become a protected one.
 bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std::string& place) {
   const std::string text = folder.Info(Rules).IsMissed() ? "" : ReadFile(folder, Rules);
   plan.read += std::ssize(text);
   const Htaccess found = ParseHtaccess(text);
   const bool protect = IsToProtect(site, "/" + place, folder, found);
-  if (place.empty()) return protect;  // whom else the site itself lets in is up to its owner
+  if (place.empty()) {  // whom else the site itself lets in is up to its owner
+    MarkOnePage(folder, text);
+    return protect;
+  }
   const auto& entrance = found.entrance;
   const bool denied = entrance.IsDenied() && !entrance.LetsIn();
   // An older shop may let nginx hand out from there what it has sold.

@@ -188,6 +188,16 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("a.example", "remote.php", "<?php echo getenv('PATH');");
   EXPECT_THAT(Get("http://a.example/.well-known/caldav"), HasSubstr("http://a.example/remote.php/dav/"));
   EXPECT_THAT(Get("http://a.example/remote.php/dav/"), HasSubstr("/usr/local/bin:"));
+  // A React has one page for all addresses.
+  AddSite("one.example", fpm);
+  Put("one.example", "index.html", "The only page");
+  Put("one.example", ".htaccess", "RewriteCond %{REQUEST_FILENAME} !-f\nRewriteRule . /index.html [L]\n");
+  Must("webdomain.upkeep");
+  EXPECT_THAT(Get("http://one.example/orders/7?a=1"), AllOf(HasSubstr(" 200 "), HasSubstr("The only page")));
+  Put("one.example", ".htaccess", "Options -Indexes\n");
+  Must("webdomain.upkeep");
+  EXPECT_THAT(Get("http://one.example/orders/7"), HasSubstr(" 404 "));
+  Must("webdomain.delete elid=one.example");
   // Payment services send customers back by a form.
   Put("a.example", "thanks.html", "Thank you");
   EXPECT_THAT(Get("http://a.example/thanks.html", "-d paid=yes"), AllOf(HasSubstr(" 200 "), HasSubstr("Thank you")));
