@@ -156,6 +156,12 @@ TEST_F(Postgres, AnAdministratorWhoLooksIntoADatabaseRunsNothingOfItsOwners) {
             "");
   EXPECT_THAT(InPanel("cd /; runuser -u postgres -- psql -Xc '\\dt' mine 2>&1").text, HasSubstr("notes"));
   Do("drop mine");
+
+  Root("CREATE DATABASE roots");
+  Root("ALTER DATABASE roots SET search_path = app");
+  Do("dump roots " + Home + "roots.sql; drop roots");
+  EXPECT_THAT(InPanel("grep -o 'search_path.*true' " + Home + "roots.sql").text, HasSubstr("app"));
+  EXPECT_THAT(InPanel("grep -o 'search_path.*true' " + Home + "roots.sql").text, Not(HasSubstr("public")));
 }
 
 TEST_F(Postgres, AFailureAfterAnyStepLeavesNothing) {
