@@ -290,8 +290,9 @@ void SetUpHomes() {
   SecureGroup = FindGroup(SecureGroupName, {"groupadd", SecureGroupName});
   HomesGroup = FindHomesGroup();
   const axo_file::Attrs passable(0751, 0, 0);  // to everybody, but nobody may look who else is there
-  const std::string path = axo_cf::GetPath("DefaultHomeDir");
+  std::string path = axo_cf::GetPath("DefaultHomeDir");
   if (!axo_file::Exists(path)) return axo_file::MkDir(path, &passable);
+  path = axo_file::RealPath(path);  // many have a link there, to a larger disk
   GuardHomes();
   const auto attrs = axo_file::Info(path).GetAttrs();
   if (attrs.owner() == 0 && attrs.group() == 0 && attrs.mode() == 0751) return;

@@ -176,6 +176,10 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   ASSERT_EQ(InPanel("usermod -aG www-data eve").code, 0);
   Must("periodic");
   EXPECT_THAT(InPanel("id -nG eve").text, Not(HasSubstr("www-data"))) << "PHP's sockets are open to that group";
+  // All homes can lie on a larger disk.
+  ASSERT_EQ(InPanel("mv /var/www /srv/www; ln -s /srv/www /var/www; chmod 755 /srv/www").code, 0);
+  Restart();
+  EXPECT_EQ(InPanel("stat -Lc %a /var/www; rm /var/www; mv /srv/www /var/www").text, "751\n");
   Must("user.delete elid=eve");
 }
 
