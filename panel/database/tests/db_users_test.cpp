@@ -80,7 +80,8 @@ TEST_F(DbUsers, LetSitesHereInAlsoWhereTheServerIsAnotherMachine) {
           "\"DROP USER blog@192.0.2.1; SET PASSWORD FOR blog@web.example = PASSWORD('changed')\";"
           "sed -i /fix_db_hosts/d var/fixlist_panvera");
   Restart();
-  InPanel("kill -9 $(cat var/panvera.pid); pkill -STOP -f '[d]atadir=/srv/far'");
+  InPanel(
+      "pid=$(cat var/panvera.pid); kill -9 $pid; tail --pid=$pid -f /dev/null; pkill -STOP -f '[d]atadir=/srv/far'");
   const time_t began = time(nullptr);
   Restart();
   EXPECT_LT(time(nullptr) - began, 20) << "the panel's start waits for another machine that is stuck";

@@ -254,8 +254,9 @@ TEST_F(Container, GoesWithItsServerAndComesBackOnItsData) {
   ASSERT_TRUE(Slowly("test -d /var/lib/mariadb-10.11"));
   InPanel(CrashPanel);
   Restart();
-  Call("db.server.delete elid=cut");
-  Must(Add("fresh"));
+  // The panel may still be taking back what the kill has left.
+  EXPECT_TRUE(
+      Slowly("{ sbin/axoctl -m panvera db.server.delete elid=cut; sbin/axoctl -m panvera " + Add("fresh") + "; }"));
   EXPECT_THAT(InPanel(Client("127.0.0.1", "-u root", "SELECT 1")).text, HasSubstr("Access denied"));
   Must("db.server.delete elid=fresh");
   Software("-docker");
