@@ -414,28 +414,30 @@ bool IsToProtect(const std::string& site, const std::string& path, const Folder&
          tvo_db::GetCache()->Query(known, site, path)->Eof();
 }
 
-/// Whether a site's rules have one page show all addresses, as those of React, Vue and Angular do.
-bool HaveOnePage(const std::string& rules) {
+/// Whether a site's rules tell which page shows an address that is no file: the one of that name, whose ending it
+/// leaves away, or one for all, as with React, Vue and Angular.
+bool NamePages(const std::string& rules) {
   static const StringSet all = {".", "^", ".*", "^.*$", "(.*)", "^(.*)", "^(.*)$"};
-  static const StringSet page = {"index.html", "/index.html", "./index.html"};
+  static const StringSet named = {"$1.php", "$1.html", "%{REQUEST_FILENAME}.php", "%{REQUEST_FILENAME}.html"};
   std::istringstream lines(rules);
   for (std::string line; std::getline(lines, line);) {
     const StringVector words = str::Words(line);
     const std::string word = words.size() < 2 ? "" : str::Lower(words[0]);
-    if (word == "fallbackresource" && page.contains(words[1])) return true;
-    const bool leads =
-        (word == "rewriterule" && all.contains(words[1])) || (word == "errordocument" && words[1] == "404");
-    if (leads && words.size() > 2 && page.contains(words[2])) return true;
+    const bool for_all = word == "fallbackresource";
+    if (!for_all && (words.size() < 3 || (word != "rewriterule" && word != "errordocument"))) continue;
+    const std::string& page = words[for_all ? 1 : 2];
+    const std::string file = page.substr(std::min(page.find_first_not_of("./"), page.size()));
+    if (word == "rewriterule" && named.contains(file)) return true;
+    if (file == "index.html" && (for_all || words[1] == "404" || all.contains(words[1]))) return true;
   }
   return false;
 }
 
-/// nginx can't read them, but sees whether the file is executable, and looks where there is no index.php.
-void MarkOnePage(const Folder& root, const std::string& rules) {
-  if (rules.empty() || !root.Info("index.php").IsMissed()) return;
-  const int mode = root.Info(Rules).GetAttrs().mode();
-  const int marked = HaveOnePage(rules) && root.Info("index.html").IsFile() ? mode | 0100 : mode & ~0100;
-  if (marked != mode) root.GetFile(Rules).Set(axo_file::Attrs(marked));
+/// nginx can't read them, but sees whether the file is executable.
+void MarkRules(const Folder& root, const std::string& rules) {
+  if (rules.empty()) return;
+  const int mode = root.Info(Rules).GetAttrs().mode(), marked = NamePages(rules) ? mode | 0100 : mode & ~0111;
+  if ((marked ^ mode) & 0100) root.GetFile(Rules).Set(axo_file::Attrs(marked));
 }
 
 /// Does what the ".htaccess" of one folder says. True when it has to become a protected one.
@@ -444,8 +446,8 @@ bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std
   plan.read += std::ssize(text);
   const Htaccess found = ParseHtaccess(text);
   const bool protect = IsToProtect(site, "/" + place, folder, found);
-  if (place.empty()) {  // whom else the site itself lets in is up to its owner
-    MarkOnePage(folder, text);
+  if (place.empty()) {                                      // whom else the site itself lets in is up to its owner
+    if (!found.AsksForPassword()) MarkRules(folder, text);  // that goes by the file's time
     return protect;
   }
   const auto& entrance = found.entrance;

@@ -197,6 +197,12 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("one.example", ".htaccess", "Options -Indexes\n");
   Must("webdomain.upkeep");
   EXPECT_THAT(Get("http://one.example/orders/7"), HasSubstr(" 404 "));
+  // Others leave away the endings of theirs.
+  for (const char* name : {"index", "about"}) Put("one.example", name + std::string(".php"), "<?php echo __FILE__;");
+  EXPECT_THAT(Get("http://one.example/about"), HasSubstr("/index.php"));
+  Put("one.example", ".htaccess", "RewriteCond %{REQUEST_FILENAME}.php -f\nRewriteRule ^([^.]+)$ $1.php [NC,L]\n");
+  Must("webdomain.upkeep");
+  EXPECT_THAT(Get("http://one.example/about?a=1"), HasSubstr("/about.php"));
   Must("webdomain.delete elid=one.example");
   // Payment services send customers back by a form.
   Put("a.example", "thanks.html", "Thank you");
