@@ -317,7 +317,7 @@ TEST_F(MailTest, NobodysKeyKeepsTheServerBusy) {
                    "--add-header 'DKIM-Signature: v=1; a=rsa-sha256; d=far.example; s=key; h=from; bh=eA==; b=eA=='"));
   EXPECT_EQ(InPanel("grep DKIM: /var/log/exim4/mainlog").text, "");
 
-  Sh("echo | sendmail you@far.example");
+  Sh("echo | sendmail -odq you@far.example; exim4 -qff");  // an earlier host there was silent
   EXPECT_TRUE(Soon("mailq | grep -A 1 frozen", "you@far.example"));
   Sh("systemctl stop far far-dns; exim4 -bpr | awk '/frozen/ {print $3}' | xargs exim4 -Mrm; "
      "sed -i 's/--cpu=2/--cpu=60/' /etc/exim4/exim4.conf; "
