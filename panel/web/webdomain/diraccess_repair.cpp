@@ -415,10 +415,11 @@ bool IsToProtect(const std::string& site, const std::string& path, const Folder&
 }
 
 /// Whether a site's rules tell which page shows an address that is no file: the one of that name, whose ending it
-/// leaves away, or one for all, as with React, Vue and Angular.
+/// leaves away, one for all, as with React, Vue and Angular, or an index.php that hears it as "url".
 bool NamePages(const std::string& rules) {
   static const StringSet all = {".", "^", ".*", "^.*$", "(.*)", "^(.*)", "^(.*)$"};
-  static const StringSet named = {"$1.php", "$1.html", "%{REQUEST_FILENAME}.php", "%{REQUEST_FILENAME}.html"};
+  static const StringSet named = {"$1.php", "$1.html", "%{REQUEST_FILENAME}.php", "%{REQUEST_FILENAME}.html",
+                                  "index.php?url=$1"};
   std::istringstream lines(rules);
   for (std::string line; std::getline(lines, line);) {
     const StringVector words = str::Words(line);

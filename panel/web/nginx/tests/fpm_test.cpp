@@ -203,6 +203,10 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("one.example", ".htaccess", "RewriteCond %{REQUEST_FILENAME}.php -f\nRewriteRule ^([^.]+)$ $1.php [NC,L]\n");
   Must("webdomain.upkeep");
   EXPECT_THAT(Get("http://one.example/about?a=1"), HasSubstr("/about.php"));
+  Put("one.example", "index.php", "<?php echo 'Asked ', json_encode($_GET);");
+  Put("one.example", ".htaccess", "RewriteCond %{REQUEST_FILENAME} !-f\nRewriteRule ^(.+)$ index.php?url=$1 [QSA,L]\n");
+  Must("webdomain.upkeep");
+  EXPECT_THAT(Get("http://one.example/posts/7?a=1"), HasSubstr(R"(Asked {"url":"posts\/7","a":"1"})"));
   Must("webdomain.delete elid=one.example");
   // Payment services send customers back by a form.
   Put("a.example", "thanks.html", "Thank you");
