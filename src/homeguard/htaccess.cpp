@@ -62,11 +62,10 @@ std::string PlaceHere(const std::string& path, const std::string& htaccess) {
   size_t at = path.size();
   for (int parts = 0; parts < 5 && at; ++parts) {
     at = path.rfind('/', at - 1);
+    int places = 0;
     for (std::string folder = own; owner(folder) == user; folder.erase(folder.rfind('/'))) {
       const std::string place = folder + path.substr(at);
-      if (access(place.c_str(), F_OK)) continue;
-      found = place;
-      break;
+      if (!access(place.c_str(), F_OK)) found = places++ ? "" : place;  // either may be that of other people
     }
   }
   return found;

@@ -110,9 +110,13 @@ std::string LocalPath(std::string path, const std::string& remote_homes, const U
   if (axo_file::Exists(path)) return axo_file::GoodPath(path);
   // His account can have had another name there, its home another place, and the site's folder any name.
   const std::string home = owner->Home;
-  for (size_t at = path.find('/', 1); at != path.npos; at = path.find('/', at + 1))
-    for (const std::string& top : {home, root})
-      if (axo_file::Exists(top + path.substr(at))) return axo_file::GoodPath(top + path.substr(at));
+  for (size_t at = path.find('/', 1); at != path.npos; at = path.find('/', at + 1)) {
+    const std::string rest = path.substr(at);
+    const bool beside = axo_file::Exists(home + rest), inside = axo_file::Exists(root + rest);
+    // Either may be that of other people. But a home's files are in "data" on servers like this one.
+    if (beside && inside && !path.substr(0, at).ends_with("/data")) return {};
+    if (beside || inside) return axo_file::GoodPath((beside ? home : root) + rest);
+  }
   const std::string kept = ConcatPath(home, "etc", axo_file::Name(path));
   if (axo_file::Exists(kept)) return axo_file::GoodPath(kept);
   AXO_LOG(logger, WARNING, "passwd file '%s' does not exist", path.c_str());

@@ -61,8 +61,9 @@ std::optional<uid_t> TakerOf(const axo_file::safe::Folder& folder, const std::st
 }
 
 /// A site that comes by FTP alone brings a ".user.ini" with paths of its former server. PHP would answer no request for
-/// want of one file that it names, and nobody could log in without the folder for sessions.
-void FitUserIni(const axo_file::safe::Folder& folder, const UserCursor& owner) {
+/// want of one file that it names, and nobody could log in without the folder for sessions. A look for a file takes
+/// some milliseconds, for which all other sites wait: this one has `looks` left.
+void FitUserIni(const axo_file::safe::Folder& folder, const UserCursor& owner, int& looks) {
   const std::string ini = ".user.ini";
   const auto info = folder ? folder.Info(ini) : axo_file::Info();  // it can be just going
   if (!info.IsFile()) return;
@@ -78,7 +79,7 @@ void FitUserIni(const axo_file::safe::Folder& folder, const UserCursor& owner) {
       continue;
     const std::string place = line.substr(at, line.find_first_of(":;\"' \t\r", at) - at);
     // What he names in his own home may still come. And root would tell him what others have.
-    if (line.find(owner->Home) != line.npos ||
+    if (line.find(owner->Home) != line.npos || --looks < 0 ||
         axo_proc::Execute({"test", "-e", place}, 0).SetUser(owner->Name).SetTimeout(10).Result() == 0)
       continue;
     const std::string file = axo_file::Name(place);
@@ -137,10 +138,11 @@ struct Upkeep : tvo_api::Action {
         MakePhpTmp(owner, php_mode);
         const auto root = owner->GetHomeSubdirAbs(path);
         if (!root) continue;
-        FitUserIni(root, owner);
+        int looks = 100;
+        FitUserIni(root, owner, looks);
         // Many a WordPress lies in a folder of its own, such as "/blog".
         for (auto dir = root.GetDir(); dir.Read();)
-          if (dir.Info().IsDir()) FitUserIni(root.GetFolder(dir.name()), owner);
+          if (dir.Info().IsDir()) FitUserIni(root.GetFolder(dir.name()), owner, looks);
       } catch (const axo_err::Error&) {  // a disk that isn't mounted, or a folder that is just going
       }
     }

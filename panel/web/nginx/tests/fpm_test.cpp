@@ -83,6 +83,9 @@ TEST_F(PhpFpm, ASiteThatComesByFtpRunsWithTheSettingsOfItsFormerServer) {
   Put("moved.example", ".user.ini", bound);
   Must("webdomain.upkeep");
   EXPECT_EQ(Sh("cat /var/www/bob/data/www/moved.example/.user.ini"), bound);
+  // All other sites wait for this one.
+  As("bob", "seq -f 'auto_prepend_file = /gone%g' 9000 >/var/www/bob/data/www/moved.example/blog/.user.ini");
+  Sh("timeout 5 sbin/axoctl -m panvera webdomain.upkeep");
   Must("webdomain.delete elid=moved.example");
 }
 

@@ -197,6 +197,12 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   }
   // At a shared hoster it lay beside the sites.
   Put(site, "public/moved/deep/.htaccess", "AuthType Basic\nAuthUserFile /home/acct/.htpasswd\nRequire valid-user\n");
+  // There are two of that name, and the other's log-ins are not to open it.
+  for (const std::string top : {"", "public/"}) Put(site, top + ".htdoubt", "bob:{SHA}5en6G6MezRroT3XKqkdPOmY/BfQ=\n");
+  As("bob", "cp /var/www/bob/data/.htpasswd /var/www/bob/data/.htdoubt");
+  Put(site, "public/doubt/a.txt", "For friends");
+  Put(site, "public/doubt/.htaccess",
+      "AuthType Basic\nAuthUserFile /home/acct/public_html/.htdoubt\nRequire valid-user\n");
   // No server's settings can name this one.
   Put(site, "public/sh\"y/.htaccess", "AuthType Basic\nAuthUserFile /home/robert/data/.htpasswd\nRequire valid-user\n");
   // As many protect WordPress's log-in. That costs the others nothing.
@@ -218,6 +224,7 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   EXPECT_THAT(Get(url + "/members/a.txt"), HasSubstr(" 401 "));
   EXPECT_THAT(Get(url + "/members/a.txt", Ann), HasSubstr("For members"));
   for (const char* folder : {"/moved", "/lost"}) EXPECT_THAT(Get(url + folder + "/a.txt"), HasSubstr(" 401 "));
+  EXPECT_THAT(Get(url + "/doubt/a.txt", Ann), HasSubstr(" 401 "));
   EXPECT_THAT(Get(url + "/moved/a.txt", Ann), HasSubstr("For friends"));
   EXPECT_THAT(Get(url + "/moved/deep/a.txt", Ann), HasSubstr(" 404 "));
   EXPECT_THAT(Get(url + "/blog/a.txt"), HasSubstr("For all"));

@@ -65,8 +65,8 @@ case $1 in
     if [ -e "$run/$2.conf" ] && [ "$short" != "$(grep '^; .*short_open_tag' "$run/$2.conf")" ]; then
       cache=$(sed -n 's/.*opcache\.file_cache. *= *"\(.*\)"$/\1/p' "$2.conf")
       # The folder is his, and may be a link. And he can halt what runs as him.
-      timeout -s KILL 9 runuser -u "$2" -- find "$cache/" -path '*-tmp/????????????????????????????????/*' -name '*.bin' \
-        -delete </dev/null >/dev/null 2>&1 || true
+      [ -z "$cache" ] || timeout -s KILL 9 runuser -u "$2" -- find "$cache/" \
+        -path '*-tmp/????????????????????????????????/*' -name '*.bin' -delete </dev/null >/dev/null 2>&1 || true
     fi
     # An administrator may have added logs, which only root could open. And this cache has only his own scripts: programs
     # that write their settings as PHP tell it so, or it would give them the old ones.
