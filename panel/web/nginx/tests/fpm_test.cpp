@@ -176,6 +176,13 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("http://b.example/shop/storage/app/backups/all.zip"), HasSubstr(" 403 "));
   for (const char* file : {"public/a.pdf", "a.jpg"})
     EXPECT_THAT(Get(std::string("http://b.example/shop/storage/app/") + file), HasSubstr("Of a Laravel"));
+  // A shop can have nginx send what somebody has bought. This one was there before the panel closed such folders
+  // itself.
+  for (const char* file : {".htaccess", "photo.jpg"})
+    Put("a.example", std::string("woocommerce_uploads/") + file, "Sold");
+  Put("a.example", "buy.php", "<?php header('X-Accel-Redirect: /woocommerce_uploads/photo.jpg');");
+  EXPECT_THAT(Get("http://a.example/woocommerce_uploads/photo.jpg"), HasSubstr(" 403 "));
+  EXPECT_THAT(Get("http://a.example/buy.php"), HasSubstr("Sold"));
   // Other programs speak to these two.
   Put("b.example", "desk/api/http.php", "<?php echo 'Asked for ', $_SERVER['PATH_INFO'], $_GET['code'];");
   EXPECT_THAT(Get("http://b.example/desk/api/auth/oauth2?code=42"), HasSubstr("Asked for /auth/oauth242"));

@@ -314,6 +314,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   As("bob", "cd /var/www/bob/data && mv www/new.example shop && ln -s ../shop www/new.example");
   Must("webdomain.upkeep");
   EXPECT_EQ(Sh("stat -c %a " + Root("old.example") + "/a/* " + Root("new.example") + "/a/*"), "755\n1700\n");
+  EXPECT_THAT(Get("http://old.example/a/woocommerce_uploads/photo.jpg"), HasSubstr(" 403 ")) << "only by the shop";
   for (const std::string path : {"", "stage/a.txt"}) EXPECT_TRUE(Answers("http://new.example/" + path, " 401 "));
   EXPECT_THAT(Get("http://old.example/"), HasSubstr(" 200 "));
   EXPECT_THAT(Get("http://old.example/stage/a.txt"), HasSubstr("For all"));
