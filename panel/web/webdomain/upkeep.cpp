@@ -79,9 +79,10 @@ void FitUserIni(const axo_file::safe::Folder& folder, const UserCursor& owner, i
       continue;
     const std::string place = line.substr(at, line.find_first_of(":;\"' \t\r", at) - at);
     // What he names in his own home may still come. And root would tell him what others have.
-    if (line.find(owner->Home) != line.npos || --looks < 0 ||
-        axo_proc::Execute({"test", "-e", place}, 0).SetUser(owner->Name).SetTimeout(10).Result() == 0)
-      continue;
+    if (line.find(owner->Home) != line.npos || --looks < 0) continue;
+    const int missing = axo_proc::Execute({"test", "-e", place}, 0).SetUser(owner->Name).SetTimeout(3).Result();
+    if (missing < 0) looks = 0;  // he can halt what runs as him
+    if (missing != 1) continue;
     const std::string file = axo_file::Name(place);
     if (!loads)
       line.insert(0, "; Not on this server: ");
