@@ -461,11 +461,13 @@ bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std
   const bool sells = place.ends_with("/woocommerce_uploads") && !HasNewRules(folder);
   if (denied && !sells && IsShown(folder.Info())) ScanDir(plan, folder, site, "/" + place, false);
   if (!denied && folder.Info().GetAttrs().mode() == htaccess::ShutMode) folder.Set(axo_file::Attrs(0755), false);
-  // Strangers may send files there. What a running site has had before goes on.
+  // Strangers may send files there. What a running site has had before goes on, but where it sells files: to nginx this
+  // one tells that they are closed, all but pictures.
   const auto settings = folder.Info(UserIni);
-  if (entrance.StopsScripts() && settings.IsMissed() && HasNewRules(folder))
+  const bool sells_some = place.ends_with("/uploads/edd") && entrance.IsDenied();
+  if (settings.IsMissed() && (sells_some || (entrance.StopsScripts() && HasNewRules(folder))))
     PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
-  else if (!entrance.StopsScripts() && settings.Size() == sizeof(htaccess::NoScripts) - 1 &&
+  else if (!sells_some && !entrance.StopsScripts() && settings.Size() == sizeof(htaccess::NoScripts) - 1 &&
            ReadFile(folder, UserIni) == htaccess::NoScripts)
     folder.Remove(UserIni, false);
   return protect;

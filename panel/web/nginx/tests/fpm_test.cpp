@@ -183,6 +183,15 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("a.example", "buy.php", "<?php header('X-Accel-Redirect: /woocommerce_uploads/photo.jpg');");
   EXPECT_THAT(Get("http://a.example/woocommerce_uploads/photo.jpg"), HasSubstr(" 403 "));
   EXPECT_THAT(Get("http://a.example/buy.php"), HasSubstr("Sold"));
+  Put("a.example", "wp-content/uploads/edd/.htaccess",
+      "deny from all\n<FilesMatch '\\.(png)$'>\nAllow from all\n</FilesMatch>\n");
+  for (const char* file : {"book.pdf", "book.png"})
+    Put("a.example", std::string("wp-content/uploads/edd/") + file, "Sold");
+  Put("a.example", "buy.php", "<?php header('X-Accel-Redirect: /wp-content/uploads/edd/book.pdf');");
+  Must("webdomain.upkeep");
+  EXPECT_THAT(Get("http://a.example/wp-content/uploads/edd/book.pdf"), HasSubstr(" 403 "));
+  for (const char* page : {"buy.php", "wp-content/uploads/edd/book.png"})
+    EXPECT_THAT(Get(std::string("http://a.example/") + page), HasSubstr("Sold"));
   // Other programs speak to these two.
   Put("b.example", "desk/api/http.php", "<?php echo 'Asked for ', $_SERVER['PATH_INFO'], $_GET['code'];");
   EXPECT_THAT(Get("http://b.example/desk/api/auth/oauth2?code=42"), HasSubstr("Asked for /auth/oauth242"));
