@@ -98,9 +98,10 @@ bool HasNewRules(const Folder& folder, bool top = false) {
   return came.tv_sec >= axo_file::Info("lib/web.so").Time();
 }
 
-/// Where a password file of the other server lies here; empty when nowhere. `root` is the site's folder.
+/// Where a password file of the other server lies here; empty when nowhere. `root` is the site's folder, and `folder`
+/// the one in it that asks for the password.
 std::string LocalPath(std::string path, const std::string& remote_homes, const UserCursor& owner,
-                      const std::string& root) {
+                      const std::string& root, const std::string& folder) {
   if (path.size() > PATH_MAX) return {};  // a customer can write a million folders into it
   const std::string homes = axo_cf::GetPath("DefaultHomeDir");
   if (!remote_homes.empty() && remote_homes != homes && path.size() > remote_homes.size() &&
@@ -112,6 +113,9 @@ std::string LocalPath(std::string path, const std::string& remote_homes, const U
   const std::string home = owner->Home;
   for (size_t at = path.find('/', 1); at != path.npos; at = path.find('/', at + 1)) {
     const std::string rest = path.substr(at);
+    // It stood in this very folder or one above it, and is lost: another of its name has other people's log-ins.
+    if (rest.rfind('/') == 0 && (folder + "/").find("/" + axo_file::Name(path.substr(0, at)) + "/") != path.npos)
+      return {};
     const bool beside = axo_file::Exists(home + rest), inside = axo_file::Exists(root + rest);
     // Either may be that of other people. But a home's files are in "data" on servers like this one.
     if (beside && inside && !path.substr(0, at).ends_with("/data")) return {};
@@ -225,8 +229,9 @@ void Protect(Plan& plan, const std::string& site, const std::string& path, const
   const std::string root = folder.name().substr(0, folder.name().size() - (path == "/" ? 0 : path.size()));
   StringMap users;
   try {
-    const std::string passwords =
-        found.basic && plan.size < MostMade ? LocalPath(found.password_file, plan.remote_homes, plan.owner, root) : "";
+    const std::string passwords = found.basic && plan.size < MostMade
+                                      ? LocalPath(found.password_file, plan.remote_homes, plan.owner, root, path)
+                                      : "";
     if (!passwords.empty()) users = ReadUsers(passwords, plan.owner);
     if (!found.lets_all) std::erase_if(users, [&](const auto& user) { return !found.let.contains(user.first); });
   } catch (const axo_err::Error&) {  // it is in the log

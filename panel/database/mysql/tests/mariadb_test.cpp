@@ -156,6 +156,8 @@ TEST_F(MariaDb, AFailureAfterAnyStepLeavesNothing) {
                            "renameuser uma ulla", "rename undo_db moved", "disable moved ulla", "drop moved"}) {
     steps += step + std::string(";");
     EXPECT_THAT(Refused(steps + "fail"), HasSubstr("\"conflict\"")) << step;
+    // The panel itself looks at databases now and then, by an account that soon goes again.
+    ASSERT_TRUE(Soon("! mariadb -Ne 'SELECT user FROM mysql.user' | grep ^tmp_")) << step;
     ASSERT_EQ(State(), before) << step;
   }
   Refused("create undo_db");

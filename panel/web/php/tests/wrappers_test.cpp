@@ -151,7 +151,10 @@ TEST_F(Wrappers, AFolderKnowsThePasswordsThatCameFromAFormerHoster) {
   Put("eve.cgi", "../../.htpasswds/public_html/members/passwd", users, "eve");
   ask_for("/home/acct/.htpasswds/public_html/members/passwd");
   EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr("Let in"));
-  // Of two that can be it, the other's log-ins are not to open the folder.
+  // Its own is lost, and others' log-ins are not to open the folder. Nor where there are two that can be it.
+  Put("eve.cgi", ".others", users, "eve");
+  ask_for("/home/acct/public_html/members/.others");
+  EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr(" 500 "));
   Put("eve.cgi", ".htpasswd", "bob:{SHA}5en6G6MezRroT3XKqkdPOmY/BfQ=\n", "eve");
   ask_for("/home/acct/public_html/.htpasswd");
   EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr(" 500 "));

@@ -203,6 +203,10 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   Put(site, "public/doubt/a.txt", "For friends");
   Put(site, "public/doubt/.htaccess",
       "AuthType Basic\nAuthUserFile /home/acct/public_html/.htdoubt\nRequire valid-user\n");
+  // Its own is lost, and another of the name is here.
+  Put(site, "public/doubt/deep/a.txt", "For friends");
+  Put(site, "public/doubt/deep/.htaccess",
+      "AuthType Basic\nAuthUserFile /home/acct/public_html/doubt/.htpasswd\nRequire valid-user\n");
   // No server's settings can name this one.
   Put(site, "public/sh\"y/.htaccess", "AuthType Basic\nAuthUserFile /home/robert/data/.htpasswd\nRequire valid-user\n");
   // As many protect WordPress's log-in. That costs the others nothing.
@@ -224,7 +228,7 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   EXPECT_THAT(Get(url + "/members/a.txt"), HasSubstr(" 401 "));
   EXPECT_THAT(Get(url + "/members/a.txt", Ann), HasSubstr("For members"));
   for (const char* folder : {"/moved", "/lost"}) EXPECT_THAT(Get(url + folder + "/a.txt"), HasSubstr(" 401 "));
-  EXPECT_THAT(Get(url + "/doubt/a.txt", Ann), HasSubstr(" 401 "));
+  for (const char* file : {"/doubt/a.txt", "/doubt/deep/a.txt"}) EXPECT_THAT(Get(url + file, Ann), HasSubstr(" 401 "));
   EXPECT_THAT(Get(url + "/moved/a.txt", Ann), HasSubstr("For friends"));
   EXPECT_THAT(Get(url + "/moved/deep/a.txt", Ann), HasSubstr(" 404 "));
   EXPECT_THAT(Get(url + "/blog/a.txt"), HasSubstr("For all"));
