@@ -120,14 +120,14 @@ void PostgreSQL::DumpTo(const std::string& owner, const std::string& db, const R
   AwaitTables(db, owner);
   // What ALTER DATABASE and ALTER ROLE have set, as the search_path without which a site may not find its tables. The
   // database and its account can have other names later. Who moves a site stops its writing there, but not where it
-  // goes. What "postgres" (10) has for itself in all databases is none of this one's.
+  // goes. What "postgres" (10) has for itself is none of this one's.
   const auto settings = connection_->Query(R"(
 SELECT string_agg(format(E'DO %L;\n', format('BEGIN PERFORM pg_catalog.set_config(%L, %L, true);'
     ' EXECUTE pg_catalog.format(%L, current_database()); EXCEPTION WHEN OTHERS THEN NULL; END',
     name, substr(setting, length(name) + 2), format('ALTER DATABASE %%I SET %I FROM CURRENT', name))), ''
   ORDER BY setrole <> 0, setdatabase <> 0)
-FROM pg_database d JOIN pg_db_role_setting s ON setrole IN (0, datdba) AND setdatabase IN (0, d.oid) AND
-    NOT (setdatabase = 0 AND setrole IN (0, 10)) AND pg_column_size(setconfig) < 10000,
+FROM pg_database d JOIN pg_db_role_setting s ON setrole IN (0, nullif(datdba, 10)) AND setdatabase IN (0, d.oid) AND
+    (setrole, setdatabase) <> (0, 0) AND pg_column_size(setconfig) < 10000,
   unnest(setconfig) setting, split_part(setting, '=', 1) name
 WHERE name <> 'default_transaction_read_only' AND datname = ?)",
                                            db);

@@ -154,7 +154,24 @@ TEST_F(Postgres, AnAdministratorWhoLooksIntoADatabaseRunsNothingOfItsOwners) {
                "CREATE OPERATOR x.= (LEFTARG = oid, RIGHTARG = oid, FUNCTION = x.eq);"
                "ALTER DATABASE mine SET search_path = x, public, pg_catalog"),
             "");
-  EXPECT_THAT(InPanel("cd /; runuser -u postgres -- psql -Xc '\\dt' mine 2>&1").text, HasSubstr("notes"));
+  const std::string look = "cd /; runuser -u postgres -- psql -Xc '\\dt' mine 2>&1";
+  EXPECT_THAT(InPanel(look).text, HasSubstr("notes"));
+  // Nor by the next update, even if the administrator has taken it over. But his scripts find what they found before.
+  const std::string update = "etc/features/panvera-pkg-postgresql.sh on";
+  As("eve", "mine", "ALTER DATABASE mine SET search_path = x, public");
+  InPanel(update);
+  As("eve", "mine", "CREATE TABLE x.orders (); ALTER DATABASE mine SET search_path = public, x, pg_catalog");
+  Root("ALTER DATABASE mine OWNER TO postgres");
+  InPanel(update);
+  EXPECT_THAT(InPanel(look).text, HasSubstr("orders"));
+  Root("ALTER DATABASE mine OWNER TO eve");
+  As("eve", "mine",
+     "SELECT set_config('search_path', 'x;alter/**/role/**/eve/**/superuser', false);"
+     " ALTER DATABASE mine SET search_path FROM CURRENT");
+  Root("ALTER DATABASE mine OWNER TO postgres");
+  InPanel(update);
+  EXPECT_EQ(Root("SELECT rolsuper FROM pg_roles WHERE rolname = 'eve'"), "f\n");
+  Root("ALTER DATABASE mine OWNER TO eve");
   Do("drop mine");
 
   Root("CREATE DATABASE roots");

@@ -63,7 +63,8 @@ on)
   # kind too, so the limit is high: one that needs more would find no room itself.
   #
   # A database's owner chooses where its names are looked for, and after a mere "\dt" there his operator "=" would run
-  # programs as "postgres". That has a choice of its own, which keeps to the server's, and in its own databases to theirs.
+  # programs as "postgres". That has a choice of its own: the server's, and what stands in a database today, where it leaves
+  # the server's operators first. PostgreSQL keeps it as its owner wrote it, which can be more than names.
   disk=$(df --output=size "$(pg_lsclusters -h | awk -v v="$version" '$1 == v && $2 == "main" { print $6 }')" | tail -n 1)
   (cd / && runuser -u postgres -- psql -Xq -v disk="$disk" postgres) >&2 <<'SQL'
 ALTER SYSTEM SET dynamic_shared_memory_type = sysv;
@@ -73,7 +74,7 @@ SELECT 'ALTER ROLE postgres SET search_path = ' || reset_val
   FROM pg_settings WHERE name = 'search_path' AND source <> 'user' \gexec
 SELECT format('ALTER ROLE postgres IN DATABASE %I SET %s', datname, setting)
   FROM pg_database JOIN pg_db_role_setting ON setdatabase = oid, unnest(setconfig) AS setting
-  WHERE setrole = 0 AND datdba = 'postgres'::regrole AND setting LIKE 'search\_path=%' \gexec
+  WHERE setrole = 0 AND setting ~ '^search_path=[\w"$, -]+$' AND setting !~* 'pg_catalog' \gexec
 REVOKE CONNECT ON DATABASE template1 FROM PUBLIC;
 REVOKE EXECUTE ON FUNCTION lo_creat(int), lo_create(oid), lo_from_bytea(oid, bytea) FROM PUBLIC;
 SQL
