@@ -187,7 +187,9 @@ bool GlobalSizeControl::Drop(const std::string& user, Backups::iterator backup) 
 
 /// Takes one backup from each user who has more than that.
 void GlobalSizeControl::DropOldest(long count) {
-  if (count < 0) throw std::runtime_error("No space left. But all backups are locked");
+  if (count < 0)
+    throw std::runtime_error(wasted_.count() ? "No space left, and the storage deletes no older backup. It may be away"
+                                             : "No space left. But all backups are locked");
   if (count >= keep_count_) return;
   for (auto& [user, backups] : users_) {
     if (static_cast<long>(backups.size()) <= count) continue;
@@ -204,7 +206,9 @@ void GlobalSizeControl::Thin(const std::string& user, bool incremental, long lea
   long count = std::count_if(backups.begin(), backups.end(), is_kind);
   for (auto next = backups.begin(); count > leave && next != backups.end();) {
     const auto backup = next++;
-    if (is_kind(*backup) && MayGo(backups, backup) && Drop(user, backup)) --count;
+    if (!is_kind(*backup) || !MayGo(backups, backup)) continue;
+    Drop(user, backup);
+    --count;  // no newer one goes in the place of one that stays
   }
 }
 

@@ -119,6 +119,8 @@ std::string StorageFolder(const std::string& folder) {
 
 void DeleteFolders(backup2::Storage& storage, const std::string& stored, const std::string& info_file, StringMap info) {
   const std::string folder = axo_file::SplitPath(info_file).first, name = axo_file::Name(info_file);
+  // A storage that is away, or lets nobody delete, keeps all of it: then it stays a backup here, too.
+  storage.Delete(axo_file::ConcatPath(stored, name));
   // Half of it is no backup any more, whatever keeps us from deleting the rest. The next server does that then.
   std::unique_ptr<backup2::Cleanup> rest;
   try {

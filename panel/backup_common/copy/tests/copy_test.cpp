@@ -229,6 +229,22 @@ TEST(Copy, OldBackupsGoButNoneThatAnotherNeeds) {
   for (size_t i = 0; i < runs.size(); ++i) EXPECT_EQ(runs[i].get(), cases[i].after + "\n") << cases[i].before;
 }
 
+// While room is made it can be away for a moment, or keep files that its log-in doesn't own.
+TEST(Copy, WhatAStorageKeepsStaysABackupAndNoNewerOneGoesForIt) {
+  EXPECT_EQ(Try(R"sh(
+mkdir tools; PATH=$PWD/tools:$PATH; export BACKUP_TOKEN="type=sftp;url=own;path=$TOP/p/store"
+printf '#!/bin/sh\n[ ! -e away ] || exit 255; for last; do :; done; case $last in "rm "*-05/*) exit 1;; esac; exec sh -c "$last"' >tools/ssh
+chmod +x tools/ssh; old ann F04 100; for day_ in 05 06 07; do old ann I$day_ 100 04; done
+finished() { grep -l finished $local/ann/*/*.info | cut -d/ -f 9- | grep -o '..\.ann' | tr '\n' ' '; echo; }
+start --size-limit 500; touch away; head -c 200 /dev/zero >F$day.ann.tgz; $copy --put $TOP/p/F$day.ann.tgz; stop; finished
+rm away; start --count-limit 1:2; stop; finished; start --count-limit 1:1; stop; finished)sh"),
+            R"(backup2_copy: No space left, and the storage deletes no older backup. It may be away
+04.ann 05.ann 06.ann 07.ann 
+04.ann 05.ann 06.ann 07.ann 
+04.ann 05.ann 07.ann 
+)");
+}
+
 TEST(Copy, ACustomersStorageTakesLittleMemory) {
   EXPECT_EQ(Try(R"sh(
 local=$local.private/ann dir=$local/1900-01-01; mkdir -p $dir
