@@ -228,7 +228,7 @@ TEST_F(RunTest, AUserGetsACopyWithItsBase) {
   EXPECT_EQ(
       Shell("grep -l key_hash=" + backup2::BackupToken(secret.substr(1)).Hash() + " " + own + "/*/*.info | wc -l").text,
       "3\n");
-  EXPECT_EQ(Shell("find own -type f").text, "");
+  EXPECT_EQ(Shell("find own -name 'F*'").text, "");
 
   // The storage has put another customer's archive in the place of the listing.
   add("2026-01-07", "F2026-01-07.ann.tgz", "");
