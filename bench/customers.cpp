@@ -150,8 +150,11 @@ class Customers : public trials::HostingTest {
     for (const std::string who : {"", "&su=c1"}) {
       const axo_xml::XmlString menu(Ask("menu&out=xml" + who));
       for (const auto& node : menu.GetNodes("//node[@type='list']")) {
-        lists[node.GetProp("name") + who];
-        AddListsOfRow(lists, node.GetProp("name"), who);
+        const std::string list = node.GetProp("name");
+        // That of the backups has no rows until they are set up.
+        if (bench::Answer("func=" + list + "&out=devel" + who).find("<error ") != std::string::npos) continue;
+        lists[list + who];
+        AddListsOfRow(lists, list, who);
       }
     }
     return lists;
