@@ -87,6 +87,7 @@ class Customers : public trials::HostingTest {
   // The web server reads the last change in the background, and its old workers take long to give their memory back.
   // Both empty the processor's caches, which would count as the core's time.
   static void Settle() {
+    Ask("db.unfinished");  // as cron does each minute
     Sh("for try in $(seq 400); do ls -A var/unfinished | grep . || [ $(pgrep -cx nginx) -gt $(($(nproc) + 1)) ] || "
        "break; sleep 0.05; done");
   }
