@@ -21,6 +21,9 @@ TEST_F(Analyzers, EachCountsAVisitBehindThePassword) {
   for (const auto& c : cases)
     AddSite(c.analyzer + ".example",
             "analyzer=" + c.analyzer + " analyzer_lang=de analyzer_secure=on analyzer_passwd=open-sesame");
+  const std::string last = R"(date -d "$(date +%Y-%m-01) -1 day" )";
+  Sh("echo \"198.51.100.7 - - [$(" + last + R"(+%d/%b/%Y):10:00:00 +0000] \"GET /before.html HTTP/1.1\" 200 9 )" +
+     R"(\"-\" \"Firefox/115.0\"" >>)" + Live("awstats.example.access.log"));
   for (const auto& c : cases) {
     Put(c.analyzer + ".example", "counted.html", "Hello");
     ASSERT_TRUE(Visit(c.analyzer + ".example", "/counted.html"));
@@ -35,6 +38,12 @@ TEST_F(Analyzers, EachCountsAVisitBehindThePassword) {
     EXPECT_THAT(Sh("zcat " + Home(site + ".access.log.1.gz")), HasSubstr("counted.html"));
   }
   EXPECT_THAT(Get("http://awstats.example/awstatsicons/other/vv.png"), HasSubstr("image/png"));
+
+  // The months before can still be read, and no link leads nowhere.
+  const std::string page = Sh(last + "+awstats.awstats.example.%Y-%m.html | tr -d '\\n'");
+  EXPECT_EQ(Sh("cd " + Root("awstats.example") + R"(/webstat && grep -o "href=['\"]awstats[^ >]*" *.html)"),
+            "index.html:href='" + page + "'\n");
+  EXPECT_TRUE(Answers("http://awstats.example/webstat/" + page, "before.html", "-u bob:open-sesame"));
   EXPECT_THAT(Call("feature.edit sok=ok elid=web package_awstats=off").text, HasSubstr("awstats.example"));
 
   // The protection outlasts the analyzer, and the next one brings a new password.

@@ -23,10 +23,14 @@ if ! grep -qs '^SiteDomain="[^"]' /etc/awstats/*.conf*; then
   sed -i 's/^AWSTATS_ENABLE_CRONTABS=.*/AWSTATS_ENABLE_CRONTABS="no"/' /etc/default/awstats
 fi
 
-# Earlier versions made the sites' scripts without the last lines, and with too little time for the log of a busy site.
+# Earlier versions made the sites' scripts without pages for earlier months, and with too little time for a busy site.
 for script in $(grep -ls '^# HASH awstats-1 ' /etc/webanalyzer.d/*/*); do
-  sed -i 's/-s KILL 300 /-s KILL 3600 /' "$script"
-  grep -q Content-Security-Policy "$script" || { sed -i '$d' "$script" && tail -n 3 etc/templates/awstats >>"$script"; }
+  ! grep -q '^page()' "$script" || continue
+  site=$(basename "$script")
+  sed -i 's/-s KILL 300 /-s KILL 3600 /; \|^/usr/share/awstats/|,$d' "$script"
+  sed -n '/^# page FILE/,$p' etc/templates/awstats |
+    sed "s|__NAME__|$site|g; s|__BIN__|/usr/lib/cgi-bin/awstats.pl|
+      s|__CONFIGDIR__|/etc/webanalyzer.conf.d/awstats|" >>"$script"
 done
 
 echo "Analyzer awstats {"
