@@ -210,9 +210,10 @@ void DeleteIncomplete(const std::string& folder, const backup2::BackupToken& tok
   const auto storage = backup2::GetStorage(token);
   storage->CheckServer();
   const std::string own = axo_file::ConcatPath(user, id);
-  // The side file comes last: whoever made this backup may be about to move his copy here. In a customer's own storage
-  // another server can have made one since.
-  const bool may_be_good = !nobody_copies || (!is_known && !backup2::IsAdminData(folder));
+  // The side file comes last: whoever made this backup may be about to move his copy here. What isn't known here can
+  // have become whole since, when the machine was put back to a snapshot of that night, and in a customer's own storage
+  // another server can have made it.
+  const bool may_be_good = !nobody_copies || !is_known;
   if (may_be_good && IsListed(*storage, axo_file::ConcatPath(own, prefix + ".info"))) return;
   for (const std::string& place : {std::string(), own}) {
     if (!IsListed(*storage, place)) continue;

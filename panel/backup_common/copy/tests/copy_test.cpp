@@ -295,6 +295,16 @@ ann/08 bob/04
 )");
 }
 
+// It was on its way when the machine's snapshot was taken, and the storage has had all of it since.
+TEST(Copy, ABackupOutlivesTheReturnToASnapshotOfItsNight) {
+  EXPECT_EQ(Try(R"sh(
+for user in ann bob; do old $user F04 1; echo "$BACKUP_TOKEN	2026-01-04.$user" >>$local/.cleanup; done
+mv $local/ann/*/*.info store/ann/*; rm -r $local/{ann,bob}; start --count-limit 9:9; stop; ls store/*/*; ls -A $local)sh"),
+            R"(2026-01-04.ann.info
+F2026-01-04.ann.tgz
+)");
+}
+
 TEST(Copy, AnotherServersFolderIsLeftAlone) {
   EXPECT_EQ(Try(R"sh(
 old ann F04 1; old ann F08 1; old bob F04 1; old bob I05 1 04; BACKUP_TOKEN="$BACKUP_TOKEN;server=us"
