@@ -35,14 +35,16 @@ StringSet RowNames() {
   return names;
 }
 
-void MonitorIfRunning(const ServicesTable& row, const Processes& processes) {
+bool Runs(const ServicesTable& row, const Processes& processes) {
   const Condition condition = interface()->ConditionOf(row.Name);
-  // The monitor would start one that doesn't run.
-  if (condition == Condition::Untold ? processes.StateOf(row.Bin, row.Pid) != Running : condition != Condition::Active)
-    return;
+  return condition == Condition::Untold ? processes.StateOf(row.Bin, row.Pid) == Running
+                                        : condition == Condition::Active;
+}
+
+void Monitor(const std::string& name) {
   if (axo_cf::GetParam("SrvMonitoringPeriod").empty())
     tvo_api::Submit("monitoring.settings", {{"mon", "on"}, {"period", "min_15"}});
-  tvo_api::Submit("monitoring.add", {{"elid", row.Name}});
+  tvo_api::Submit("monitoring.add", {{"elid", name}});
 }
 
 /// Null when the catalogue doesn't tell how to find the service's processes.
@@ -58,8 +60,11 @@ std::shared_ptr<ServicesTable> AddRow(const std::string& name, StringMap& params
   row->Type = params["type"];
   row->Pid = params["pid"];
   row->ExcludeList = params["exclude"];
+  const bool is_watched = params["ismon"] == "yes";
+  // The monitor would start one that doesn't run, as while its package is being set up: it waits until that is done.
+  row->IsMon = is_watched && !Runs(*row, processes);
   row->Post();
-  if (params["ismon"] == "yes") MonitorIfRunning(*row, processes);
+  if (is_watched) Monitor(row->Name);
   return row;
 }
 

@@ -129,6 +129,14 @@ TEST_F(SystemServicesTest, TheMonitorFindsNewDaemonsAndLeavesThoseThatSoftwareSw
   EXPECT_THAT(InPanel(Row("nginx")).text, HasSubstr("state=stopped"));
   InPanel(". etc/features/common.sh; service_restart nginx");
   EXPECT_TRUE(Soon(Row("nginx"), " mon=on"));
+
+  // Somebody opens the page while its package is just being set up.
+  InPanel("systemctl stop nginx");
+  Must("monitoring.remove elid=nginx");
+  Must("services.setbin sok=ok name=nginx bin= pid=");
+  EXPECT_THAT(InPanel(Row("nginx")).text, HasSubstr("state=stopped"));
+  InPanel(". etc/features/common.sh; service_restart nginx");
+  EXPECT_TRUE(Soon(Row("nginx"), " mon=on"));
 }
 
 TEST_F(SystemServicesTest, NoNameSpoilsTheListOfMonitoredServices) {
