@@ -53,9 +53,10 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
                  " timeout 20 sh -c 'until grep -s ^TMPDIR= ~bob/ran; do sleep 0.1; done';"
                  " su -s /bin/sh - bob -c 'echo $TMPDIR';"
                  " runuser -u bob -- env -i LOGNAME=bob SSH_CLIENT=x bash -c 'echo $TMPDIR';"
-                 " useradd -m -s /bin/bash adam; su - adam -c 'stat -c \"%a %n\" $TMPDIR'"),
+                 " useradd -m -s /bin/bash adam; su - adam -c 'stat -c \"%a %n\" $TMPDIR';"
+                 " chown root ~adam/.tmp; su - adam -c 'echo ${TMPDIR-none}'"),
             "TMPDIR=/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n"
-            "700 /home/adam/.tmp\n")
+            "700 /home/adam/.tmp\nnone\n")
       << "a neighbour could lay what his programs run";
   Home("kill -9 $(cat var/panvera.pid var/webgated.pid)");
   EXPECT_TRUE(Soon(users_, "<name>bob<"));

@@ -4,7 +4,7 @@
 if [ "${LOGNAME:-root}" != root ] && [ -z "${TMPDIR-}" ]; then
   if [ -O "/var/www/php-bin-tmp/$LOGNAME" ]; then
     export TMPDIR="/var/www/php-bin-tmp/$LOGNAME"
-  elif [ "$(id -u)" -ge 1000 ] && mkdir -pm 700 ~/.tmp; then
+  elif [ "$(id -u)" -ge 1000 ] && mkdir -pm 700 ~/.tmp && [ -O ~/.tmp ]; then
     export TMPDIR=~/.tmp
   fi
 fi 2>/dev/null
