@@ -65,12 +65,13 @@ class ActionUserParams : public tvo_api::FormAction {
   // An address that a user types gets a mail first: notices go there once he has followed its link. A module whose own
   // form has a field for it says so with "typed".
   static void SetEmail(Session& ses, const std::string& user) {
-    const std::string email = str::Trim(ses.Param("email"));
+    std::string email = str::Trim(ses.Param("email"));
     std::string host = email;
     const std::string box = str::GetWord(host, '@');
     if (!email.empty() && (box.empty() || box.find_first_of(" \t\r\n<>,;\"") != std::string::npos ||
                            !(test::HostName(host) || test::Domain(host))))
       throw axo_err::Value("email", email);
+    if (!email.empty()) email = box + "@" + host;  // mail servers take "müller.example" only in its other form
     const bool typed = !ses.conn.isInternal() || ses.Checked("typed");
     std::string key;
     if (typed && !email.empty() && tvo_api::CanSendEmail()) {

@@ -235,7 +235,7 @@ while (my $client = $server->accept) {
   ASSERT_EQ(Call("sysquotarenew").code, 0);
   ASSERT_EQ(Call("usrparam authinfo=fay:secret1 sok=ok lang=en email=fay@example.com free_space=on").code, 0);
   ASSERT_EQ(Call("usrparam authinfo=gil:secret1 sok=ok lang=en email=gil@example.com free_space=off").code, 0);
-  ASSERT_EQ(Call("usrparam sok=ok lang=en email=root@example.com free_space=on").code, 0);
+  ASSERT_EQ(Call("usrparam sok=ok lang=en email=root@müller.example free_space=on").code, 0);
   const std::string confirm = "usrparam.confirm key=$(grep -o 'key=[0-9a-f]*' /tmp/mails | cut -d= -f2 | sed -n ";
   ASSERT_EQ(Call(confirm + "1p) authinfo=fay:secret1").code, 0);
   ASSERT_EQ(Call(confirm + "2p) authinfo=gil:secret1").code, 0);
@@ -245,7 +245,7 @@ while (my $client = $server->accept) {
   ASSERT_EQ(Call("free_space_notify").code, 0);
   EXPECT_THAT(InPanel("tr -d '\\0' </tmp/mails").text,
               testing::AllOf(HasSubstr("RCPT TO:<fay@example.com>\n<!DOCTYPE html>"), Not(HasSubstr("gil@example.com")),
-                             HasSubstr("RCPT TO:<root@example.com>\n<!DOCTYPE html>"),
+                             HasSubstr("RCPT TO:<root@xn--mller-kva.example>\n<!DOCTYPE html>"),
                              HasSubstr("<h3>fay</h3><p>Disk space: 18 MiB in use, 20 MiB granted.</p>"
                                        "<h3>gil</h3><p>Disk space: 2 MiB in use, 1 MiB granted.</p>")));
 
@@ -253,7 +253,7 @@ while (my $client = $server->accept) {
   ASSERT_EQ(InPanel(": >/tmp/mails; touch /tmp/refuse").code, 0);
   ASSERT_EQ(Call("free_space_notify").code, 0);
   EXPECT_THAT(InPanel("tr -d '\\0' </tmp/mails").text,
-              HasSubstr("RCPT TO:<fay@example.com>\nRCPT TO:<root@example.com>\n<!DOCTYPE html>"));
+              HasSubstr("RCPT TO:<fay@example.com>\nRCPT TO:<root@xn--mller-kva.example>\n<!DOCTYPE html>"));
 
   // Nor does anybody else wait when the mail server takes its time.
   const std::string call = "sbin/axoctl -m panvera usrparam sok=ok lang=en authinfo=";
