@@ -8,6 +8,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
@@ -303,6 +304,7 @@ bool GidExists(unsigned id) {
 class LinuxInterface : public sys_user::Interface {
  public:
   void Delete(const User& user) const override;
+  void RenewHome(const User& user) const override;
   /// Makes the server agree with the panel after a change of that user was cut short.
   void Repair(const std::string& name, StringMap facts) const;
 
@@ -402,6 +404,17 @@ void LinuxInterface::MakeHome(const User& user) {
   } else {
     new axo_job::CreateDir(home, &own);
   }
+}
+
+// Never by itself: the homes' disk may only be missing, and letters would get lost below it.
+void LinuxInterface::RenewHome(const User& user) const {
+  const std::string around = HomeFolder(user->Name);
+  if (!SecureGroup || user->Home != DefaultHome(user->Name) || !sys_user::HasAccount(user)) return;
+  const axo_file::Attrs passable(Passable, user->Uid, HomesGroup), own(0755, user->Uid, user->Gid);
+  if (!axo_file::Exists(around)) new axo_job::CreateDir(around, &passable);
+  const axo_file::safe::Folder top(around);
+  const std::string name = axo_file::Name(user->Home);
+  if (top.Info(name).IsMissed()) new axo_job::safe::CreateDir(top, name, own);
 }
 
 /// Closes in a user whose account is older than the panel: nobody else enters his home, and he no other one.

@@ -24,6 +24,8 @@ class Interface {
   void DoResume(const User& user) const;
   /// Reads the server's own administrators into the panel.
   void DoCache() const;
+  /// Makes an empty home where it is gone, for what a backup brings back.
+  virtual void RenewHome(const User& user) const = 0;
 
  protected:
   virtual void Create(const User& user, bool returns) const = 0;

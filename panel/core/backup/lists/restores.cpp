@@ -4,6 +4,7 @@
 #include <backup_common/kit/journal.h>
 #include <backup_common/kit/report.h>
 #include <backup_common/kit/side_files.h>
+#include <core/accounts/sysuser.h>
 #include <core/backup/state.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
@@ -81,6 +82,8 @@ void StartRestore(const tvo_api::Session& ses, const Restore& restore) {
   params.insert(params.end(), restore.more.begin(), restore.more.end());
   for (const std::string& param : params)
     if (param.empty() || param.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("restore", param);
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (user->Name.Lookup(restore.user) && user->Level == axo_access::User) sys_user::interface()->RenewHome(user);
   new NoteRestore(ses.auth.name(), restore);  // before the program begins
   const bool waits_alone = ses.auth.level() == axo_access::User || restore.what.front() == "--files";
   axo_task::LongTask task(Program, restore.id, waits_alone ? QueueOf(ses.auth.name()) : Queue);

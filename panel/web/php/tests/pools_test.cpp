@@ -189,6 +189,8 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   EXPECT_EQ(Sh("stat -c '%a %U' " + sessions), "700 eve\n");
   Sh("cd /var/www && cp -a php-fpm copy && mv php-fpm old && mv copy php-fpm");  // so they come to a larger disk
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
+  Sh("rm -r /var/www/php-fpm && systemctl restart panvera-php@eve.socket");  // the old disk has died
+  EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
   Sh("rm /var/www/php-fpm/eve.sock");  // no backup has it
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
 

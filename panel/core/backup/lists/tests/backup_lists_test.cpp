@@ -236,6 +236,22 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
       "missed");
 }
 
+/// By a wrong "rm -rf", or since the disk with the homes has died.
+TEST_F(BackupListsTest, ALostHomeComesBack) {
+  AddUser("dan");
+  Sh("echo old >/var/www/dan/data/page; chown dan:dan /var/www/dan/data/page");
+  Backup("2026-01-05", {"dan"});
+  const std::string look = "stat -c '%a %U %G' /var/www/dan /var/www/dan/data", before = Sh(look);
+  Sh("rm -r /var/www/dan");
+  Must("backup2.superlist.users.restore2 plid=2026-01-05 elid=dan");
+  EXPECT_TRUE(Soon("cat /var/www/dan/data/page", "old"));
+  EXPECT_TRUE(AllRestored());
+  EXPECT_EQ(Sh(look), before);
+  Sh("rm -r /var/www/dan/data");
+  Must("backup2.list.files.restore su=dan plid=2026-01-05 elid=data");
+  EXPECT_TRUE(Soon("cat /var/www/dan/data/page", "old"));
+}
+
 TEST_F(BackupListsTest, ABrokenOffRestoreIsTold) {
   Sh("rm -f var/backup2_restore_report.root.xml; head -c 300000000 /dev/urandom >/var/www/ann/data/large;"
      "chown ann: /var/www/ann/data/large");
