@@ -232,7 +232,8 @@ void ClosePhpFolders(const std::string& path, bool temporary) {
   for (axo_file::Dir users(path); users.Read();) try {
       const auto info = users.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
       if (info.IsMissed() || !info.IsDir()) continue;
-      if (info.GetAttrs().mode() & (temporary ? 077 : 026))
+      // After "chmod -R 750" Apache would no longer pass to the program.
+      if ((info.GetAttrs().mode() & (temporary ? 077 : 027)) != (temporary ? 0 : 1))
         axo_file::Attrs(temporary ? 0700 : 0551).SafeSet(users.FullName());
       if (temporary) continue;
       const axo_file::safe::Folder folder(users.FullName());

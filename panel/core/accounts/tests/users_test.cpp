@@ -172,7 +172,10 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   InPanel("rm -r " + compiled + "; runuser -u eve -- mkdir " + compiled + " /tmp/pear/temp");
   Must("periodic");
   EXPECT_EQ(InPanel("stat -c '%a %U' " + compiled + "; ls /tmp/pear").text, "755 root\n755 root\n755 root\n");
-  EXPECT_EQ(InPanel("stat -c %a " + php + program + " /tmp; rm -r /var/www/php-bin*").text, "551\n700\n555\n1777\n");
+  EXPECT_EQ(InPanel("stat -c %a " + php + program + " /tmp").text, "551\n700\n555\n1777\n");
+  InPanel("chmod -R 750 /var/www/php-bin");
+  Must("periodic");
+  EXPECT_EQ(InPanel("stat -c %a " + php + "; rm -r /var/www/php-bin*").text, "551\n700\n") << "Apache can't pass";
   ASSERT_EQ(InPanel("usermod -aG www-data eve").code, 0);
   Must("periodic");
   EXPECT_THAT(InPanel("id -nG eve").text, Not(HasSubstr("www-data"))) << "PHP's sockets are open to that group";
