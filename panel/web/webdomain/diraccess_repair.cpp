@@ -14,6 +14,7 @@
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/home_files.h>
 #include <tvodb/tvodb.h>
+#include <web/web_misc.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/htaccess.h>
 #include <web/webdomain/repairs.h>
@@ -408,7 +409,7 @@ StringSet FoldersWithRules(const std::string& owner, const std::string& root) {
   std::istream& paths = find.SetUser(owner).SetPriority(19).SetTimeout(300).Out();
   const auto found = axo_stream::ReadAtMost(paths, 1 << 20);
   if (!found || paths.bad()) find.Terminate();  // the panel's end doesn't wait for it
-  StringSet folders;
+  StringSet folders = {""};                     // this one may have had some
   for (const auto& file : str::Split<StringVector>(found.value_or(""), "\n"))
     folders.insert(axo_file::SplitPath(file).first);
   return folders;
@@ -443,11 +444,16 @@ bool NamePages(const std::string& rules) {
   return false;
 }
 
-/// nginx can't read them, but sees whether the file is executable.
-void MarkRules(const Folder& root, const std::string& rules) {
-  if (rules.empty()) return;
-  const int mode = root.Info(Rules).GetAttrs().mode(), marked = NamePages(rules) ? mode | 0100 : mode & ~0111;
-  if ((marked ^ mode) & 0100) root.GetFile(Rules).Set(axo_file::Attrs(marked));
+/// nginx can't read them, but looks for this file. In the site's folder the mark would go with each upload, and git
+/// refuse to fetch the next version.
+void MarkSite(const std::string& site, const std::string& rules) {
+  const std::string mark = ConcatPath(web::GetDataPath(site), "names-pages");
+  const bool names = NamePages(rules);
+  if (names == axo_file::Exists(mark)) return;
+  if (names)
+    axo_file::Write(mark, "");
+  else
+    axo_file::RemoveFile(mark);
 }
 
 /// Does what the ".htaccess" of one folder says. True when it has to become a protected one.
@@ -456,20 +462,20 @@ bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std
   plan.read += std::ssize(text);
   const Htaccess found = ParseHtaccess(text);
   const bool protect = IsToProtect(site, "/" + place, folder, found);
-  if (place.empty()) {                                      // whom else the site itself lets in is up to its owner
-    if (!found.AsksForPassword()) MarkRules(folder, text);  // that goes by the file's time
+  if (place.empty()) {  // whom else the site itself lets in is up to its owner
+    MarkSite(site, text);
     return protect;
   }
   const auto& entrance = found.entrance;
   const bool denied = entrance.IsDenied() && !entrance.LetsIn();
   // An older shop may let nginx hand out from there what it has sold.
-  const bool sells = place.ends_with("/woocommerce_uploads") && !HasNewRules(folder);
+  const bool is_shop = place.ends_with("/woocommerce_uploads"), sells = is_shop && !HasNewRules(folder);
   if (denied && !sells && IsShown(folder.Info())) ScanDir(plan, folder, site, "/" + place, false);
   if (!denied && folder.Info().GetAttrs().mode() == htaccess::ShutMode) folder.Set(axo_file::Attrs(0755), false);
   // Strangers may send files there. What a running site has had before goes on, but where it sells files: to nginx this
-  // one tells that they are closed, all but pictures.
+  // one tells that they are closed.
   const auto settings = folder.Info(UserIni);
-  const bool sells_some = place.ends_with("/uploads/edd") && entrance.IsDenied();
+  const bool sells_some = (is_shop || place.ends_with("/edd")) && entrance.IsDenied();
   if (settings.IsMissed() && (sells_some || (entrance.StopsScripts() && HasNewRules(folder))))
     PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
   else if (!sells_some && !entrance.StopsScripts() && settings.Size() == sizeof(htaccess::NoScripts) - 1 &&

@@ -176,23 +176,26 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("http://b.example/shop/storage/app/backups/all.zip"), HasSubstr(" 403 "));
   for (const char* file : {"public/a.pdf", "a.jpg"})
     EXPECT_THAT(Get(std::string("http://b.example/shop/storage/app/") + file), HasSubstr("Of a Laravel"));
-  // A shop can have nginx send what somebody has bought. This one was there before the panel closed such folders
-  // itself.
-  for (const char* file : {".htaccess", "photo.jpg"})
-    Put("a.example", std::string("woocommerce_uploads/") + file, "Sold");
-  Put("a.example", "buy.php", "<?php header('X-Accel-Redirect: /woocommerce_uploads/photo.jpg');");
-  EXPECT_THAT(Get("http://a.example/woocommerce_uploads/photo.jpg"), HasSubstr(" 403 "));
-  EXPECT_THAT(Get("http://a.example/buy.php"), HasSubstr("Sold"));
-  Put("a.example", "wp-content/uploads/edd/.htaccess",
-      "deny from all\n<FilesMatch '\\.(png)$'>\nAllow from all\n</FilesMatch>\n");
-  for (const char* file : {"book.pdf", "book.png"})
-    Put("a.example", std::string("wp-content/uploads/edd/") + file, "Sold");
-  Put("a.example", "buy.php", "<?php header('X-Accel-Redirect: /wp-content/uploads/edd/book.pdf');");
+  // Shops can have nginx send what somebody has bought. These were there before the panel closed such folders itself.
+  const std::string uploads = "wp-content/uploads/",
+                    pictures = "<FilesMatch '\\.(png)$'>\nAllow from all\n</FilesMatch>\n";
+  Put("a.example", uploads + "woocommerce_uploads/.htaccess", "deny from all");
+  Put("a.example", uploads + "edd/.htaccess", "deny from all\n" + pictures);
+  InPanel("sleep 1; touch lib/web.so");
   Must("webdomain.upkeep");
-  EXPECT_THAT(Get("http://a.example/wp-content/uploads/edd/book.pdf"), HasSubstr(" 403 "));
-  for (const char* page : {"buy.php", "wp-content/uploads/edd/book.png"})
-    EXPECT_THAT(Get(std::string("http://a.example/") + page), HasSubstr("Sold"));
+  for (const std::string shop : {"woocommerce_uploads/", "edd/"}) {
+    for (const char* file : {"book.pdf", "book.webp"}) Put("a.example", uploads + shop + file, "Sold");
+    Put("a.example", "buy.php", "<?php header('X-Accel-Redirect: /" + uploads + shop + "book.pdf');");
+    EXPECT_THAT(Get("http://a.example/" + uploads + shop + "book.pdf"), HasSubstr(" 403 "));
+    EXPECT_THAT(Get("http://a.example/buy.php"), HasSubstr("Sold"));
+  }
+  EXPECT_THAT(Get("http://a.example/" + uploads + "edd/book.webp"), HasSubstr("Sold"));
+  // Or it leads them there.
+  Put("a.example", uploads + "woocommerce_uploads/.htaccess", "Options -Indexes");
+  Must("webdomain.upkeep");
+  EXPECT_THAT(Get("http://a.example/" + uploads + "woocommerce_uploads/book.pdf"), HasSubstr("Sold"));
   // Other programs speak to these two.
+  Put("b.example", "desk/scp/staff.inc.php", "<?php");
   Put("b.example", "desk/api/http.php", "<?php echo 'Asked for ', $_SERVER['PATH_INFO'], $_GET['code'];");
   EXPECT_THAT(Get("http://b.example/desk/api/auth/oauth2?code=42"), HasSubstr("Asked for /auth/oauth242"));
   Put("a.example", "webservice/dispatcher.php", "<?php echo 'Asked for ', json_encode($_GET);");
@@ -213,6 +216,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("one.example", ".htaccess", "RewriteCond %{REQUEST_FILENAME} !-f\nRewriteRule . /index.html [L]\n");
   Must("webdomain.upkeep");
   EXPECT_THAT(Get("http://one.example/orders/7?a=1"), AllOf(HasSubstr(" 200 "), HasSubstr("The only page")));
+  EXPECT_EQ(Sh("stat -c %a " + Root("one.example") + "/.htaccess"), "644\n") << "git fetches no next version over it";
   Put("one.example", ".htaccess", "Options -Indexes\n");
   Must("webdomain.upkeep");
   EXPECT_THAT(Get("http://one.example/orders/7"), HasSubstr(" 404 "));
