@@ -14,6 +14,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <iostream>
 #include <iterator>
@@ -142,7 +143,10 @@ extern "C" int tvomain(int argc, char** argv) {
   }
   // It would go on trying to start the panel for half a minute, and then say that this one is broken.
   if (access(".", W_OK) != 0) {
-    std::fputs("Only root can do this: put \"sudo\" before the command.\n", stderr);
+    // As the kernel makes it after an error of the disk.
+    std::fputs(errno == EROFS ? "The disk is read-only. \"dmesg\" tells why.\n"
+                              : "Only root can do this: put \"sudo\" before the command.\n",
+               stderr);
     return 1;
   }
   axo_log::Init("axoctl", axo_log::WARNING);

@@ -36,6 +36,9 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   EXPECT_THAT(InPanel(users_).text, HasSubstr("<name>bob<"));
   EXPECT_EQ(Home("runuser -u nobody -- sbin/axoctl -m panvera user 2>&1"),
             "Only root can do this: put \"sudo\" before the command.\n");
+  EXPECT_EQ(Home("unshare -m sh -c 'mount --bind . . && mount -o remount,bind,ro $PWD && cd $PWD && "
+                 "sbin/axoctl -m panvera user' 2>&1"),
+            "The disk is read-only. \"dmesg\" tells why.\n");
 
   system().Reboot();
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
