@@ -55,6 +55,18 @@ void Fill(const Session& ses, axo_db::Field& column, axo_db::CustomTable& stored
   column.Set(value);
 }
 
+/// People type "https://müller.example/größe", and a header of an answer may hold English letters only.
+void TakeAddress(Session& ses, axo_db::CustomTable& stored, const std::string& column) {
+  const std::string typed = ses.Param(column);
+  const size_t scheme = typed.find("://");
+  if (scheme == std::string::npos || !IsAsked(ses, stored, column)) return;
+  const size_t begin = scheme + 3, end = std::min(typed.find_first_of(":/?#", begin), typed.size());
+  const std::string host = typed.substr(begin, end - begin);
+  std::string address = typed.substr(0, begin) + str::puny::TryEncode(host).value_or(host);
+  for (const char c : typed.substr(end)) address += c & 0x80 ? str::url::Encode({c}) : std::string{c};
+  ses.SetParam(column, address);
+}
+
 void DescribeColumns(Session& ses, axo_db::CustomTable& row, std::initializer_list<const char*> columns) {
   for (const char* column : columns) ses.SetParam(column, row.FieldByName(column)->AsString());
 }
@@ -213,6 +225,7 @@ void ActionWebDomainError::TableDefaults(Session& ses) const {
 
 void ActionWebDomainError::TableSet(Session& ses, const Record& page) const {
   const Record stored = Stored(ses);
+  TakeAddress(ses, *stored, "uri");
   Fill(ses, page->Uri, *stored, IsErrorUri, "site_error_uri");
   Fill(ses, page->Code, *stored, IsErrorCode, "site_error_code");
   if (!stored->Eof() && page->Code != stored->Code) throw axo_err::Value("code", page->Code, "site_key", "");
@@ -276,6 +289,7 @@ void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) con
   if (IsAsked(ses, *stored, "path"))
     ses.SetParam("path", TypedPath(GetDomain(ses, ses.Param("plid")), ses.Param("path")));
   Fill(ses, redirect->Path, *stored, IsRedirectPath, "site_path");
+  TakeAddress(ses, *stored, "url");
   Fill(ses, redirect->Url, *stored, IsRedirectUrl, "site_url");
   Fill(ses, redirect->Status, *stored, IsRedirectStatus, "site_redirect_status");
   // What follows a folder's path in a request is added to the URL. Without a slash it would change the host.
