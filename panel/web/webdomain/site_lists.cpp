@@ -255,7 +255,8 @@ std::string TypedPath(const SiteCursor& site, const std::string& typed) {
   const bool is_here = HasName(site, str::Lower(rest.substr(0, rest.find_first_of(":/"))));
   if (is_whole && !is_here) throw axo_err::Value("path", typed, "site_other", "");
   if (!is_here) return typed;
-  return rest.find('/') == std::string::npos ? "/" : rest.substr(rest.find('/'));
+  if (rest.find('/') == std::string::npos) return "/";
+  return str::url::Decode(str::Replace(rest.substr(rest.find('/')), "+", "%2B"));  // a browser copies "ö" as "%C3%B6"
 }
 
 }  // namespace
