@@ -59,6 +59,8 @@ std::string PlaceHere(const std::string& path, const std::string& htaccess) {
   std::string found;
   if (path[0] != '/' || !access(path.c_str(), F_OK) || errno != ENOENT || !user) return found;
   const std::string there = path.substr(0, path.rfind('/')), its_folder = there.substr(there.rfind('/') + 1);
+  // "/home/acct" and Plesk's ".../example.com" held the site's own folder.
+  const bool was_in_site = std::ranges::count(path, '/') > 3 && its_folder.find('.') == its_folder.npos;
   // The longer the part of the path that is here, too, the surer it is that file.
   size_t at = path.size();
   for (int parts = 0; parts < 5 && at; ++parts) {
@@ -67,7 +69,8 @@ std::string PlaceHere(const std::string& path, const std::string& htaccess) {
     for (std::string folder = own; owner(folder) == user; folder.erase(folder.rfind('/'))) {
       const std::string place = folder + path.substr(at);
       if (!access(place.c_str(), F_OK)) found = places++ ? "" : place;  // either may be that of other people
-      if (!parts && !its_folder.empty() && folder.ends_with("/" + its_folder)) break;  // it stood here, not above
+      // It stood here, not above.
+      if (!parts && was_in_site && folder.ends_with("/" + its_folder)) break;
     }
   }
   return found;

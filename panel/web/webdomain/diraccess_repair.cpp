@@ -114,8 +114,10 @@ std::string LocalPath(std::string path, const std::string& remote_homes, const U
   const std::string home = owner->Home;
   for (size_t at = path.find('/', 1); at != path.npos; at = path.find('/', at + 1)) {
     const std::string rest = path.substr(at);
-    // It stood in this very folder or one above it, and is lost: another of its name has other people's log-ins.
-    if (rest.rfind('/') == 0 && (folder + "/").find("/" + axo_file::Name(path.substr(0, at)) + "/") != path.npos)
+    // It stood in this very folder or one above it, and is lost: another of its name has other people's log-ins. But
+    // "/home/acct" held the site's own folder.
+    if (rest.rfind('/') == 0 && std::ranges::count(path, '/') > 3 &&
+        (folder + "/").find("/" + axo_file::Name(path.substr(0, at)) + "/") != path.npos)
       return {};
     const bool beside = axo_file::Exists(home + rest), inside = axo_file::Exists(root + rest);
     // Either may be that of other people. But a home's files are in "data" on servers like this one.

@@ -151,6 +151,11 @@ TEST_F(Wrappers, AFolderKnowsThePasswordsThatCameFromAFormerHoster) {
   Put("eve.cgi", "../../.htpasswds/public_html/members/passwd", users, "eve");
   ask_for("/home/acct/.htpasswds/public_html/members/passwd");
   EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr("Let in"));
+  Put("eve.cgi", "../../.htfriends", users, "eve");
+  for (const char* home : {"/var/www/vhosts/eve.cgi", "/home/members"}) {
+    ask_for(home + std::string("/.htfriends"));
+    EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr("Let in")) << home;
+  }
   // Its own is lost, and others' log-ins are not to open the folder. Nor where there are two that can be it.
   Put("eve.cgi", ".others", users, "eve");
   ask_for("/home/acct/public_html/members/.others");

@@ -195,8 +195,8 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
         "AuthType Basic\nAuthUserFile /home/robert/data/" + std::string(folder == "lost" ? "gone" : ".htpasswd") +
             "\nRequire valid-user\n");
   }
-  // At a shared hoster it lay beside the sites.
-  Put(site, "public/moved/deep/.htaccess", "AuthType Basic\nAuthUserFile /home/acct/.htpasswd\nRequire valid-user\n");
+  // At a shared hoster it lay beside the sites, and his name there is that of a folder.
+  Put(site, "public/moved/deep/.htaccess", "AuthType Basic\nAuthUserFile /home/moved/.htpasswd\nRequire valid-user\n");
   // There are two of that name, and the other's log-ins are not to open it.
   for (const std::string top : {"", "public/"}) Put(site, top + ".htdoubt", "bob:{SHA}5en6G6MezRroT3XKqkdPOmY/BfQ=\n");
   As("bob", "cp /var/www/bob/data/.htpasswd /var/www/bob/data/.htdoubt");
