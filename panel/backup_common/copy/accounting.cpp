@@ -178,7 +178,8 @@ bool GlobalSizeControl::Drop(const std::string& user, Backups::iterator backup) 
   } catch (...) {
     wasted_ += std::chrono::steady_clock::now() - begin;
     AXO_LOG(logger, WARNING, "Backup '%s' can't be deleted: %s", info_file.c_str(), Reason().c_str());
-    return false;
+    // One that is half gone is no backup any more, and the rest of it goes later: no newer one goes in its place.
+    if (backup2::GetInfo(info_file).contains("finished")) return false;
   }
   free_size_ += backup->second.size;
   users_[user].erase(backup);
@@ -187,9 +188,12 @@ bool GlobalSizeControl::Drop(const std::string& user, Backups::iterator backup) 
 
 /// Takes one backup from each user who has more than that.
 void GlobalSizeControl::DropOldest(long count) {
-  if (count < 0)
+  if (count < 0) {
+    // What stays now can go when the next one needs room.
+    for (const auto& [user, backups] : users_) keep_count_ = std::max(keep_count_, static_cast<long>(backups.size()));
     throw std::runtime_error(wasted_.count() ? "No space left, and the storage deletes no older backup. It may be away"
                                              : "No space left. But all backups are locked");
+  }
   if (count >= keep_count_) return;
   for (auto& [user, backups] : users_) {
     if (static_cast<long>(backups.size()) <= count) continue;

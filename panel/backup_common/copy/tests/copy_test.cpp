@@ -237,11 +237,17 @@ printf '#!/bin/sh\n[ ! -e away ] || exit 255; for last; do :; done; case $last i
 chmod +x tools/ssh; old ann F04 100; for day_ in 05 06 07; do old ann I$day_ 100 04; done
 finished() { grep -l finished $local/ann/*/*.info | cut -d/ -f 9- | grep -o '..\.ann' | tr '\n' ' '; echo; }
 start --size-limit 500; touch away; head -c 200 /dev/zero >F$day.ann.tgz; $copy --put $TOP/p/F$day.ann.tgz; stop; finished
-rm away; start --count-limit 1:2; stop; finished; start --count-limit 1:1; stop; finished)sh"),
+rm away; start --count-limit 1:2; stop; finished; start --count-limit 1:1; stop; finished
+echo -- back in the same night, but some folders stay; rm -r $local store/*; for day_ in 01 02 03 04; do old ann F$day_ 100; done
+sed -i 's/-05/-01/; s/"rm "/"rm -rf "/' tools/ssh; start --size-limit 500; head -c 200 /dev/zero >F$day.bob.tgz
+touch away; $copy --put $TOP/p/F$day.bob.tgz; rm away; $copy --put $TOP/p/F$day.bob.tgz; stop; finished)sh"),
             R"(backup2_copy: No space left, and the storage deletes no older backup. It may be away
 04.ann 05.ann 06.ann 07.ann 
 04.ann 05.ann 06.ann 07.ann 
 04.ann 05.ann 07.ann 
+-- back in the same night, but some folders stay
+backup2_copy: No space left, and the storage deletes no older backup. It may be away
+02.ann 03.ann 04.ann 
 )");
 }
 
