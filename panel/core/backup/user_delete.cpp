@@ -29,7 +29,8 @@ void NoteDeleted(const std::string& user, const std::string& now) {
   new axo_job::CreateFile(note, str::Join(users, "\n"), &closed);
 }
 
-/// His own backups stay in their storage, marked; those that he has made by hand go.
+/// His own backups stay in their storage, marked; those that he has made by hand go. They are marked as well: a storage
+/// that is away keeps them, and the next one of his name would see them.
 void LeaveBackups(const std::string& user) {
   const std::string now = axo_date::DateTime().AsDateTime();
   const BackupToken token(axo_cf::GetParam("BackupToken"));
@@ -38,14 +39,16 @@ void LeaveBackups(const std::string& user) {
   GetInfoFiles(files, AdminData, true, user, "");
   for (const auto& path : files) {
     StringMap info = GetInfoToChange(path);
-    if (info["type"] == "custom" && token) {
-      StartCopy("--delete", path);
-    } else if (!info.contains("deleted")) {
+    const bool is_marked = info.contains("deleted"), goes = info["type"] == "custom" && token;
+    if (!is_marked) {
       info["deleted"] = now;
       info.erase("created");
       ChangeInfo(path, info);
-      if (token && token.Type() != "node") StartCopy("--update", path);
     }
+    if (goes)
+      StartCopy("--delete", path);
+    else if (!is_marked && token && token.Type() != "node")
+      StartCopy("--update", path);
   }
 }
 

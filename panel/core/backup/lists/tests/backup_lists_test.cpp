@@ -213,7 +213,11 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
   EXPECT_TRUE(Soon("! grep deleted var/backup/panvera/cid/*/*.info"));
   EXPECT_THAT(Rows("backup2.list su=cid"), HasSubstr("date=2026-01-05"));
 
-  // Now somebody else has his name. A backup that was being made doesn't go on with him.
+  // Now somebody else has his name. A backup that was being made doesn't go on with him, and he isn't shown one that the
+  // storage keeps.
+  Sh("cd var/backup/panvera/cid; mkdir custom; printf 'type=custom\\nfinished=x' >custom/custom.cid.info;"
+     "(setsid flock -s custom/.backup.inuse sleep 60 >/dev/null 2>&1 &)");
+  EXPECT_THAT(Rows("backup2.list su=cid"), HasSubstr("date=custom"));
   Sh("(setsid sbin/backup2 --user cid --date 2026-01-06 >/dev/null 2>&1 &);"
      "until kill -STOP $(sed -n s/^pid=//p var/run/backup2/backup2.cid); do sleep 0.01; done 2>/dev/null");
   Must("user.delete elid=cid");
@@ -225,6 +229,7 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
   Sh("sbin/restore2 --user cid --date 2026-01-05 --report-owner root");  // as if it had waited behind others
   EXPECT_EQ(Sh("cat /var/www/cid/data/page"), "hers");
   EXPECT_EQ(Rows("backup2.list su=cid"), "");
+  Sh("rm -r var/backup/panvera/cid/custom");
 
   // An administrator who is shown only some users gets no stranger's data by making one of that name.
   Must("admin.edit sok=ok name=lea passwd=lea-secret confirm=lea-secret");
