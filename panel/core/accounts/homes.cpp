@@ -10,6 +10,7 @@
 #include <linux/posix_acl_xattr.h>
 #include <sys/xattr.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/act_as.h>
 #include <tvocommonbase/home_files.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -183,13 +184,16 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
 }
 
 /// Many a guide has administrators add a site's owner to the web servers' group when an upload fails. But who is in it
-/// reaches the sockets of all customers' PHP, and so runs programs as each of them.
+/// reaches the sockets of all customers' PHP, and so runs programs as each of them. What he has started meanwhile would
+/// stay in the group, such as his PHP, which those guides restart.
 void TakeFromWebServers(const StringSet& customers) {
   for (const std::string group : {"www-data", "nginx"})
-    for (const auto& name : Members(group))
-      if (customers.contains(name))
-        AXO_LOG(logger, WARNING, "%s",
-                Change({"gpasswd", "-d", name, group}).output.c_str());  // what it did, or why not
+    for (const auto& name : Members(group)) {
+      if (!customers.contains(name)) continue;
+      const auto [code, output] = Change({"gpasswd", "-d", name, group});
+      AXO_LOG(logger, WARNING, "%s", output.c_str());  // what it did, or why not
+      if (!code) tvo_user::EndProcesses(axo_user::Uid(name));
+    }
 }
 
 /// His jobs and log-ins keep temporary files there. In /tmp a neighbour could lay what his programs look for, and run.

@@ -16,6 +16,7 @@
 #include <scheduler/scheduler.h>
 #include <shadow.h>
 #include <tvoapi/action.h>
+#include <tvoapi/execute.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
@@ -456,6 +457,9 @@ void LinuxInterface::Set(const User& user) const {
     Keep::Account(user);
     user->Shell = may ? axo_cf::GetPath("DefaultShell") : NoShell;
     SetShell(user->Name, user->Shell);
+    // By a connection that is open he could go on to run programs for as long as he likes.
+    if (const int uid = user->Uid; !may && uid > 0)
+      tvo_api::ExecuteOnCommit("pkill -KILL -U " + str::Str(uid) + " '^sshd' || :");
   }
   const bool password = user->SafePasswd != user->SafePasswd.OldValue();
   // On many servers root has none when the panel starts, and counts as suspended for that alone, also once he has one.

@@ -176,9 +176,16 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   InPanel("chmod -R 750 /var/www/php-bin");
   Must("periodic");
   EXPECT_EQ(InPanel("stat -c %a " + php + "; rm -r /var/www/php-bin*").text, "551\n700\n") << "Apache can't pass";
-  ASSERT_EQ(InPanel("usermod -aG www-data eve").code, 0);
+  InPanel("usermod -aG www-data eve; runuser -u eve -- sleep 98 >/dev/null 2>&1 &");
+  ASSERT_TRUE(Soon("pgrep -u eve sleep"));
   Must("periodic");
   EXPECT_THAT(InPanel("id -nG eve").text, Not(HasSubstr("www-data"))) << "PHP's sockets are open to that group";
+  EXPECT_EQ(InPanel("pgrep -u eve").text, "") << "what he has started meanwhile is still in it";
+  Must("user.edit sok=ok elid=eve limit_shell=on");
+  InPanel("cp /bin/sleep /opt/sshd; runuser -u eve /opt/sshd 98 >/dev/null 2>&1 &");
+  ASSERT_TRUE(Soon("pgrep -u eve sshd"));
+  Must("user.edit sok=ok elid=eve limit_shell=off");
+  EXPECT_TRUE(Soon("! pgrep -u eve sshd")) << "he is still logged in";
   // All homes can lie on a larger disk.
   ASSERT_EQ(InPanel("mv /var/www /srv/www; ln -s /srv/www /var/www; chmod 755 /srv/www").code, 0);
   Restart();
