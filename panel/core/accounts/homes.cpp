@@ -183,17 +183,15 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   AXO_LOG(logger, ERROR, "Others may reach the home of '%s': %s", name.c_str(), error.what());
 }
 
+const StringSet WebGroups = {"www-data", "nginx"};
+
 /// Many a guide has administrators add a site's owner to the web servers' group when an upload fails. But who is in it
 /// reaches the sockets of all customers' PHP, and so runs programs as each of them. What he has started meanwhile would
 /// stay in the group, such as his PHP, which those guides restart.
-void TakeFromWebServers(const StringSet& customers) {
-  for (const std::string group : {"www-data", "nginx"})
-    for (const auto& name : Members(group)) {
-      if (!customers.contains(name)) continue;
-      const auto [code, output] = Change({"gpasswd", "-d", name, group});
-      AXO_LOG(logger, WARNING, "%s", output.c_str());  // what it did, or why not
-      if (!code) tvo_user::EndProcesses(axo_user::Uid(name));
-    }
+void TakeFromWebServers(const std::string& name, const std::vector<std::string>& command) {
+  const auto [code, output] = Change(command);
+  AXO_LOG(logger, WARNING, "'%s' may not be in the web servers' group: %s", name.c_str(), output.c_str());
+  if (!code) tvo_user::EndProcesses(axo_user::Uid(name));
 }
 
 /// His jobs and log-ins keep temporary files there. In /tmp a neighbour could lay what his programs look for, and run.
@@ -210,7 +208,9 @@ void CloseHomes() try {
   const std::unique_lock lock(one_at_a_time, std::try_to_lock);
   if (!lock) return;  // a large home that comes back takes longer than a minute
   const StringSet members = Members(SecureGroupName);
-  TakeFromWebServers(members);
+  for (const auto& group : WebGroups)
+    for (const auto& name : Members(group))
+      if (members.contains(name)) TakeFromWebServers(name, {"gpasswd", "-d", name, group});
   if (!AreWebServersAdmitted(members)) return;
   static int rounds = 0;
   const bool look = ++rounds % 10 == 0;  // at all files of a home: that takes long
@@ -219,9 +219,13 @@ void CloseHomes() try {
   for (std::string line; std::getline(accounts, line);) {
     const std::string name = str::GetWord(line, ':');
     str::GetWord(line, ':');  // the place of a password
-    const auto uid = static_cast<uid_t>(str::Int(str::CGetWord(line, ':')));
+    const auto uid = static_cast<uid_t>(str::Int(str::GetWord(line, ':')));
+    const auto gid = static_cast<gid_t>(str::Int(str::CGetWord(line, ':')));
     line.resize(line.rfind(':'));  // the shell
     if (!user->Name.Lookup(name) || user->Level != account::User || uid != static_cast<uid_t>(int(user->Uid))) continue;
+    // After "usermod -g www-data" it is his first one.
+    if (gid != static_cast<gid_t>(int(user->Gid)) && WebGroups.contains(axo_user::GroupByGid(gid)))
+      TakeFromWebServers(name, {"usermod", "-g", user->Gid, "--", name});
     CloseHome(name, line.substr(line.rfind(':') + 1), uid, members.contains(name), look);
     ObtainTemporaryFolder(name, uid);
   }

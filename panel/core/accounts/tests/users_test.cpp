@@ -176,11 +176,13 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   InPanel("chmod -R 750 /var/www/php-bin");
   Must("periodic");
   EXPECT_EQ(InPanel("stat -c %a " + php + "; rm -r /var/www/php-bin*").text, "551\n700\n") << "Apache can't pass";
-  InPanel("usermod -aG www-data eve; runuser -u eve -- sleep 98 >/dev/null 2>&1 &");
-  ASSERT_TRUE(Soon("pgrep -u eve sleep"));
-  Must("periodic");
-  EXPECT_THAT(InPanel("id -nG eve").text, Not(HasSubstr("www-data"))) << "PHP's sockets are open to that group";
-  EXPECT_EQ(InPanel("pgrep -u eve").text, "") << "what he has started meanwhile is still in it";
+  for (const std::string change : {"-aG", "-g"}) {
+    InPanel("usermod " + change + " www-data eve; runuser -u eve -- sleep 98 >/dev/null 2>&1 &");
+    ASSERT_TRUE(Soon("pgrep -u eve sleep"));
+    Must("periodic");
+    EXPECT_EQ(InPanel("id -nG eve").text, "eve axosecure\n") << "PHP's sockets are open to that group";
+    EXPECT_EQ(InPanel("pgrep -u eve").text, "") << "what he has started meanwhile is still in it";
+  }
   Must("user.edit sok=ok elid=eve limit_shell=on");
   InPanel("cp /bin/sleep /opt/sshd; runuser -u eve /opt/sshd 98 >/dev/null 2>&1 &");
   ASSERT_TRUE(Soon("pgrep -u eve sshd"));
