@@ -203,6 +203,18 @@ void ObtainTemporaryFolder(const std::string& name, uid_t uid) try {
   AXO_LOG(logger, ERROR, "'%s' has no folder for temporary files: %s", name.c_str(), error.what());
 }
 
+/// Who reaches the sockets of customers' PHP runs programs as each of them. After "chgrp -R www-data" and "chmod -R
+/// g+s", as many guides say, any program in a customer's home does so as that group. The one for homes has only the
+/// servers.
+void CloseSockets() {
+  const std::string path = "/var/www/php-fpm";
+  const axo_file::Info folder(path, axo_file::NoFollow | axo_file::IgnoreMissed);
+  if (folder.IsMissed() || !folder.IsDir() || folder.Owner() != 0 || folder.Group() == HomesGroup) return;
+  Run({"chgrp", HomesGroupName, path});  // first, for those that come meanwhile
+  Run({"chgrp", "-R", HomesGroupName, path});
+  Run({"find", "/run/php", "-type", "s", "-group", "www-data", "-exec", "chgrp", HomesGroupName, "{}", "+"});
+}
+
 void CloseHomes() try {
   static std::mutex one_at_a_time;
   const std::unique_lock lock(one_at_a_time, std::try_to_lock);
@@ -212,6 +224,7 @@ void CloseHomes() try {
     for (const auto& name : Members(group))
       if (members.contains(name)) TakeFromWebServers(name, {"gpasswd", "-d", name, group});
   if (!AreWebServersAdmitted(members)) return;
+  CloseSockets();
   static int rounds = 0;
   const bool look = ++rounds % 10 == 0;  // at all files of a home: that takes long
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();

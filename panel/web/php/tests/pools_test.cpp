@@ -22,6 +22,10 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   ExpectSitesApart("apart", "fpm-fcgi");
   // Through his socket he could set any value, also the one that guards the cache.
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/eve.sock").code, 0);
+  // Guides give his programs the web servers' group, by "chgrp -R www-data" and "chmod -R g+s".
+  for (int round = 0; round < 2; ++round) Must("periodic");
+  for (const std::string socket : {"/var/www/php-fpm/bob.sock", "/run/php/php8.2-fpm.sock"})
+    EXPECT_EQ(Sh("setpriv --reuid eve --regid www-data --clear-groups test -w " + socket + "; echo $?"), "1\n") << socket;
   for (const std::string site : {"eve.apart", "eve.example"})  // one process runs both
     EXPECT_TRUE(MailsAsItself(site));
   // Nor does a neighbour lay in /tmp what the programs that a script starts look for.
