@@ -212,7 +212,9 @@ void CloseSockets() {
   if (folder.IsMissed() || !folder.IsDir() || folder.Owner() != 0 || folder.Group() == HomesGroup) return;
   Run({"chgrp", HomesGroupName, path});  // first, for those that come meanwhile
   Run({"chgrp", "-R", HomesGroupName, path});
-  Run({"find", "/run/php", "-type", "s", "-group", "www-data", "-exec", "chgrp", HomesGroupName, "{}", "+"});
+  // Those of Debian's own pools. An administrator's other ones stay as he has them.
+  Run({"find", "/run/php", "-name", "php*-fpm.sock", "-type", "s", "-group", "www-data", "-exec", "chgrp",
+       HomesGroupName, "{}", "+"});
 }
 
 void CloseHomes() try {

@@ -26,6 +26,10 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   for (int round = 0; round < 2; ++round) Must("periodic");
   for (const std::string socket : {"/var/www/php-fpm/bob.sock", "/run/php/php8.2-fpm.sock"})
     EXPECT_EQ(Sh("setpriv --reuid eve --regid www-data --clear-groups test -w " + socket + "; echo $?"), "1\n") << socket;
+  // But a monitor of the administrator's own still asks where he lets it.
+  EXPECT_EQ(Sh("sed -i 's/^listen.group = .*/listen.group = staff/' /etc/php/8.2/fpm/pool.d/www.conf; "
+               "systemctl restart php8.2-fpm; stat -c %G /run/php/php8.2-fpm.sock"),
+            "staff\n");
   for (const std::string site : {"eve.apart", "eve.example"})  // one process runs both
     EXPECT_TRUE(MailsAsItself(site));
   // Nor does a neighbour lay in /tmp what the programs that a script starts look for.

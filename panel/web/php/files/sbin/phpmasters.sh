@@ -124,8 +124,10 @@ versions | while read -r service program pools; do
   {
     grep -v "^ *include *=.*${pools##*/}/" ../php-fpm.conf || true
     names | comm -23 - $run/own | sed "s|.*|include = $pools/&.conf|"
-    # Debian's own pool runs as the web server, who enters all homes. Guides give its group to customers' programs.
-    ! grep -qs '^\[www\]' "$pools/www.conf" || ! getent group axohomes >&2 || printf '[www]\nlisten.group = axohomes\n'
+    # Debian's own pool runs as the web server, who enters all homes. Guides give its group to customers' programs. One that
+    # an administrator has named there stays.
+    if grep -qs '^\[www\]' "$pools/www.conf" && grep -q '^listen\.group *= *www-data' "$pools/www.conf" &&
+      getent group axohomes >&2; then printf '[www]\nlisten.group = axohomes\n'; fi
     # Without any pool the service would end.
     printf '[none]\nuser = nobody\nlisten = %s/%s.sock\npm = ondemand\npm.max_children = 1\n' $run "$service"
   } >$run/server.new
