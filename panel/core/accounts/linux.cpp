@@ -1,3 +1,4 @@
+#include <backup/engine/fsinfo.h>
 #include <core/accounts/account.h>
 #include <core/accounts/homes.h>
 #include <core/accounts/ids.h>
@@ -407,9 +408,10 @@ void LinuxInterface::MakeHome(const User& user) {
   }
 }
 
-// Never by itself: the homes' disk may only be missing, and letters would get lost below it.
+// Never by itself, nor while the homes' disk is only missing: letters would come to a home that this disk then hides.
 void LinuxInterface::RenewHome(const User& user) const {
   const std::string around = HomeFolder(user->Name);
+  if (!backup_engine::fs::MissingDisk(around).empty()) return;
   if (!SecureGroup || user->Home != DefaultHome(user->Name) || !sys_user::HasAccount(user)) return;
   const axo_file::Attrs passable(Passable, user->Uid, HomesGroup), own(0755, user->Uid, user->Gid);
   if (!axo_file::Exists(around)) new axo_job::CreateDir(around, &passable);

@@ -247,7 +247,11 @@ TEST_F(BackupListsTest, ALostHomeComesBack) {
   Sh("echo old >/var/www/dan/data/page; chown dan:dan /var/www/dan/data/page");
   Backup("2026-01-05", {"dan"});
   const std::string look = "stat -c '%a %U %G' /var/www/dan /var/www/dan/data", before = Sh(look);
-  Sh("rm -r /var/www/dan");
+  Sh("rm -r /var/www/dan; cp /etc/fstab /etc/fstab.old; echo 'none /var/www tmpfs nofail 0 0' >>/etc/fstab");
+  Must("backup2.superlist.users.restore2 plid=2026-01-05 elid=dan");
+  EXPECT_TRUE(AllRestored());
+  Sh("[ ! -e /var/www/dan ]");  // that disk is only missing, and would hide what comes meanwhile
+  Sh("mv /etc/fstab.old /etc/fstab");
   Must("backup2.superlist.users.restore2 plid=2026-01-05 elid=dan");
   EXPECT_TRUE(Soon("cat /var/www/dan/data/page", "old"));
   EXPECT_TRUE(AllRestored());
