@@ -77,6 +77,16 @@ void RefuseTinySize(const Session& ses, const std::string& name, const std::stri
     throw axo_err::Value(ses.Checked("use_custom") ? "str_value" : "int_value", value, "dbunit", "");
 }
 
+/// Another port or socket would also cut off sites and backups, and nobody could take it back on this page.
+void KeepInReach(const ServerCursor& server) {
+  try {
+    Connect(server);
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "The database server is out of reach with its new settings: %s", error.what());
+    throw axo_err::Error("dbms", "settings_out_of_reach", server->Name);
+  }
+}
+
 StringSet Unassigned(const Driver& driver, const ServerCursor& server) {
   StringSet names;
   GetUnassignedDbList(driver, server, names);
@@ -138,7 +148,12 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
     const Setting setting(ses, name);
     if (!ses.Checked("use_default")) {
       RefuseTinySize(ses, name, setting.now.value);
-      return setting.driver->SetServerParam(name, NewValue(ses), setting.container);
+      // Without passwords everybody is root there.
+      if (name == "skip-grant-tables" && NewValue(ses) != "FALSE")
+        throw axo_err::Value("bool_value", NewValue(ses), "dbopen", "");
+      setting.driver->SetServerParam(name, NewValue(ses), setting.container);
+      if (setting.container.empty()) KeepInReach(ServerIn(ses, "plid"));
+      return;
     }
     ses.SetParam("default_value", setting.now.default_value);  // for the hooks
     if (setting.now.value != setting.now.default_value) setting.driver->DropServerParam(name, setting.container);

@@ -249,6 +249,10 @@ TEST_F(DbUsers, GetDatabasesFromEveryAdministratorButServersOnlyFromSuperOnes) {
   for (const auto& request : requests) EXPECT_TRUE(Refused(request + " su=rad", "may not use this page"));
   EXPECT_TRUE(Refused("db.server.settings.edit plid=MySQL elid=max-allowed-packet sok=ok type_int=on int_value=64",
                       "a few bytes"));
+  const std::string setting = "db.server.settings.edit plid=MySQL sok=ok elid=";
+  EXPECT_TRUE(Refused(setting + "skip-grant-tables type_bool=on bool_value=TRUE", "without a password"));
+  EXPECT_TRUE(Refused(setting + "socket type_str=on str_value=/tmp/mysql.sock", "no longer reach"));
+  Must("db.server.dbunassigned elid=MySQL");
 }
 
 }  // namespace
