@@ -247,6 +247,11 @@ bool HasName(const SiteCursor& site, const std::string& host) {
   return names.contains(str::puny::TryEncode(host).value_or(host));
 }
 
+/// A browser copies "ö" as "%C3%B6".
+std::string DecodedPath(const std::string& path) {
+  return str::url::Decode(str::Replace(path, "+", "%2B"));
+}
+
 /// People paste the address of a page or folder in place of its path.
 std::string TypedPath(const SiteCursor& site, const std::string& typed) {
   std::string rest = str::Trim(typed);
@@ -256,7 +261,7 @@ std::string TypedPath(const SiteCursor& site, const std::string& typed) {
   if (is_whole && !is_here) throw axo_err::Value("path", typed, "site_other", "");
   if (!is_here) return typed;
   if (rest.find('/') == std::string::npos) return "/";
-  return str::url::Decode(str::Replace(rest.substr(rest.find('/')), "+", "%2B"));  // a browser copies "ö" as "%C3%B6"
+  return DecodedPath(rest.substr(rest.find('/')));
 }
 
 }  // namespace
@@ -273,7 +278,7 @@ bool LeadsToItself(const SiteCursor& site, const Redirect& redirect) {
   std::string target = redirect.Url;
   str::GetWord(target, std::string("://"));
   std::string host = str::Lower(target.substr(0, target.find('/')));
-  const std::string page = target.size() > host.size() ? target.substr(host.size()) : "/";
+  const std::string page = target.size() > host.size() ? DecodedPath(target.substr(host.size())) : "/";
   const std::string port = host.find(':') == std::string::npos ? "" : str::RGetWord(host, ':');
   if (!port.empty() && port != "80" && port != site->SslPort.AsString()) return false;
   if (!HasName(site, host)) return false;

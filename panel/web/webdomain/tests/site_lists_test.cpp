@@ -41,6 +41,7 @@ TEST_F(SiteLists, BadValuesAndStrangersChangeNothing) {
       {"redirect.edit path=/ url=https://bad.example", "value", "url"},
       {"redirect.edit path=http://bad.example/%6Fld/ url=http://a.example/", "exists", "path"},
       {"redirect.edit path=http://b.example/old/ url=http://a.example/", "value", "path"},
+      {"redirect.edit path=/ö url=https://bad.example/ö", "value", "url"},
       {"diraccess.edit path=/closed/", "exists", "path"},
       {"diraccess.edit path=https://bad.example/%63losed", "exists", "path"},
       {"diraccess.edit path=/www/bad.example/closed/", "exists", "path"},
