@@ -199,6 +199,9 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
   Sh("rm -r /var/www/php-fpm && systemctl restart panvera-php@eve.socket");  // the old disk has died
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
+  Sh("mkdir -m 700 /srv/roots; rm -r /var/www/php-fpm; ln -s /srv/roots /var/www/php-fpm");  // after a 777
+  EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
+  EXPECT_EQ(Sh("stat -c '%a %G' /srv/roots"), "700 root\n");
   Sh("rm /var/www/php-fpm/eve.sock");  // no backup has it
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
 

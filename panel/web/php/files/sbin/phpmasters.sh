@@ -84,8 +84,10 @@ case $1 in
     # first: where customers may write, one could put a link to any file of root's in a socket's place.
     find ${sockets%/*} $sockets -maxdepth 0 -type d -perm -2 -exec chmod go-w {} \; 2>/dev/null || true
     find $sockets -type d ! -user root -prune -o -type s ! -perm 660 -exec chmod 660 {} + 2>/dev/null || true
-    # On a new disk systemd makes the folder, and only root reaches the sockets in there. A link could be a customer's.
-    if [ ! -g $sockets ] && [ ! -L $sockets ]; then
+    # On a new disk systemd makes the folder, and only root reaches the sockets in there. A customer
+    # could put a link to any folder of root's in its place, too.
+    [ ! -L $sockets ] || rm $sockets
+    if [ ! -g $sockets ]; then
       user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf || true)
       mkdir -p $sockets
       chown "root:$(id -g "${user:-www-data}")" $sockets

@@ -54,6 +54,7 @@ own_masters() {
     sed "s|@PANEL@|$PWD|; s|@SERVICE@|$1|; s|@PROGRAM@|$2|; s|@POOLS@|$3|" "etc/features/php/master.${file##*.}" |
       put - "$units/$file"
   done
+  [ ! -L $sockets ] || rm $sockets # a customer's, from when all could write there
   mkdir -p $sockets
   chown "root:$(id -g "$(nginx_user)")" $sockets
   chmod 2711 $sockets
