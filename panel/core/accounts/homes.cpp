@@ -207,14 +207,15 @@ void ObtainTemporaryFolder(const std::string& name, uid_t uid) try {
 /// g+s", as many guides say, any program in a customer's home does so as that group. The one for homes has only the
 /// servers.
 void CloseSockets() {
+  // Those of the packages' own pools, of which each further version's begins so. An administrator's other ones stay as he
+  // has them.
+  Run({"find", "/run/php", "-name", "php*-fpm.sock", "-type", "s", "-group", "www-data", "-exec", "chgrp",
+       HomesGroupName, "{}", "+"});
   const std::string path = "/var/www/php-fpm";
   const axo_file::Info folder(path, axo_file::NoFollow | axo_file::IgnoreMissed);
   if (folder.IsMissed() || !folder.IsDir() || folder.Owner() != 0 || folder.Group() == HomesGroup) return;
   Run({"chgrp", HomesGroupName, path});  // first, for those that come meanwhile
   Run({"chgrp", "-R", HomesGroupName, path});
-  // Those of Debian's own pools. An administrator's other ones stay as he has them.
-  Run({"find", "/run/php", "-name", "php*-fpm.sock", "-type", "s", "-group", "www-data", "-exec", "chgrp",
-       HomesGroupName, "{}", "+"});
 }
 
 void CloseHomes() try {

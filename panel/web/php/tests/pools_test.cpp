@@ -24,6 +24,8 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/eve.sock").code, 0);
   // Guides give his programs the web servers' group, by "chgrp -R www-data" and "chmod -R g+s".
   for (int round = 0; round < 2; ++round) Must("periodic");
+  Sh("chgrp www-data /run/php/php8.2-fpm.sock");  // as that of PHP 8.3 begins
+  Must("periodic");
   for (const std::string socket : {"/var/www/php-fpm/bob.sock", "/run/php/php8.2-fpm.sock"})
     EXPECT_EQ(Sh("setpriv --reuid eve --regid www-data --clear-groups test -w " + socket + "; echo $?"), "1\n") << socket;
   // But a monitor of the administrator's own still asks where he lets it.
