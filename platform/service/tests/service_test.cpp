@@ -43,6 +43,7 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   system().Reboot();
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
   EXPECT_EQ(Home("stat -c %a:%G /run/systemd/notify"), "606:axosecure\n") << "a customer could keep systemd busy";
+  EXPECT_EQ(Home("systemctl show -P FileDescriptorStoreMax systemd-journald"), "128\n") << "so could he by the journal";
   EXPECT_EQ(Home("stat -c %a tmp"), "751\n") << "names there are secrets";
   // Cron begins no job without a place for its output.
   EXPECT_EQ(Home("echo '@reboot root env >/root/ran' >/etc/cron.d/trial; rm /run/crond.reboot;"
