@@ -27,4 +27,6 @@ for name; do
   fi
   echo
 done
-find var/unfinished /var/www var/userconf \( -name '*.todelete.*' -o -path 'var/unfinished/*' \) 2>/dev/null || true
+find /var/www var/userconf -name '*.todelete.*' 2>/dev/null
+# The end of his connections may come a second later.
+grep -rLs pkill var/unfinished || true
