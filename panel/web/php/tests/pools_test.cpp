@@ -28,6 +28,8 @@ TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   Must("periodic");
   for (const std::string socket : {"/var/www/php-fpm/bob.sock", "/run/php/php8.2-fpm.sock"})
     EXPECT_EQ(Sh("setpriv --reuid eve --regid www-data --clear-groups test -w " + socket + "; echo $?"), "1\n") << socket;
+  // An update doesn't give the next customer's to that group again.
+  EXPECT_EQ(Sh("etc/features/panvera-pkg-phpfpm.sh on >/dev/null 2>&1; stat -c %G /var/www/php-fpm"), "axohomes\n");
   // But a monitor of the administrator's own still asks where he lets it.
   EXPECT_EQ(Sh("sed -i 's/^listen.group = .*/listen.group = staff/' /etc/php/8.2/fpm/pool.d/www.conf; "
                "systemctl restart php8.2-fpm; stat -c %G /run/php/php8.2-fpm.sock"),

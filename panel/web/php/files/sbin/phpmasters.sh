@@ -129,7 +129,7 @@ versions | while read -r service program pools; do
     # Debian's own pool runs as the web server, who enters all homes. Guides give its group to customers' programs. One that
     # an administrator has named there stays.
     if grep -qs '^\[www\]' "$pools/www.conf" && grep -q '^listen\.group *= *www-data' "$pools/www.conf" &&
-      getent group axohomes >&2; then printf '[www]\nlisten.group = axohomes\n'; fi
+      getent group axohomes >/dev/null; then printf '[www]\nlisten.group = axohomes\n'; fi
     # Without any pool the service would end.
     printf '[none]\nuser = nobody\nlisten = %s/%s.sock\npm = ondemand\npm.max_children = 1\n' $run "$service"
   } >$run/server.new

@@ -56,7 +56,8 @@ own_masters() {
   done
   [ ! -L $sockets ] || rm $sockets # a customer's, from when all could write there
   mkdir -p $sockets
-  chown "root:$(id -g "$(nginx_user)")" $sockets
+  # The web servers' group only until the panel has let them in by one that no guide gives to customers' programs.
+  [ "$(stat -c %G $sockets)" = axohomes ] || chown "root:$(id -g "$(nginx_user)")" $sockets
   chmod 2711 $sockets
   main=$(systemctl show -P MainPID "$1")
   if [ "$main" != 0 ] && ! grep -qs "(/run/panvera-php/$1)" "/proc/$main/cmdline"; then
