@@ -70,10 +70,10 @@ TEST_F(Sites, ApacheWaitsForSlowVisitorsOfALargeDownload) {
   AddSite("film.example", "cgi=on");
   Put("film.example", "a.cgi", "#!/bin/sh\nprintf 'Content-Type: video/mp4\\n\\n'\nhead -c 40M /dev/zero\n");
   As("bob", "chmod 755 " + Root("film.example") + "/a.cgi");
-  Sh("echo 'proxy_max_temp_file_size 1m;' >/etc/nginx/conf.d/few.conf; systemctl reload nginx; cd /etc/apache2; "
+  Sh("echo 'proxy_max_temp_file_size 1m;' >/etc/nginx/conf.d/few.conf; systemctl restart nginx; cd /etc/apache2; "
      "sed -i 's/^Timeout .*/Timeout 1/' apache2.conf; systemctl restart apache2");
   ASSERT_TRUE(Answers("http://film.example/a.cgi", "video/mp4", "-I"));
-  const std::string slowly = Curl("http://film.example/a.cgi", "-m 15 --limit-rate 500K -o /dev/null");
+  const std::string slowly = Curl("http://film.example/a.cgi", "-m 7 --limit-rate 500K -o /dev/null");
   EXPECT_EQ(Sh(slowly + " >/dev/null 2>&1 & sleep 6; pgrep -xcu bob head; true"), "1\n");
   Sh("rm /etc/nginx/conf.d/few.conf; systemctl reload nginx; sed -i 's/^Timeout .*/Timeout 300/' "
      "/etc/apache2/apache2.conf");
