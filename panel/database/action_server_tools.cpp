@@ -146,17 +146,17 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
 
   void Set(Session& ses, const std::string& name) const override {
     const Setting setting(ses, name);
-    if (!ses.Checked("use_default")) {
+    if (ses.Checked("use_default")) {
+      ses.SetParam("default_value", setting.now.default_value);  // for the hooks
+      if (setting.now.value != setting.now.default_value) setting.driver->DropServerParam(name, setting.container);
+    } else {
       RefuseTinySize(ses, name, setting.now.value);
       // Without passwords everybody is root there.
       if (name == "skip-grant-tables" && NewValue(ses) != "FALSE")
         throw axo_err::Value("bool_value", NewValue(ses), "dbopen", "");
       setting.driver->SetServerParam(name, NewValue(ses), setting.container);
-      if (setting.container.empty()) KeepInReach(ServerIn(ses, "plid"));
-      return;
     }
-    ses.SetParam("default_value", setting.now.default_value);  // for the hooks
-    if (setting.now.value != setting.now.default_value) setting.driver->DropServerParam(name, setting.container);
+    if (setting.container.empty()) KeepInReach(ServerIn(ses, "plid"));
   }
 };
 

@@ -80,9 +80,10 @@ REVOKE EXECUTE ON FUNCTION lo_creat(int), lo_create(oid), lo_from_bytea(oid, byt
 SQL
   pg_ctlcluster "$version" main reload >&2
   # One query can use up the numbers of transactions that all databases share, in some five hours, and nobody could write any
-  # more. PostgreSQL frees them once a tenth is used, unless somebody's connection keeps it from that.
+  # more. PostgreSQL frees them once a tenth is used, or as an administrator has set it, unless somebody's connection keeps it
+  # from that.
   put - /etc/cron.d/panvera-postgresql <<'END'
-*/10 * * * * postgres psql -XAtqc "SELECT pg_terminate_backend(pid) FROM pg_stat_activity JOIN pg_roles ON rolname = usename WHERE NOT rolsuper AND (SELECT max(greatest(age(datfrozenxid), mxid_age(datminmxid))) FROM pg_database) > 1000000000" postgres >/dev/null 2>&1
+*/10 * * * * postgres psql -XAtqc "SELECT pg_terminate_backend(pid) FROM pg_stat_activity JOIN pg_roles ON rolname = usename WHERE NOT rolsuper AND (SELECT max(greatest(age(datfrozenxid), mxid_age(datminmxid))) FROM pg_database) > greatest(1000000000, 1.1 * current_setting('autovacuum_freeze_max_age')::bigint)" postgres >/dev/null 2>&1
 END
   show_php_its_extension
   monitoring resume postgresql
