@@ -11,7 +11,7 @@ class Service : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
     // What only a server needs is not on the machine, and the system has no network to fetch it.
-    if (!Boot({.installed = "nftables uacme needrestart"})) return;
+    if (!Boot({.installed = "nftables uacme needrestart sudo"})) return;
     system().Run("ln -sf /bin/true /usr/local/bin/ninja; rm -rf /usr/local/axo5");
   }
 
@@ -28,6 +28,7 @@ class Service : public testkit::PanelTest {
 
 TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   InPanel("echo old | tee etc/dist/edited etc/dist/plain etc/dist/gone");
+  system().Run("groupadd google-sudoers; echo '%google-sudoers ALL=(ALL:ALL) NOPASSWD:ALL' >/etc/sudoers.d/google_sudoers");
   const std::string printed = Update();
   InPanel("curl -ks -c /tmp/jar " +
           Quote(printed.substr(printed.find("https://"), printed.size() - printed.find("https://") - 1)));
@@ -62,6 +63,12 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
             "TMPDIR=/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n/var/www/php-bin-tmp/bob\n"
             "700 /home/adam/.tmp\nnone\n")
       << "a neighbour could lay what his programs run";
+  // The cloud's agent has just taken bob for somebody who works on the project.
+  EXPECT_EQ(Home("usermod -aG google-sudoers bob; usermod -aG google-sudoers adam;"
+                 " for user in bob adam; do runuser -u $user -- sudo -n id -u 2>&1; done;"
+                 " systemd-run -q --pipe --wait --unit google-guest-agent ls /var/www 2>&1"),
+            "sudo: a password is required\n0\n")
+      << "a customer has root's rights, or his link leads the agent to root's files";
   Home("kill -9 $(cat var/panvera.pid var/webgated.pid)");
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
   // After a power cut an old number can be another one's of the panel.
