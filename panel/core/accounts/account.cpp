@@ -31,12 +31,12 @@ bool IsForOthers(const std::string& name) {
   // or "polkitd" would get root's power, a user "mysql" all databases, and "freerad" everybody's password hashes. And
   // root's tar gives what it unpacks to who is called like its packer, such as a build service's "runner".
   static const auto daemons = str::Split<StringSet>(
-      "amavis backuppc bacula barman bind caddy circleci clamav cockpit-ws container-mysql defang dnsmasq docker "
-      "dovecot dovenull freerad ftp gitlab-runner greylist haproxy incus-admin iojs jenkins libvirt libvirt-qemu "
-      "logcheck lpadmin lxd memcache microk8s mosquitto munin mysql nagios netdata netdev nginx opendkim opendmarc "
-      "openldap panvera-phpmyadmin pdns plocate polkitd postdrop postfix postgres postgrey proftpd promtail pure-ftpd "
-      "rabbitmq redis runner shellinabox smmsp smmta spamass-milter sshd ssl-cert telegraf unbound vagrant "
-      "vsts wazuh wheel wireshark zabbix",
+      "amavis backuppc bacula barman bind caddy circleci clamav cockpit-ws container-mysql dd-agent debian defang "
+      "dnsmasq docker dovecot dovenull ec2-instance-connect ecs-assist-user freerad ftp gitlab-runner greylist "
+      "haproxy incus-admin iojs jenkins libvirt libvirt-qemu logcheck lpadmin lxd memcache microk8s mosquitto munin "
+      "mysql nagios netdata netdev nginx opendkim opendmarc openldap panvera-phpmyadmin pdns plocate polkitd postdrop "
+      "postfix postgres postgrey proftpd promtail pure-ftpd rabbitmq redis runner shellinabox smmsp smmta "
+      "spamass-milter sshd ssl-cert ssm-user telegraf unbound vagrant vsts wazuh wheel wireshark zabbix",
       " ");
   // Debian's newer ones begin with "_".
   static const StringVector beginnings = {"_", "debian-", "php-bin-", "systemd-"};
