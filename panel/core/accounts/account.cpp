@@ -28,15 +28,17 @@ bool IsForOthers(const std::string& name) {
       "acme acme-challenge backups certbot dumps letsencrypt logs ssl tmp",
       " ");
   // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
-  // or "polkitd" would get root's power, a user "mysql" all databases, and "freerad" everybody's password hashes. And
-  // root's tar gives what it unpacks to who is called like its packer, such as a build service's "runner".
+  // or "polkitd" would get root's power, "mysql" or "prometheus" all databases, and "freerad" everybody's password
+  // hashes. On a copy of the server cloud-init gives "debian" root's rights. And root's tar gives what it unpacks to who
+  // is called like its packer, such as a build service's "runner".
   static const auto daemons = str::Split<StringSet>(
       "amavis backuppc bacula barman bind caddy circleci clamav cockpit-ws container-mysql dd-agent debian defang "
-      "dnsmasq docker dovecot dovenull ec2-instance-connect ecs-assist-user freerad ftp gitlab-runner greylist "
-      "haproxy incus-admin iojs jenkins libvirt libvirt-qemu logcheck lpadmin lxd memcache microk8s mosquitto munin "
-      "mysql nagios netdata netdev nginx opendkim opendmarc openldap panvera-phpmyadmin pdns plocate polkitd postdrop "
-      "postfix postgres postgrey proftpd promtail pure-ftpd rabbitmq redis runner shellinabox smmsp smmta "
-      "spamass-milter sshd ssl-cert ssm-user telegraf unbound vagrant vsts wazuh wheel wireshark zabbix",
+      "dnsmasq docker dovecot dovenull ec2-instance-connect ecs-assist-user freerad ftp gitlab-runner grafana "
+      "greylist haproxy incus-admin iojs jenkins libvirt libvirt-qemu logcheck lpadmin lxd memcache microk8s "
+      "mosquitto munin mysql nagios netdata netdev nginx opendkim opendmarc openldap panvera-phpmyadmin pdns plocate "
+      "polkitd postdrop postfix postgres postgrey proftpd prometheus promtail pure-ftpd rabbitmq redis runner "
+      "shellinabox smmsp smmta spamass-milter sshd ssl-cert ssm-user telegraf unbound vagrant vsts wazuh wheel "
+      "wireshark zabbix",
       " ");
   // Debian's newer ones begin with "_".
   static const StringVector beginnings = {"_", "debian-", "php-bin-", "systemd-"};
