@@ -583,15 +583,17 @@ class Way {
     return keys;
   }
 
-  /// The keys of those that are made when their dumps come, unless they are here. Of several with one name, whose
-  /// servers may be gone, the document's first has to be made first.
+  /// The keys of those that are made when their dumps come, unless they are here: in an empty one WordPress would let
+  /// the first visitor set it up anew. Of several with one name, whose servers may be gone, the document's first has to
+  /// be made first.
   std::string Late() const {
     std::string late;
-    for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) {
-      const bool is_only = dir.HasPrefix("db.") && dir.name().find("->") == std::string::npos;
-      const StringVector keys = is_only ? KeysOf(dir.name().substr(3)) : StringVector();
-      if (keys.size() == 1) str::inpl::Append(late, keys.front(), "\n");
-    }
+    for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();)
+      for (const std::string prefix : {"db.", backup2::Unsaved}) {
+        const bool is_only = dir.HasPrefix(prefix) && dir.name().find("->") == std::string::npos;
+        const StringVector keys = is_only ? KeysOf(dir.name().substr(prefix.size())) : StringVector();
+        if (keys.size() == 1) str::inpl::Append(late, keys.front(), "\n");
+      }
     return late;
   }
 

@@ -273,6 +273,13 @@ echo changed >home/data/good; chmod 555 home/data/closed; : >list)sh"),
     EXPECT_THAT(Report(), testing::AllOf(HasSubstr(c.told), HasSubstr("finalized=\"yes\""))) << c.told;
   }
   EXPECT_EQ(ReadFile("home/data/good"), "x\n");
+
+  // Nor is that database made, which couldn't be saved: whoever came first would set up its empty site for himself.
+  Run(R"sh(touch own/.system/{unsaved.mysql.shop,metadata.xml}; document='<doc><list name="db"><elem elid="shop->MySQL"/></list></doc>'
+save nobody F 2026-01-06 home $PWD/own/.system data)sh");
+  EXPECT_THAT(Restore("--user nobody --date 2026-01-06", {"<doc><ok/></doc>", Place("home")}).at(1),
+              HasSubstr("late=shop"));
+  EXPECT_THAT(Report(), HasSubstr("mysql.shop: The backup doesn't have it"));
 }
 
 TEST_F(RestoreTest, ADamagedArchiveSpoilsNothingThatStands) {
