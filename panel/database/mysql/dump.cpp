@@ -365,9 +365,10 @@ void MySQL::Restore(RestoreParams& params) const {
   // In binary mode the client obeys no "\!", "source" or "tee" in the dump. It would tell whole statements with the
   // customer's data, and then nobody sees the error.
   command.insert(command.end(), {"--local-infile=0", "--binary-mode", "--loose-skip-print-query-on-error", AnyRowFits});
-  // Tables from older servers may have more columns than a row has room for when all are full. MySQL 8 lets only
-  // administrators set this.
-  if (!server_.IsMySql8()) command.push_back("--init-command=SET innodb_strict_mode = OFF");
+  // Tables from older servers may have more columns than a row has room for when all are full, and rows that a CHECK
+  // refuses since. MySQL 8 lets only administrators set this.
+  if (!server_.IsMySql8())
+    command.push_back("--init-command=SET innodb_strict_mode = OFF /*M!100201 , check_constraint_checks = OFF */");
   command.insert(command.end(), {"--", params.dbname});
   Execute client(command, Execute::InPipe);
   tvopriv_dbms::RunAs(client, params.owner, {});

@@ -93,7 +93,8 @@ TEST_F(Dumps, BringBackTablesThatOnlyOlderServersMadeAndLargeFiles) {
   AddFilled("wide");
   AsRoot("CREATE TABLE wide.files SELECT REPEAT(CHAR(0), 15000000) AS file");
   AsRoot(
-      "SET innodb_strict_mode = OFF; USE wide; CREATE TABLE w (n INT) CHARSET utf8mb4;"
+      "SET innodb_strict_mode = OFF, check_constraint_checks = OFF; USE wide; CREATE TABLE w (n INT CHECK (n < 8))"
+      " CHARSET utf8mb4;"
       " SELECT CONCAT('ALTER TABLE w ADD (', GROUP_CONCAT('c', seq, ' VARCHAR(63)'), ')') INTO @sql FROM seq_1_to_45;"
       " PREPARE widen FROM @sql; EXECUTE widen; INSERT INTO w (n) VALUES (8)");
   Must("db.dump name=wide server=MySQL backuptmpdir=" + home);
