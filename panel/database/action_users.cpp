@@ -40,6 +40,7 @@ Rights Asked(const Session& ses, const Rights* present) {
     if (ses.Has(name)) rights.privileges.erase(name);
     if (ses.Checked(name)) rights.privileges.insert(name);
   }
+  if (ses.Checked("hide_remote_access")) return rights;  // others may come by what an administrator has done by hand
   if (ses.Has("remote_access")) rights.remote = ses.Checked("remote_access");
   if (ses.Has("addr_list")) rights.hosts = ReadAddresses(ses.Param("addr_list"));
   if (!rights.remote) rights.hosts.clear();

@@ -52,6 +52,8 @@ TEST_F(DbUsers, ComeFromTheAllowedAddressesOnly) {
   EXPECT_FALSE(from_outside("192.0.2.1"));
   Must(User("far", "su=ann elid=far remote_access=on addr_list=192.0.2.2"));
   Must(User("far", "su=ann elid=far password=far-secret"));  // what isn't sent stays
+  // Nor does a page change what it doesn't show, as here, where the server was opened by hand.
+  Must(User("far", "su=ann elid=far hide_remote_access=on remote_access=off addr_list="));
   EXPECT_TRUE(from_outside("192.0.2.1"));
   EXPECT_FALSE(from_outside("2001:db8::1"));
   Must(User("far", "su=ann elid=far remote_access=off"));
