@@ -1,4 +1,5 @@
 // The server's addresses.
+#include <libaxo/axonet.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axotest.h>
 #include <sys/socket.h>
@@ -67,6 +68,7 @@ class ActionIpList : public tvo_api::StdListAction {
     std::string ip = ses.Param("name");
     const int family = test::Ip6(ip) ? AF_INET6 : AF_INET;
     if (HasIp(ip)) throw axo_err::Exists("name", ip);
+    if (axo_net::Ip(ip).IsSpecial()) throw axo_err::Value("name", ip);
     tvo_api::SetPublicAddress(ip, SentPublic(ses, ip));
     axo_ipdb::AllocIp(family, axo_net::GetHostName(), "", ip, true);
     ses.NewNode("id", ip);

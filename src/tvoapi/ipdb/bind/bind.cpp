@@ -132,6 +132,7 @@ void AddIp(const std::string& ip, const std::string& interface) {
     AXO_LOG(logger, EXTINFO, "Address '%s' is already binded. Will do nothing", ip.c_str());
     return;
   }
+  if (link::IsGateway(ip)) throw axo_err::Error("ipbind", "gateway", ip);  // nobody could reach the server any more
   const std::string device = interface.empty() ? link::Main() : interface;
   if (IsGuest()) throw axo_err::Error("ipbind", "bind_address", ip).add_param("iface", device).set_report();
 

@@ -1,5 +1,6 @@
 #include "link.h"
 
+#include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axonet.h>
@@ -11,6 +12,7 @@
 #include <tvoapi/stdconfig.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <map>
 #include <memory>
 
@@ -151,6 +153,12 @@ std::string Main() {
   for (const struct if_nameindex* entry = list.get(); entry && entry->if_name; ++entry)
     if (std::string(entry->if_name) != "lo") return entry->if_name;
   return "eth0";
+}
+
+bool IsGateway(const std::string& ip) {
+  char route[16];  // its columns, as the kernel writes them
+  std::snprintf(route, sizeof route, "\t%08X\t0003\t", inet_addr(ip.c_str()));
+  return IsV4(ip) && axo_file::ReadE("/proc/net/route").find(route) != std::string::npos;
 }
 
 std::string Device(const std::string& interface) {

@@ -9,6 +9,8 @@ namespace ippool::link {
 
 /// Where new addresses go: the setting DefaultInterface, else the interface of the default route, else the first one.
 std::string Main();
+/// Whether an IPv4 address is the machine by which this server reaches others.
+bool IsGateway(const std::string& ip);
 /// "eth0" for "eth0:1", and for "eth0".
 std::string Device(const std::string& interface);
 /// The next label of an interface that is neither in use nor among those names.

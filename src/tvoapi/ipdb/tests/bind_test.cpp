@@ -81,6 +81,8 @@ TEST_F(Bind, AddressesLastWithIfupdown) {
     Write("/etc/network/interfaces.d/50-cloud", included);
     next_start(Own);
     ComeAndGo(next_start);
+    EXPECT_THAT(Call("ipaddrlist.edit sok=ok name=10.1.2.1").text, HasSubstr("is the gateway"));
+    EXPECT_THAT(Call("ipaddrlist.edit sok=ok name=127.0.0.1").text, HasSubstr("not valid"));
     EXPECT_EQ(Sh("grep . /etc/network/interfaces"), file);
     Sh("ifdown -a --exclude=lo");
   }
