@@ -33,7 +33,7 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     browser.Press(".toolbar .do-admin");
     browser.Await("#pma_navigation_tree li.database");
     EXPECT_THAT(browser.Text("#pma_navigation_tree"), testing::HasSubstr("shop"));
-    EXPECT_THAT(InPanel("ls /var/lib/phpmyadmin/sessions").text, testing::HasSubstr("sess_"));
+    EXPECT_THAT(InPanel("ls /var/lib/phpmyadmin/*/").text, testing::HasSubstr("sess_"));
     LoadFiles(browser);
     OpenATable(browser);
     TakeItsCookies();
@@ -61,7 +61,8 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
                      "ldi_terminated: ';', ldi_new_line: 'auto', "
                      "import_file: new File(['uploaded;', 'x'.repeat(3e6), '\\n'], 'a.csv')})");
     EXPECT_EQ(InPanel("mariadb shop -Ne 'SELECT * FROM got'").text, "uploaded\n") << said.substr(0, 2000);
-    EXPECT_NE(InPanel("runuser -u bob -- ls /var/lib/phpmyadmin/tmp").code, 0) << "Bob could load what she uploads";
+    // Nor does Bob see what she uploads, or write what it runs, by a program that has kept the servers' group.
+    EXPECT_EQ(InPanel("runuser -u bob -g www-data -- find /var/lib/phpmyadmin/*/ -maxdepth 0 -executable").text, "");
   }
 
   /// A customer's program at another port of the host is shown the cookies, too.

@@ -9,6 +9,7 @@ apache=/etc/apache2/conf-enabled/panvera-phpmyadmin.conf
 nginx_location=/etc/nginx/vhosts-includes/phpmyadmin.conf
 storage=/etc/phpmyadmin/conf.d/z-panvera.php # read after the list of servers
 user=panvera-phpmyadmin
+own=/var/lib/phpmyadmin/nginx # see secret.php
 
 reload() {
   if is_on httpd httpd-itk; then apachectl -t >&2 && service_reload apache2; fi || return
@@ -27,6 +28,7 @@ if [ "$1" != on ]; then
   if ls "$(dirname $pool)"/*.conf >/dev/null 2>&1 && [ -x /usr/sbin/php-fpm8.2 ]; then service_reload php8.2-fpm; fi
   # The reload lets its last processes end first.
   ! id $user >/dev/null 2>&1 || await userdel $user || true
+  rm -rf $own
   # Before the others: once dbconfig-no-thanks is about to go, the package looks for a database of its own, and fails.
   exec sbin/pkgapt.sh --keep-down remove -- phpmyadmin
 fi
@@ -38,19 +40,25 @@ put_once /dev/null $servers
 [ "$(id -gn $user 2>/dev/null)" = www-data ] ||
   useradd --system -K SYS_UID_MAX=499 --gid www-data --groups axosecure --home-dir /nonexistent \
     --shell /usr/sbin/nologin $user >&2
-# What somebody uploads lies there while it is read. Others could load that too, if they saw what it is called.
-chmod 770 /var/lib/phpmyadmin/tmp
-install -d -m 770 -g www-data /var/lib/phpmyadmin/sessions # see secret.php
+# Its folders hold scripts that it runs, and what somebody uploads while it is read: others could load that too, if they saw
+# what it is called. A customer who was in the group www-data for a moment, as guides have it, can keep that group by a
+# program. So each account that runs phpMyAdmin has its own, and Apache's begin empty where the group was let in before.
+install -d -m 700 -o $user $own
+for folder in /var/lib/phpmyadmin/tmp /var/lib/phpmyadmin/sessions; do
+  [ "$(stat -c %a $folder 2>/dev/null)" = 700 ] || rm -rf $folder
+  install -d -m 700 -o www-data $folder
+done
 
 # For both web servers: the other one may be installed later.
 put_once $from/apache.conf $apache
 put_once $from/nginx-location.conf $nginx_location
 # An earlier pool ran as www-data, who may enter every home.
 grep -qs "^user = $user\$" $pool || put $from/pool.conf $pool
+sed -i "s|/var/lib/phpmyadmin/tmp$|$own|" $pool # an earlier version's
 
 # Its compiled scripts: etc/features/php/own-cache.ini tells more.
 grep -q '^php_admin_value.opcache.file_cache' $pool ||
-  echo 'php_admin_value[opcache.file_cache] = /var/lib/phpmyadmin/tmp' >>$pool
+  echo "php_admin_value[opcache.file_cache] = $own" >>$pool
 
 # Whoever is logged in can load Debian's file with the secret of the cookies. So another one comes from where only root reads.
 chmod 600 $pool $apache
