@@ -96,6 +96,11 @@ StringSet LetterLists(const std::string& user, const std::string& folder, const 
   return str::Split<StringSet>(lists.value_or(""), "\n");
 }
 
+void RenewScripts(const std::string& user) {
+  constexpr char program[] = "sbin/phpcaches.sh";
+  if (axo_file::Exists(program)) axo_proc::Execute({program, user}, 0).Result();
+}
+
 std::string Letters::Find(const std::string& path) {
   const auto [folder, name] = axo_file::SplitPath(path);
   const auto [box, state] = axo_file::SplitPath(folder);

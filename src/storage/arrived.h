@@ -23,6 +23,10 @@ void SkipNumbers(const std::string& user, const std::string& folder, const Strin
 /// Those lists below a folder, as that user finds them; none when somebody has made a million.
 StringSet LetterLists(const std::string& user, const std::string& folder, const std::string& name = "dovecot-uidlist");
 
+/// PHP forgets the scripts of his that it has compiled. It knows them only by their dates, which intruders set back:
+/// what they had written would run on. Nothing where no panel runs sites.
+void RenewScripts(const std::string& user);
+
 /// What such a list is called while more comes. Dovecot would give its numbers to letters meanwhile; SkipNumbers puts
 /// it in place.
 constexpr char WaitingList[] = "dovecot-uidlist.came";

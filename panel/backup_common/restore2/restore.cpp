@@ -342,10 +342,12 @@ class Way {
     constexpr std::size_t most = 10'000;  // he can make a million
     StringSet links, folders;
     bool lacks_scripts = false;  // that were changed since the first archive
+    bool has_scripts = false;    // perhaps, whatever they are called
     const StringVector dates = backup_.DatesOf([&](std::string_view line) {
       const std::string_view path = StoredBackup::PathOf(line);
       if (!wanted(path)) return false;
       const std::string_view type = StoredBackup::TypeOf(line);
+      has_scripts |= type == "file" && !path.starts_with("data/email/");
       if (!lacks_scripts && job_.user != "root" && path.ends_with(".php") && StoredBackup::DateOf(line) == date_)
         lacks_scripts = !Stands(path, S_IFREG);
       if (links.size() < most && type == "dir" && Stands(path, S_IFLNK))
@@ -366,6 +368,7 @@ class Way {
     if (lacks_scripts && has_files_ && dates.size() > 1) Try("", [&] { FilesOf(dates.back(), scripts, umask); });
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
+    if (has_scripts && has_files_ && job_.user != "root") backup2::RenewScripts(job_.name);
     if (job_.user != "root") return;
     KeepStorage(storage_line);
     if (!backup_.IsSealed()) TellDoubt();

@@ -11,6 +11,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <storage/arrived.h>
 #include <storage/doubt.h>
 #include <storage/own_files.h>
 
@@ -163,7 +164,12 @@ bool PutBackPart(const backup_system::Data& part, const std::string& files, cons
   const bool of_panel = backup_system::IsServersOwn(part.typeonly()) || part.typeonly() == "userconf";
   if (OwnerOf(part).empty() && !of_panel) throw EBackup("wrong_archive", part.Id());
   RequireFile(files, part);
-  if (part.partname() != "userconf") return PutBack(files, gaps, path, target, OwnerOf(part), notes.standing);
+  if (part.partname() != "userconf") {
+    const std::string owner = OwnerOf(part);
+    const bool has_come = PutBack(files, gaps, path, target, owner, notes.standing);
+    if (has_come && !owner.empty()) backup2::RenewScripts(owner);
+    return has_come;
+  }
   const std::string copy = Settings::GetAbsolutePath(files + ".userconf");
   if (!PutBack(files, gaps, path, copy, "", notes.standing)) return false;
   const auto reply =

@@ -36,6 +36,7 @@ extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
 save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz $PWD/own/.system data
 ls store/nobody/2026-01-04 | wc -l; mkdir home/.dumpfiles; touch -d 2020-01-01 home/.dumpfiles/restoreOLD
 echo new >home/data/php-bin/php.ini; look home >monday; rm -r home/data/[^p]*
+printf '#!/bin/sh\necho $1 >>renewed' >sbin/phpcaches.sh; chmod +x sbin/phpcaches.sh
 printf '\ndeleted=2026-01-06 10:00:00\n' >>$local/nobody/2026-01-05/2026-01-05.nobody.info)sh"),
             "5\n");
   // A view can lead into a database that comes after its own, so the dump is tried again. No empty one waits for that.
@@ -44,7 +45,7 @@ printf '\ndeleted=2026-01-06 10:00:00\n' >>$local/nobody/2026-01-05/2026-01-05.n
       Restore("--user nobody --date 2026-01-05",
               {"<doc/>", ok, Place("home"), missed, ok, "<doc><error type='dbms' object='restore_error'/></doc>", ok,
                missed, ok, ok, ok});
-  EXPECT_EQ(Run("look home | diff monday -; ls -A home/.dumpfiles"), "");
+  EXPECT_EQ(Run("look home | diff monday -; ls -A home/.dumpfiles; cat renewed"), "nobody\n");
   EXPECT_THAT(requests[2],
               testing::AllOf(HasSubstr("backup2.metadata"), HasSubstr("deleted=2026"), HasSubstr("sealed=on"),
                              HasSubstr("late=shop"), HasSubstr("rest=on")));

@@ -103,10 +103,16 @@ TEST_F(Pools, ANewVersionRunsAsSoonAsTheSitesLinkLeadsThere) {
 
 TEST_F(Pools, CompiledScriptsOfFormerSitesLeaveTheHome) {
   Put("bob.example", "old.php", "<?php echo 'Compiled';");
-  As("bob", "touch -d yesterday " + Root("bob.example") + "/old.php");  // a fresh file isn't cached
+  As("bob", "touch -d 2026-01-01 " + Root("bob.example") + "/old.php");  // a fresh file isn't cached
   ASSERT_TRUE(Answers("http://bob.example/old.php", "Compiled"));
-  const std::string clean = "$(crontab -l | grep phpcaches | cut -f2); ", compiled = "/var/www/bob/data/bin-tmp/*/";
+  const std::string clean = "eval \"$(crontab -l | grep phpcaches | cut -f2)\"; ",
+                    compiled = "/var/www/bob/data/bin-tmp/*/";
   EXPECT_THAT(Sh(clean + "find " + compiled), HasSubstr("old.php.bin"));
+  // An intruder's had the date of what comes back.
+  Put("bob.example", "old.php", "<?php echo 'Restored';");
+  As("bob", "touch -d 2026-01-01 " + Root("bob.example") + "/old.php");
+  Sh("sbin/phpcaches.sh bob");
+  ASSERT_TRUE(Answers("http://bob.example/old.php", "Restored"));
   Sh("find " + compiled + " -name '*.bin' -exec touch -d '9 days ago' {} +");
   EXPECT_EQ(Sh(clean + "find /var/www/bob/data/bin-tmp/ -name '*.bin'"), "");
 }

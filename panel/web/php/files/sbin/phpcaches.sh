@@ -2,14 +2,20 @@
 # phpcaches.sh: deletes users' compiled scripts that are older than a week. PHP makes anew what it needs, but leaves those
 # of deleted sites, and all of them whenever it is upgraded. They lie in the homes, and count for the quota. Of what
 # programs leave in their temporary folder it deletes what nobody has used for a month.
+#
+# phpcaches.sh NAME: all of this user's, also those in memory. PHP knows a script only by its date, which intruders set back:
+# after a restore theirs would run on.
 cd /
-getent group axosecure | cut -d: -f4 | tr , '\n' | while read -r user; do
+since='8 days ago'
+[ $# = 0 ] || since=tomorrow
+for user in ${1:-$(getent group axosecure | cut -d: -f4 | tr , ' ')}; do
   home=$(getent passwd "$user" | cut -d: -f6)
   [ -d "$home" ] || continue
   # The folders are his, and may be links. And he can halt what runs as him.
   nice timeout -s KILL 10m runuser -u "$user" -- find "$home/bin-tmp/" "$home/mod-tmp/" \
-    -path '*-tmp/????????????????????????????????/*' '(' -name '*.bin' -mtime +7 -o -type d -empty ')' -delete \
+    -path '*-tmp/????????????????????????????????/*' '(' -name '*.bin' ! -newermt "$since" -o -type d -empty ')' -delete \
     </dev/null >/dev/null 2>&1 || :
   nice timeout -s KILL 10m runuser -u "$user" -- find "/var/www/php-bin-tmp/$user/" \
     -type f -atime +30 -mtime +30 -delete </dev/null >/dev/null 2>&1 || :
 done
+[ $# = 0 ] || systemctl --no-block try-restart "panvera-php@$1.service"
