@@ -20,6 +20,43 @@ axo_log::Module logger("account", "panvera");
 
 namespace {
 
+/// Accounts and groups that Debian's packages make: those that depend on "adduser" or "systemd-sysusers", and a few
+/// more. Names that people and firms have are missing where nobody runs the program beside customers' sites:
+/// OpenStack's "nova", or "cyrus".
+constexpr char PackagesNames[] =
+    "activemq amavis anytun apacheds approx apt-cacher-ng apt-mirror aptly armagetronad arpalert arpwatch asterisk "
+    "avahi avahi-autoipd axfrdns backuppc bacula barman bbstored beanstalkd bind binkd bitlbee bluetooth boinc "
+    "bucardo buildbot buildd c-icap caddy carbon-c-relay ceph cephadm certspotter ciderwebmail clamav clamsmtp "
+    "clevis clickhouse clickpkg cloudflare-ddns cntlm cockpit-ws cockpit-wsinstance colord conservr coroqnetd "
+    "courier crontab cups-pk-helper curvedns cvsd davfs2 davmail dbeacon dcmtk debarchiver debci debusine-server "
+    "debusine-worker defang dhcpcd dhcpy6d dhtnode dicod dictd didiwiki dirsrv distccd dkimpy-milter "
+    "dmarcts-report-parser dnscache dnslog dnsmasq dnsproxy docker docker-registry dovecot dovenull dqcache dump1090 "
+    "e2guardian ejabberd email-reminder epmd epoptes ergochat errbot etcd etcd-discovery exabgp fapolicyd fastnetmon "
+    "fetchmail filetea firebird freerad frr frrvty ftp fwupd-refresh gammu ganglia gavoadmin gdnsd gearman geoclue "
+    "gitdaemon gitlog gitolite3 gkrellmd gluster gnarwl gnome-initial-setup gnome-remote-desktop gnunet gnunetdns "
+    "goiardi gpsd greylist groonga haclient hacluster haproxy homer-api hplip i2pd icecast icecast2 icecc icingadb "
+    "icingaweb2 identd incron incus incus-admin inetsim influxdb iocard iperf3 ippl irker jabber jetty kamailio "
+    "kannel keyd knot-resolver knxd kvm ladvd lavaserver lbcd ledgersmb libvirt libvirt-dbus libvirt-dnsmasq "
+    "libvirt-qemu lightdm liquidsoap logcheck loggerhead lpadmin lxd lyskom mailfromd mdns-reflector memcache "
+    "memlockd messagebus mini-buildd minidlna miniflux miredo mirrorbits molly-brown mongrel2 monitorix mopidy "
+    "mosquitto mpdscribble msmtp mtail mtpolicyd mumble-server munge munin munin-async myproxy mysql nagios nagzilla "
+    "nats nbd netconfd netdata netdev netplan nm-iodine nm-openconnect nm-openvpn nncp novnc nsd nslcd ntfy ntp ntpd "
+    "ntpd-rs ntpd-rs-observe ntpsec nut nvpd obsrun obsservicerun obssigner ocserv octorpki oident olad omnidb onak "
+    "onionbalance onionprobe openarena openbgpd opendkim opendmarc opendnssec openldap opensmtpd opensmtpq "
+    "opentracker openvpn otrs pagure partimag pdns pesign pglistener pipewire piuparts piupartsm piupartss pkcs11 "
+    "plocate pokerth policyd-rate-limit policyd-spf polkitd polw poolcounter popa3d postdrop postfix postfwd "
+    "postgres postgrey postsrsd powa pqconnect prads privoxy proftpd prometheus prosody pulse-access puppet puppetdb "
+    "qpsmtpd quasselcore rabbitmq radicale radsecproxy radvd rancid rbldns rdma rdnssd readsb redis redsocks "
+    "restic-rest-server rtkit rtpengine runit-log sambashare saned sanlock sbuild sbws scanlogd schleuder sddm "
+    "sgeadmin sgx shairport-sync shellinabox simplemonitor sispmctl slurm smmsp smmta smokeping sms4you smsd snac "
+    "snapclient snapserver snmptt softhsm sogo spamass-milter spampd speech-dispatcher sphinxsearch sqlgrey sshd "
+    "ssl-cert sslh sssd stapdev stapsys stapusr statd stayrtr stompserver strongswan stunnel4 svxlink swupdate sympa "
+    "syncthing systraq tac-plus tarantool tcpdump telnetd tftp timidity tinydns tinyproxy tlog tomcat torrus tracing "
+    "trafficserver tryton tss turnserver uanytun ulog uml-net unbound usbauth usbmux uuidd valkey varnish varnishlog "
+    "vcache vde2-net vdradmin-am veyon victoria-metrics vnstat voms vzlogger walldns webdis weston-launch wims "
+    "winbindd_priv wireshark x2gobroker x2goprint x2gouser xpra xrdp xrootd xymon yadifa yaws yrmcds "
+    "yubihsm-connector yubiserver zabbix zeroinst ziproxy znuny zookeeper zvmsdk";
+
 bool IsForOthers(const std::string& name) {
   // Folders beside the homes, and "undo" among backups. Each version of PHP has a folder too. And those that guides
   // have root make by "mkdir -p": in that for certificates' proofs a customer would get some for root's own names.
@@ -27,22 +64,20 @@ bool IsForOthers(const std::string& name) {
       "http-cert httpd-cert httpd-logs passwd.dav php-fpm cgi-bin error html icons www webalizer global undo php-bin "
       "acme acme-challenge backups certbot dumps letsencrypt logs ssl tmp",
       " ");
-  // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
-  // or "polkitd" would get root's power, "mysql" or "prometheus" all databases, and "freerad" everybody's password
-  // hashes. On a copy of the server cloud-init gives "debian" root's rights. And root's tar gives what it unpacks to who
-  // is called like its packer, such as a build service's "runner".
-  static const auto daemons = str::Split<StringSet>(
-      "amavis backuppc bacula barman bind caddy circleci clamav cockpit-ws container-mysql dd-agent debian defang "
-      "dnsmasq docker dovecot dovenull ec2-instance-connect ecs-assist-user freerad ftp gitlab-runner grafana "
-      "greylist haproxy incus-admin iojs jenkins libvirt libvirt-qemu logcheck lpadmin lxd memcache microk8s "
-      "mosquitto munin mysql nagios netdata netdev nginx opendkim opendmarc openldap panvera-phpmyadmin pdns plocate "
-      "polkitd postdrop postfix postgres postgrey proftpd prometheus promtail pure-ftpd rabbitmq redis runner "
-      "shellinabox smmsp smmta spamass-milter sshd ssl-cert ssm-user telegraf unbound vagrant vsts wazuh wheel "
-      "wireshark zabbix",
+  // What has its name already is taken by a package that comes later: a user "docker" or "polkitd" would get root's
+  // power, "mysql" or "prometheus" all databases, and "freerad" everybody's password hashes.
+  static const auto packages = str::Split<StringSet>(PackagesNames, " ");
+  // So do other makers' packages, and guides. On a copy of the server cloud-init gives "debian" root's rights. And
+  // root's tar gives what it unpacks to who is called like its packer, such as a build service's "runner".
+  static const auto others = str::Split<StringSet>(
+      "circleci container-mysql couchdb dd-agent debian ec2-instance-connect ecs-assist-user elasticsearch git grafana "
+      "graylog iojs jenkins jicofo jvb kibana logstash matrix-synapse microk8s minio-user mongodb neo4j newrelic nginx "
+      "odoo opensearch ossec panvera-phpmyadmin promtail pure-ftpd rundeck runner solr splunk splunkfwd ssm-user "
+      "telegraf vagrant vsts wazuh wheel",
       " ");
   // Debian's newer ones begin with "_".
-  static const StringVector beginnings = {"_", "debian-", "php-bin-", "systemd-"};
-  return folders.contains(name) || daemons.contains(name) ||
+  static const StringVector beginnings = {"_", "debian-", "gitlab-", "gnt-", "php-bin-", "systemd-"};
+  return folders.contains(name) || packages.contains(name) || others.contains(name) ||
          std::ranges::any_of(beginnings, [&](const std::string& beginning) { return name.starts_with(beginning); });
 }
 

@@ -205,6 +205,7 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
                {"admin", "reserved"},
                {"docker", "reserved"},
                {"netdata", "reserved"},
+               {"turnserver", "reserved"},  // the package is called coturn
                {"debian", "reserved"},  // cloud-init makes it root on a copy of the server
                {"runner", "reserved"},
                {"letsencrypt", "reserved"},
