@@ -14,7 +14,6 @@
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/home_files.h>
 #include <tvodb/tvodb.h>
-#include <web/web_misc.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/htaccess.h>
 #include <web/webdomain/repairs.h>
@@ -411,7 +410,7 @@ StringSet FoldersWithRules(const std::string& owner, const std::string& root) {
   std::istream& paths = find.SetUser(owner).SetPriority(19).SetTimeout(300).Out();
   const auto found = axo_stream::ReadAtMost(paths, 1 << 20);
   if (!found || paths.bad()) find.Terminate();  // the panel's end doesn't wait for it
-  StringSet folders = {""};                     // this one may have had some
+  StringSet folders;
   for (const auto& file : str::Split<StringVector>(found.value_or(""), "\n"))
     folders.insert(axo_file::SplitPath(file).first);
   return folders;
@@ -426,48 +425,13 @@ bool IsToProtect(const std::string& site, const std::string& path, const Folder&
          tvo_db::GetCache()->Query(known, site, path)->Eof();
 }
 
-/// Whether a site's rules tell which page shows an address that is no file: the one of that name, whose ending it
-/// leaves away, one for all, as with React, Vue and Angular, or an index.php that hears it as "url".
-bool NamePages(const std::string& rules) {
-  static const StringSet all = {".", "^", ".*", "^.*$", "(.*)", "^(.*)", "^(.*)$"};
-  static const StringSet named = {"$1.php", "$1.html", "%{REQUEST_FILENAME}.php", "%{REQUEST_FILENAME}.html",
-                                  "index.php?url=$1"};
-  std::istringstream lines(rules);
-  for (std::string line; std::getline(lines, line);) {
-    const StringVector words = str::Words(line);
-    const std::string word = words.size() < 2 ? "" : str::Lower(words[0]);
-    const bool for_all = word == "fallbackresource";
-    if (!for_all && (words.size() < 3 || (word != "rewriterule" && word != "errordocument"))) continue;
-    const std::string& page = words[for_all ? 1 : 2];
-    const std::string file = page.substr(std::min(page.find_first_not_of("./"), page.size()));
-    if (word == "rewriterule" && named.contains(file)) return true;
-    if (file == "index.html" && (for_all || words[1] == "404" || all.contains(words[1]))) return true;
-  }
-  return false;
-}
-
-/// nginx can't read them, but looks for this file. In the site's folder the mark would go with each upload, and git
-/// refuse to fetch the next version.
-void MarkSite(const std::string& site, const std::string& rules) {
-  const std::string mark = ConcatPath(web::GetDataPath(site), "names-pages");
-  const bool names = NamePages(rules);
-  if (names == axo_file::Exists(mark)) return;
-  if (names)
-    axo_file::Write(mark, "");
-  else
-    axo_file::RemoveFile(mark);
-}
-
 /// Does what the ".htaccess" of one folder says. True when it has to become a protected one.
 bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std::string& place) {
   const std::string text = folder.Info(Rules).IsMissed() ? "" : ReadFile(folder, Rules);
   plan.read += std::ssize(text);
   const Htaccess found = ParseHtaccess(text);
   const bool protect = IsToProtect(site, "/" + place, folder, found);
-  if (place.empty()) {  // whom else the site itself lets in is up to its owner
-    MarkSite(site, text);
-    return protect;
-  }
+  if (place.empty()) return protect;  // whom else the site itself lets in is up to its owner
   const auto& entrance = found.entrance;
   const bool denied = entrance.IsDenied() && !entrance.LetsIn();
   // An older shop may let nginx hand out from there what it has sold.

@@ -41,10 +41,10 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   const std::string own = "/etc/nginx/vhosts-resources/slow.example/own.conf";
   Sh("echo 'location /part { try_files $uri $uri/ $front_page?$page_args$args; }' >" + own);
   for (const bool suspended : {false, true}) {
-    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e 's/@front_page/$front_page?$page_args$args/' )"
+    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e 's/@front_page/$front_page?$page_args$args/' -e 's/$shown_file/$uri/' )"
        R"(-e 's/@missing_script/=404/' -e 's/-f $shtml_file/$own_file ~ "\\.shtml$"/' )"
-       R"(-e 's/^\tif (-f $forbidden_file) {/\tset $front_page \/index.php;\n\tif (-f $front_root$folder1\/index.php) {\n)"
-       R"(\t\tset $front_page $folder1\/index.php;\n\t}\n\tset $own_file "";\n\tif (-f $document_root$uri) {\n)"
+       R"(-e 's/^\tif (-f $forbidden_file) {/\tset $front_page \/index.php;\n\tif (-f $front_root\/index.php) {\n)"
+       R"(\t\tset $front_page \/index.php;\n\t}\n\tset $own_file "";\n\tif (-f $document_root$uri) {\n)"
        R"(\t\tset $own_file $uri;\n\t}\n\tif ($own_file ~* "\\.(cgi|pl)$") {/' )" +
        file);
     EXPECT_NE(Sh("cat " + file), fresh);
@@ -87,6 +87,78 @@ TEST_F(PhpFpm, ASiteThatComesByFtpRunsWithTheSettingsOfItsFormerServer) {
   As("bob", "seq -f 'auto_prepend_file = /gone%g' 9000 >/var/www/bob/data/www/moved.example/blog/.user.ini");
   Sh("timeout 5 sbin/axoctl -m panvera webdomain.upkeep");
   Must("webdomain.delete elid=moved.example");
+}
+
+// As Apache would. These are the rules of well-known applications, and of sites made by hand.
+TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
+  AddSite("rules.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
+  for (const std::string script : {"index.php", "about.php", "public/index.php", "api/http.php", "webservice/run.php"})
+    Put("rules.example", script,
+        "<?php echo $_SERVER['SCRIPT_NAME'], $_SERVER['PATH_INFO'], ' hears ', json_encode($_GET + $_POST);");
+  Put("rules.example", "img/2/4/24.jpg", "Picture of a mug");
+  Put("rules.example", "all.html", "One page for all");
+  Put("rules.example", "backup/all.zip", "Of all");
+  Put("rules.example", "docs/team.yml", "For the team");
+  const std::string on = "RewriteEngine On\n", missing = on + "RewriteCond %{REQUEST_FILENAME} !-f\n";
+  const struct {
+    std::string rules, address, answer;
+  } cases[] = {
+      {"", "/news/7?a=1", R"(/index.php hears {"a":"1"})"},
+      {missing + "RewriteRule ^ index.php [L]\n", "/news/7?a=1", R"(/index.php hears {"a":"1"})"},
+      {missing + "RewriteRule ^(.*)$ index.php?url=$1 [L,QSA]\n", "/blue%20mug%26b/7?a=1",
+       R"(/index.php hears {"url":"blue mug&b\/7","a":"1"})"},
+      {missing + "RewriteRule ^(.*)$ index.php/$1 [L]\n", "/news/7", "/index.php/news/7 hears []"},
+      {on + "RewriteCond %{REQUEST_FILENAME}.php -f\nRewriteRule ^([^.]+)$ $1.php [NC,L]\n", "/about",
+       "/about.php hears"},
+      {on + "RewriteCond %{REQUEST_FILENAME}.php -f\nRewriteRule ^([^.]+)$ $1.php [NC,L]\n", "/none", " 404 "},
+      {missing + "RewriteRule . /all.html [L]\n", "/orders/7", "One page for all"},
+      {"FallbackResource /all.html\n", "/orders/7", "One page for all"},
+      {on + "RewriteRule . - [E=BASE:/]\nRewriteRule ^(\\d)(\\d)/.+\\.jpg$ %{ENV:BASE}img/$1/$2/$1$2.jpg [L]\n",
+       "/24/mug.jpg", "Picture of a mug"},
+      {on + "RewriteRule ^api(?:/(.*))?$ %{DOCUMENT_ROOT}/webservice/run.php?url=$1 [QSA,L]\n", "/api/orders/7",
+       R"(/webservice/run.php hears {"url":"orders\/7"})"},
+      {missing + "RewriteRule ^(api/).+ %{REQUEST_URI}/../../api/http.php/x [L]\n", "/api/x", "/api/http.php/x hears"},
+      // Apache reads them again for what they name, and this one would lead back for ever.
+      {on + "RewriteCond %{REQUEST_URI}::$0 ^(/.+)/(.*)::\\2$\nRewriteRule .* - [E=BASE:%1]\n"
+            "RewriteCond %{ENV:REDIRECT_STATUS} =\"\"\nRewriteRule ^index\\.php(?:/(.*)|$) %{ENV:BASE}/$1 [R=301,L]\n"
+            "RewriteCond %{REQUEST_FILENAME} !-f\nRewriteRule ^ %{ENV:BASE}/index.php [L]\n",
+       "/news/7", "/index.php hears []"},
+      {on + "RewriteCond %{QUERY_STRING} evil [NC,OR]\nRewriteCond %{HTTP_USER_AGENT} ^$\nRewriteRule ^ - [F]\n",
+       "/x?EVIL=1", " 403 "},
+      {on + "RewriteRule ^\\.well-known/caldav /remote.php/dav/ [R=301,L]\n", "/.well-known/caldav",
+       "http://rules.example/remote.php/dav/"},
+      {"<IfModule !mod_rewrite.c>\nRedirect 302 /old.php /wrong\n</IfModule>\nRedirect 301 /old.php "
+       "https://new.example/a\n",
+       "/old.php", "https://new.example/a"},
+      {on + "RewriteRule ^x$ ../../../../../etc/passwd [L]\n", "/x", " 404 "},
+      // And which files it closes.
+      {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/backup/all.zip", " 403 "},
+      {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/docs/team.yml", "For the team"},
+      {"<FilesMatch \"\\.(yml|twig)$\">\nRequire all denied\n</FilesMatch>\n", "/docs/team.yml", " 403 "},
+      {"<FilesMatch \"\\.(yml|twig)$\">\nRequire all denied\n</FilesMatch>\n", "/backup/all.zip", "Of all"},
+      {"Deny from all\n<Files *.zip>\nAllow from all\n</Files>\n", "/backup/all.zip", "Of all"},
+      {"RedirectMatch 403 ^/docs/\n" + missing + "RewriteRule ^ index.php [L]\n", "/docs/team.yml", " 403 "},
+  };
+  for (const auto& [rules, address, answer] : cases) {
+    Put("rules.example", ".htaccess", rules);
+    EXPECT_THAT(Get("http://rules.example" + address), HasSubstr(answer)) << rules;
+  }
+  Put("rules.example", ".htaccess", missing + "RewriteRule ^ index.php [L]\n");
+  EXPECT_THAT(Get("http://rules.example/cart", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
+  EXPECT_THAT(Get("http://rules.example/backup/all.zip", "-r 3-5"),
+              AllOf(HasSubstr(" 206 "), HasSubstr("\r\n\r\nall")));
+  As("bob", "chmod 700 " + Root("rules.example") + "/backup");
+  EXPECT_THAT(Get("http://rules.example/backup/all.zip"), HasSubstr(" 403 "));
+  // A whole Laravel lies here.
+  Sh("rm " + Root("rules.example") + "/index.*");
+  Put("rules.example", ".htaccess", on + "RewriteRule !^public/ public%{REQUEST_URI} [L]\n");
+  EXPECT_THAT(Get("http://rules.example/"), HasSubstr("/public/index.php hears"));
+  // He may bound his scripts to some folders.
+  Sh("echo 'php_value[open_basedir] = \"/var/www/bob\"' >>/etc/php/8.2/fpm/pool.d/bob.conf && systemctl reload "
+     "php8.2-fpm");
+  Put("rules.example", ".htaccess", "Redirect 301 /old /new\n");
+  EXPECT_TRUE(Answers("http://rules.example/old", "http://rules.example/new"));
+  Must("webdomain.delete elid=rules.example");
 }
 
 TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
@@ -132,44 +204,6 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
     EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   EXPECT_THAT(Get("http://a.example/app/wp-sitemap.xsl"), HasSubstr("App at"));
-  // As Drupal, which makes its styles when they are asked for.
-  Put("a.example", "app/robots.txt", "User-agent: *");
-  EXPECT_THAT(Get("http://a.example/app/files/css/a.css"), HasSubstr("App at"));
-  Put("a.example", "brochure/robots.txt", "User-agent: *");
-  EXPECT_THAT(Get("http://a.example/brochure/none.png"), HasSubstr("Run by bob"));
-  // OpenCart goes by what its .htaccess adds to the address.
-  Put("b.example", "catalog/controller/common/home.php", "<?php");
-  Put("b.example", "index.php", "<?php echo 'Asked ', $_SERVER['QUERY_STRING'], ' by ', $_SERVER['REQUEST_URI'];");
-  const char* const page = "/mugs/blue%20mug?sort=price";
-  EXPECT_THAT(Get(std::string("http://b.example") + page),
-              HasSubstr(std::string("Asked _route_=mugs/blue%20mug&sort=price by ") + page));
-  EXPECT_THAT(Get("http://b.example/index.php?route=cart"), HasSubstr("Asked route=cart by"));
-  EXPECT_THAT(Get("http://b.example/"), HasSubstr("Asked  by /"));
-  // And that of Bitrix names another script.
-  Put("b.example", "news/index.php", "<?php");
-  Put("b.example", "bitrix/urlrewrite.php", "<?php echo 'Led to ', $_SERVER['REQUEST_URI'];");
-  EXPECT_THAT(Get("http://b.example/news/42/"), HasSubstr("Led to /news/42/"));
-  Put("b.example", "w/index.php", "<?php echo 'Wiki page ', $_SERVER['REQUEST_URI'];");
-  EXPECT_THAT(Get("http://b.example/wiki/File:Mug.jpg"), HasSubstr("Wiki page /wiki/File:Mug.jpg"));
-  // DokuWiki's leads to three.
-  for (const std::string wiki : {"notes/", ""}) {
-    Put("b.example", wiki + "doku.php", "<?php echo 'Wiki page ', $_GET['id'];");
-    Put("b.example", wiki + "lib/exe/fetch.php", "<?php echo 'Picture ', $_GET['media'], $_GET['w'];");
-    EXPECT_THAT(Get("http://b.example/" + wiki + "team:a%26b"), HasSubstr("Wiki page team:a&b"));
-    EXPECT_THAT(Get("http://b.example/" + wiki + "_media/team:a.png?w=20"), HasSubstr("Picture team:a.png20"));
-  }
-  EXPECT_THAT(Get("http://b.example/news/42/"), HasSubstr("Led to /news/42/"));  // another application's folder
-  Put("b.example", "../front/central.php", "<?php");
-  EXPECT_THAT(Get("http://b.example/front/central.php?id=1"), HasSubstr("Asked id=1 by /front/central.php"));
-  // Grav closes its files there, too.
-  for (const char* file : {"system/defines.php", "user/accounts/ann.yaml", "user/pages/a.txt.png", "backup/all.zip"})
-    Put("b.example", std::string("cms/") + file, "Of a Grav");
-  for (const char* file : {"user/accounts/ann.yaml", "backup/all.zip"})
-    EXPECT_THAT(Get(std::string("http://b.example/cms/") + file), HasSubstr(" 403 ")) << file;
-  EXPECT_THAT(Get("http://b.example/cms/user/pages/a.txt.png"), HasSubstr("Of a Grav"));
-  for (const char* file : {"program/include/iniset.php", "logs/sendmail.log"})
-    Put("b.example", std::string("mail/") + file, "Of a Roundcube");
-  EXPECT_THAT(Get("http://b.example/mail/logs/sendmail.log"), HasSubstr(" 403 "));
   // A whole Laravel, as many upload it.
   for (const char* file : {"artisan", "storage/app/backups/all.zip", "storage/app/public/a.pdf", "storage/app/a.jpg"})
     Put("b.example", std::string("shop/") + file, "Of a Laravel");
@@ -194,43 +228,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("a.example", uploads + "woocommerce_uploads/.htaccess", "Options -Indexes");
   Must("webdomain.upkeep");
   EXPECT_THAT(Get("http://a.example/" + uploads + "woocommerce_uploads/book.pdf"), HasSubstr("Sold"));
-  // Other programs speak to these two.
-  Put("b.example", "desk/scp/staff.inc.php", "<?php");
-  Put("b.example", "desk/api/http.php", "<?php echo 'Asked for ', $_SERVER['PATH_INFO'], $_GET['code'];");
-  EXPECT_THAT(Get("http://b.example/desk/api/auth/oauth2?code=42"), HasSubstr("Asked for /auth/oauth242"));
-  Put("a.example", "webservice/dispatcher.php", "<?php echo 'Asked for ', json_encode($_GET);");
-  EXPECT_THAT(Get("http://a.example/api/orders/7?display=full", "-X PUT"),
-              HasSubstr(R"(Asked for {"url":"orders\/7","display":"full"})"));
-  EXPECT_THAT(Get("http://a.example/api/"), HasSubstr(R"(Asked for {"url":""})"));
-  // PrestaShop's pictures lie elsewhere than their addresses say.
-  Put("a.example", "img/p/2/4/24-home_default.jpg", "Picture of a mug");
-  Put("a.example", "img/c/3-category.jpg", "Picture of all mugs");
-  EXPECT_THAT(Get("http://a.example/24-home_default/mug.jpg"), HasSubstr("Picture of a mug"));
-  EXPECT_THAT(Get("http://a.example/c/3-category/mugs.jpg"), HasSubstr("Picture of all mugs"));
   Put("a.example", "remote.php", "<?php echo getenv('PATH');");
-  EXPECT_THAT(Get("http://a.example/.well-known/caldav"), HasSubstr("http://a.example/remote.php/dav/"));
   EXPECT_THAT(Get("http://a.example/remote.php/dav/"), HasSubstr("/usr/local/bin:"));
-  // A React has one page for all addresses.
-  AddSite("one.example", fpm);
-  Put("one.example", "index.html", "The only page");
-  Put("one.example", ".htaccess", "RewriteCond %{REQUEST_FILENAME} !-f\nRewriteRule . /index.html [L]\n");
-  Must("webdomain.upkeep");
-  EXPECT_THAT(Get("http://one.example/orders/7?a=1"), AllOf(HasSubstr(" 200 "), HasSubstr("The only page")));
-  EXPECT_EQ(Sh("stat -c %a " + Root("one.example") + "/.htaccess"), "644\n") << "git fetches no next version over it";
-  Put("one.example", ".htaccess", "Options -Indexes\n");
-  Must("webdomain.upkeep");
-  EXPECT_THAT(Get("http://one.example/orders/7"), HasSubstr(" 404 "));
-  // Others leave away the endings of theirs.
-  for (const char* name : {"index", "about"}) Put("one.example", name + std::string(".php"), "<?php echo __FILE__;");
-  EXPECT_THAT(Get("http://one.example/about"), HasSubstr("/index.php"));
-  Put("one.example", ".htaccess", "RewriteCond %{REQUEST_FILENAME}.php -f\nRewriteRule ^([^.]+)$ $1.php [NC,L]\n");
-  Must("webdomain.upkeep");
-  EXPECT_THAT(Get("http://one.example/about?a=1"), HasSubstr("/about.php"));
-  Put("one.example", "index.php", "<?php echo 'Asked ', json_encode($_GET);");
-  Put("one.example", ".htaccess", "RewriteCond %{REQUEST_FILENAME} !-f\nRewriteRule ^(.+)$ index.php?url=$1 [QSA,L]\n");
-  Must("webdomain.upkeep");
-  EXPECT_THAT(Get("http://one.example/posts/7?a=1"), HasSubstr(R"(Asked {"url":"posts\/7","a":"1"})"));
-  Must("webdomain.delete elid=one.example");
   // Payment services send customers back by a form.
   Put("a.example", "thanks.html", "Thank you");
   EXPECT_THAT(Get("http://a.example/thanks.html", "-d paid=yes"), AllOf(HasSubstr(" 200 "), HasSubstr("Thank you")));

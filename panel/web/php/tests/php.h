@@ -106,7 +106,7 @@ class PhpTest : public SiteTest {
     // PHP's own program runs any file, so no such rule of an application may lead a visitor there.
     Put(eves, "blog/.htaccess", "RewriteEngine On\nRewriteRule (.*[.]php)$ /$1 [L]\n", "eve");
     Put(eves, "photo.jpg", "<?php echo 'Run by ', get_current_user();", "eve");
-    EXPECT_TRUE(Answers("http://" + eves + "/blog/who.php", sapi == "fpm-fcgi" ? " 404 " : "Run by eve"));
+    EXPECT_TRUE(Answers("http://" + eves + "/blog/who.php", "Run by eve"));
     for (const std::string folder : {"cgi-bin", "php-bin"})
       EXPECT_THAT(Get("http://" + eves + "/blog/" + folder + "/php/photo.jpg/x.php"), Not(HasSubstr("Run by")));
 

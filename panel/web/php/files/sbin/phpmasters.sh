@@ -68,11 +68,17 @@ case $1 in
       [ -z "$cache" ] || timeout -s KILL 9 runuser -u "$2" -- find "$cache/" \
         -path '*-tmp/????????????????????????????????/*' -name '*.bin' -delete </dev/null >/dev/null 2>&1 || true
     fi
+    # This script tells nginx what the .htaccess of his sites says, also where his scripts, or all, are bound to some folders.
+    reader=/etc/nginx/vhosts-includes/htaccess.php
+    bounds=$(grep -sh '^ *open_basedir' ../php.ini | sed -n 's/.*= *"\{0,1\}\([^";]*[^"; ]\).*/\1/p')
     # An administrator may have added logs, which only root could open. And this cache has only his own scripts: programs
     # that write their settings as PHP tell it so, or it would give them the old ones.
     { echo "$short" && cat global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
       grep -vE '^ *(slowlog|request_slowlog.*|access\.log|php_admin_value.opcache\.restrict_api.) *=' "$2.conf" |
-      sed "s/^pm.max_children = 10$/pm.max_children = ${places:-10}/" &&
+      sed -e "s/^pm.max_children = 10$/pm.max_children = ${places:-10}/" \
+        -e "s|^\(php[a-z_]*.open_basedir. *= *\"\{0,1\}[^\"]*[^\" ]\)|\1:$reader|" &&
+      { [ -z "$bounds" ] || grep -q open_basedir "$2.conf" ||
+        printf 'php_value[open_basedir] = "%s:%s"\n' "$bounds" $reader; } &&
       { [ ! -d "$tmp" ] || grep -q open_basedir "$2.conf" ||
         printf '%s = %s\n' 'php_admin_value[sys_temp_dir]' "$tmp" 'env[TMPDIR]' "$tmp"; }; } |
       install -m 640 -g "$(id -g "$2")" /dev/stdin "$run/$2.conf"

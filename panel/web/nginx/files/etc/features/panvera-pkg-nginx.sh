@@ -24,7 +24,7 @@ sed "s/__ADDRESSES__/*:80$addresses/" etc/templates/default/nginx-closed-host.co
   put_once - /etc/nginx/conf.d/panel-host.conf
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 put $from/panvera-catalog.conf /etc/nginx/conf.d/panvera-catalog.conf
-put $from/front-page /etc/nginx/vhosts-includes/front-page
+for part in front-page htaccess.php; do put $from/$part /etc/nginx/vhosts-includes/$part; done
 rm -f /etc/nginx/vhosts-includes/old-reports.conf # an earlier version's
 for lines in catalog challenges includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
 # An administrator's error pages for all sites wouldn't count beside one of a site.
@@ -135,6 +135,11 @@ grep -rlsZ '^	set $own_file "";' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | 
   grep -rlsZ '^	set $front_page ' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i \
     -e '/^\tif (.*{$/{N;N;/\n\t\tset $\(front_\(folder\|page\|root\)\|script_root\) /d}' -e '/^\tset $front_page /d'
 }
+# And they handed out what a site's .htaccess closes.
+[ -e etc/templates/nginx-vhosts.template ] ||
+  grep -rlsZ 'try_files $uri $uri/ @front_page;' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
+  xargs -0r sed -i -e 's/^\tset $static_file $uri;/\tset $static_file $shown_file;/' \
+    -e 's|^\t\ttry_files $uri $uri/ @front_page;|\t\ttry_files $shown_file $uri/ @front_page;|'
 # And a stranger's address with a line end in it could keep a worker busy; see nginx-vhosts.template.
 grep -rlsZF '"^(?<script>' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
   xargs -0r sed -i 's/"^(?<script>/"(?s)^(?<script>/'

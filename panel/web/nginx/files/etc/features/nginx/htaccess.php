@@ -1,0 +1,300 @@
+<?php
+// Tells nginx what the site's .htaccess says, which only Apache reads: which page answers for an address that is no file, and
+// whether it closes one that is. It runs as the site's owner, in his own pool of PHP-FPM, and nginx then asks for what it
+// names in its usual way. It has to run on each version of PHP that a customer can choose, from 5.4 on.
+
+/** "[L,R=301]" is array("L" => "", "R" => "301"). */
+function read_flags($text) {
+	$short = array('LAST' => 'L', 'REDIRECT' => 'R', 'FORBIDDEN' => 'F', 'GONE' => 'G', 'NOCASE' => 'NC', 'ORNEXT' => 'OR',
+		'QSAPPEND' => 'QSA', 'QSDISCARD' => 'QSD', 'SKIP' => 'S', 'NEXT' => 'N', 'CHAIN' => 'C', 'ENV' => 'E',
+		'NOESCAPE' => 'NE');
+	$flags = array();
+	foreach (explode(',', trim($text, '[]')) as $flag) {
+		list($name, $value) = explode('=', trim($flag), 2) + array('', '');
+		$name = strtoupper($name);
+		if (isset($short[$name])) $name = $short[$name];
+		$flags[$name] = $name === 'E' && isset($flags['E']) ? "$flags[E],$value" : $value;
+	}
+	return $flags;
+}
+
+/** A "Redirect" as a rule for the whole address. Null if it is about another one: a site that has moved has thousands. */
+function read_redirect($word, $words, $uri) {
+	$statuses = array('permanent' => 301, 'temp' => 302, 'seeother' => 303, 'gone' => 410);
+	$status = substr($word, 8); // of "redirectpermanent"
+	if (preg_match('/^[a-z\d]+$/i', $words[0])) $status = strtolower(array_shift($words));
+	if (isset($statuses[$status])) $status = $statuses[$status];
+	list($from, $to) = $words + array('', '');
+	if ($word !== 'redirectmatch') {
+		if ($from === '' || strpos($uri, $from) !== 0) return null;
+		$from = '^' . preg_quote($from) . (substr($from, -1) === '/' ? '(.*)$' : '(|/.*)$');
+		$to = addcslashes($to, '\\$%') . '$1';
+	}
+	return array($from, $to, array('R' => (int)$status, 'NE' => ''), array());
+}
+
+/** Whether a section of a .htaccess is about this file. All usual modules count as present. */
+function is_for($word, $words, $name) {
+	if ($word === '<ifmodule') return strpos($words[0], '!') !== 0;
+	if ($word === '<ifversion') return strpos($words[0], '>') === 0;
+	if ($word === '<files' && $words[0] !== '~') return fnmatch($words[0], $name);
+	return strpos($word, '<files') === 0 && @preg_match("\1" . end($words) . "\1", $name);
+}
+
+/** What a .htaccess says about this address. */
+function read_rules($file, $uri) {
+	$found = $conditions = $sections = array();
+	$text = is_file($file) ? file_get_contents($file, false, null, 0, 1000000) : '';
+	foreach (preg_split('/[\r\n]+/', preg_replace('/\\\\\r?\n/', ' ', $text)) as $line) {
+		if (!preg_match('/^\s*(<|Re(write|direct|quire)|Deny|Allow|FallbackResource|ErrorDocument\s+404)/i', $line)) continue;
+		if (strpos(ltrim($line), '<') === 0) $line = rtrim($line, "> \t");
+		preg_match_all('/(?|"((?:\\\\.|[^"])*)"|\'([^\']*)\'|((?:\\\\.|\S)+))/', $line, $words);
+		$words = $words[1];
+		$word = strtolower(array_shift($words));
+		list($first, $second, $third) = $words + array('', '', '');
+		$in_files = in_array('files', $sections, true);
+		if (strpos($word, '</') === 0) {
+			array_pop($sections);
+		} elseif ($word[0] === '<') {
+			$holds = is_for($word, $words + array(''), basename($uri));
+			$sections[] = $holds && strpos($word, '<files') === 0 ? 'files' : (bool)$holds;
+		} elseif (in_array(false, $sections, true)) {
+			continue;
+		} elseif (in_array($word, array('deny', 'allow', 'require'))) {
+			$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second");
+			$to_nobody = $word === 'deny' || preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second");
+			if ($closes || !$to_nobody) $found[$in_files ? 'file_closed' : 'closed'] = (bool)$closes;
+		} elseif ($in_files) {
+			continue;
+		} elseif ($word === 'rewriteengine') {
+			$found['on'] = strtolower($first) === 'on';
+		} elseif ($word === 'rewritebase') {
+			$found['base'] = rtrim($first, '/') . '/';
+		} elseif ($word === 'rewritecond') {
+			$conditions[] = array($first, $second, read_flags($third));
+		} elseif ($word === 'rewriterule') {
+			$found['rules'][] = array($first, $second, read_flags($third), $conditions);
+			$conditions = array();
+		} elseif (strpos($word, 'redirect') === 0) {
+			$redirect = read_redirect($word, $words + array(''), $uri);
+			if ($redirect) $found['redirects'][] = $redirect;
+		} elseif ($word === 'fallbackresource') {
+			$found['page'] = $first === 'disabled' ? '' : $first;
+		} elseif ($word === 'errordocument' && preg_match('/^\/([\w\/-]+\/)?index\.(php|html?)$/', $second)) {
+			$found['page'] = $second; // not a mere message
+		}
+	}
+	return $found;
+}
+
+class Address {
+	const MISSING = '/.no-page';
+	const CLOSED = '/.htaccess'; // which nginx shows nobody
+	private $root;
+	private $uri;
+	private $query;
+	private $folder; // the deepest that is there
+	private $file; // what Apache takes it for: the path up to the first part that is no folder
+	private $variables = array();
+	private $in_rule = array(); // $0 to $9
+	private $in_condition = array(); // %0 to %9
+
+	function __construct($root, $uri, $query) {
+		$this->root = $root;
+		$this->uri = $uri;
+		$this->query = $query;
+		if (!empty($_SERVER['HTTPS'])) $this->variables['HTTPS'] = 'on';
+	}
+
+	/** The address of the page that answers, with its query. */
+	function page() {
+		$asked = $this->uri;
+		$rules = $this->rules();
+		$stays = $this->follow(array('on' => true, 'rules' => $rules['redirects'], 'folder' => '', 'base' => '/'));
+		// Apache reads the rules again for each new address.
+		for ($i = 0; $stays && $i < 10; $i++) {
+			$before = $this->uri;
+			if (!$this->follow($rules) || $this->uri === $before) break;
+			$rules = $this->rules();
+			$this->variables['REDIRECT_STATUS'] = '200';
+		}
+		if ($this->uri === $asked && !is_file($this->root . $asked)) $this->uri = $this->usual_page($rules);
+		$closed = isset($rules['file_closed']) ? $rules['file_closed'] : !empty($rules['closed']);
+		if ($closed || $this->uri === self::CLOSED) return self::CLOSED;
+		// Robots ask each WordPress for hundreds of scripts that were never there.
+		$wordpress = preg_match('/^(.*)\/index\.php$/', $this->uri, $parts) && is_file("$this->root$parts[1]/wp-load.php");
+		if ($wordpress && preg_match('/\.php$/', $asked)) return self::MISSING;
+		$file = preg_replace('/(\.ph(p\d*|tml))\/.*/s', '$1', $this->uri);
+		// nginx would ask for a missing one again, and takes no such characters.
+		if (!file_exists($this->root . $file) || preg_match('/[?\x00-\x1f]/', $this->uri))
+			return $asked === '/' ? self::CLOSED : self::MISSING;
+		return $this->uri . ($this->query === '' ? '' : "?$this->query");
+	}
+
+	/** The rules of the nearest folder that has any. */
+	private function rules() {
+		$this->file = $this->root;
+		$folder = '/';
+		$found = array('on' => false, 'rules' => array(), 'folder' => '/', 'base' => '/', 'redirects' => array(), 'page' => '');
+		foreach (explode('/', rtrim($this->uri, '/')) as $part) {
+			if ($part !== '') $this->file .= "/$part";
+			if (!is_dir($this->file)) break;
+			if ($part !== '') $folder .= "$part/";
+			$own = read_rules("$this->file/.htaccess", $this->uri);
+			// WordPress writes its own only where it sees Apache. Those of a site around it aren't for its pages.
+			if (is_file("$this->file/wp-load.php")) $own += array('on' => true);
+			if (isset($own['on']) || isset($own['rules']))
+				$own += array('rules' => array(), 'folder' => $folder, 'base' => $folder);
+			if (isset($own['redirects'])) $own['redirects'] = array_merge($own['redirects'], $found['redirects']);
+			$found = $own + $found;
+		}
+		$this->folder = rtrim($folder, '/');
+		return $found;
+	}
+
+	/** Makes of the address what the rules say. False if Apache wouldn't read them again. */
+	private function follow($found) {
+		$rules = $found['on'] ? $found['rules'] : array();
+		$address = $this->uri;
+		$name = substr($address, strlen($found['folder']));
+		$ends = false;
+		for ($i = 0, $steps = 0; !$ends && $i < count($rules) && $steps < 10000; $i++, $steps++) {
+			list($pattern, $target, $flags, $conditions) = $rules[$i];
+			$this->in_condition = array();
+			if (!$this->matches($name, $pattern, $flags, $this->in_rule) || !$this->allow($conditions)) {
+				while (isset($rules[$i][2]['C'])) $i++;
+				continue;
+			}
+			foreach (explode(',', isset($flags['E']) ? $flags['E'] : '') as $variable) {
+				list($variable, $value) = explode(':', $this->fill($variable), 2) + array('', '');
+				$this->variables[$variable] = $value;
+			}
+			if ($target !== '-') {
+				list($path, $query) = explode('?', $target, 2) + array('', null);
+				$address = $this->fill($path, isset($flags['R'], $flags['NE']));
+				if (!preg_match('/^(\/|[a-z]+:\/\/)/i', $address)) $address = $found['base'] . $address;
+				if (strpos($address, "$this->root/") === 0) $address = substr($address, strlen($this->root));
+				if ($query !== null || isset($flags['QSD'])) {
+					$former = isset($flags['QSA']) ? $this->query : '';
+					$this->query = trim($this->fill((string)$query, true) . "&$former", '&');
+				}
+			}
+			if (isset($flags['F']) || isset($flags['G']) || isset($flags['P'])) {
+				$this->uri = isset($flags['F']) ? self::CLOSED : self::MISSING;
+				return false;
+			}
+			if (isset($flags['R']) || $address[0] !== '/') {
+				$this->redirect($address, $flags);
+				return false;
+			}
+			if ($target !== '-') {
+				$address = self::tidy($address);
+				$this->file = $this->root . $address;
+				$name = strpos($address, $found['folder']) === 0 ? substr($address, strlen($found['folder'])) : $address;
+			}
+			if (isset($flags['S'])) $i += (int)$flags['S'];
+			if (isset($flags['N'])) $i = -1;
+			$ends = isset($flags['L']) || isset($flags['END']);
+		}
+		$this->uri = $address;
+		return !isset($flags['END']) || !$ends;
+	}
+
+	/** Sends the visitor there. With another status he sees the error page. */
+	private function redirect($address, $flags) {
+		$status = isset($flags['R']) && (int)$flags['R'] ? (int)$flags['R'] : 302;
+		$this->uri = $status === 403 ? self::CLOSED : self::MISSING;
+		if ($status < 300 || $status > 399) return;
+		if (!isset($flags['NE'])) $address = self::encode($address);
+		if ($address[0] === '/') $address = "$_SERVER[REQUEST_SCHEME]://$_SERVER[HTTP_HOST]$address";
+		header("Location: $address" . ($this->query === '' ? '' : "?$this->query"), true, $status);
+		exit;
+	}
+
+	private function allow($conditions) {
+		$met = false;
+		foreach ($conditions as $condition) {
+			list($text, $pattern, $flags) = $condition;
+			$met = $met || $this->matches($this->fill($text), $pattern, $flags, $this->in_condition);
+			if (isset($flags['OR'])) continue;
+			if (!$met) return false;
+			$met = false;
+		}
+		return true;
+	}
+
+	private function matches($text, $pattern, $flags, &$parts) {
+		$tests = array('-f' => 'is_file', '-F' => 'is_file', '-d' => 'is_dir', '-e' => 'file_exists', '-s' => 'filesize',
+			'-l' => 'is_link', '-h' => 'is_link', '-L' => 'is_link', '-x' => 'is_executable');
+		$wanted = strpos($pattern, '!') !== 0;
+		if (!$wanted) $pattern = substr($pattern, 1);
+		if (isset($tests[$pattern])) return (bool)@$tests[$pattern]($text) === $wanted;
+		if (strpos($pattern, '=') === 0) return ($text === trim(substr($pattern, 1), '"')) === $wanted;
+		// No pattern has this character, so it can end one.
+		$found = @preg_match("\1$pattern\1Ds" . (isset($flags['NC']) ? 'i' : ''), $text, $matched);
+		if ($found && $wanted) $parts = $matched;
+		return (bool)$found === $wanted;
+	}
+
+	/** Puts in what $1, %1 and %{NAME} stand for. */
+	private function fill($text, $encoded = false) {
+		return preg_replace_callback('/\\\\(.)|([$%])(\d)|%\{([^}]+)\}/', function ($found) use ($encoded) {
+			if (isset($found[4])) return $this->variable($found[4]);
+			if (!isset($found[3])) return $found[1];
+			$parts = $found[2] === '$' ? $this->in_rule : $this->in_condition;
+			$part = isset($parts[$found[3]]) ? $parts[$found[3]] : '';
+			return $encoded ? self::encode($part) : $part;
+		}, $text);
+	}
+
+	private function variable($name) {
+		$values = $_SERVER;
+		if (strpos($name, 'ENV:') === 0) {
+			$name = substr($name, 4);
+			$values = $this->variables;
+		} elseif (strpos($name, 'HTTP:') === 0) {
+			$name = 'HTTP_' . strtoupper(strtr(substr($name, 5), '-', '_'));
+		} else {
+			$values = array('REQUEST_FILENAME' => $this->file, 'SCRIPT_FILENAME' => $this->file, 'REQUEST_URI' => $this->uri,
+				'QUERY_STRING' => $this->query, 'DOCUMENT_ROOT' => $this->root, 'HTTPS' => empty($_SERVER['HTTPS']) ? 'off' : 'on',
+				'THE_REQUEST' => "$_SERVER[REQUEST_METHOD] $_SERVER[REQUEST_URI] $_SERVER[SERVER_PROTOCOL]") + $_SERVER;
+		}
+		return isset($values[$name]) ? $values[$name] : '';
+	}
+
+	/** Where no rule leads elsewhere: the nearest index.php, as applications need it, unless the rules name pages. */
+	private function usual_page($found) {
+		if ($found['page'] !== '') return self::tidy("/$found[page]");
+		// What has another ending than a page was a file, and WordPress has empty pages in its own folders.
+		$was_file = preg_match('/\.(?!(html?|xml|xsl|kml|txt|json)$)[^.\/]*$/', $this->uri);
+		$folder = $was_file ? '' : preg_replace('/\/wp-.*/s', '', $this->folder);
+		while ($folder !== '' && !is_file("$this->root$folder/index.php")) $folder = substr($folder, 0, strrpos($folder, '/'));
+		$names_pages = preg_match('/\.php$/', $this->uri);
+		foreach ($found['on'] ? $found['rules'] : array() as $rule)
+			if (!isset($rule[2]['R']) && preg_match('/^(?!.*:\/\/).*\.(php|html?)\b/', $rule[1])) $names_pages = true;
+		return $names_pages && !is_file("$this->root$folder/wp-load.php") ? self::MISSING : "$folder/index.php";
+	}
+
+	/** "/a/../b" is "/b". */
+	private static function tidy($path) {
+		do $path = preg_replace('/\/(?!\.\.\/)[^\/]+\/\.\.(?=\/|$)|\/\.?(?=\/)/', '', $path, -1, $changes);
+		while ($changes);
+		return $path;
+	}
+
+	private static function encode($text) {
+		return preg_replace_callback('/[^\w\/:=.,;@!$()*~-]+/', function ($found) {
+			return rawurlencode($found[0]);
+		}, $text);
+	}
+}
+
+error_reporting(0); // a warning would go to the visitor, in place of the answer
+$uri = $_SERVER['DOCUMENT_URI'] === '/.front-page' ? '/' : $_SERVER['DOCUMENT_URI'];
+$address = new Address($_SERVER['DOCUMENT_ROOT'], $uri, $_SERVER['QUERY_STRING']);
+$page = $address->page();
+// nginx asks again for what it doesn't reach: his scripts can read more than the web server.
+if ($page === $_SERVER['NAMED_BEFORE'] && $page !== Address::MISSING) $page = Address::CLOSED;
+ini_set('default_mimetype', ''); // it would be that of the page
+header("X-Named-Page: $page");
+header('X-Accel-Redirect: @named_page');
