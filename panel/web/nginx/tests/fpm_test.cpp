@@ -131,6 +131,14 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
        "https://new.example/a\n",
        "/old.php", "https://new.example/a"},
       {on + "RewriteRule ^x$ ../../../../../etc/passwd [L]\n", "/x", " 404 "},
+      // Many have come along from elsewhere, and these would lead for ever to and fro, or to pages that aren't there.
+      {on + "RewriteCond %{HTTPS} off\nRewriteRule (.*) https://%{HTTP_HOST}/$1 [R=301]\n" + missing +
+           "RewriteRule ^ index.php [L]\n",
+       "/news/7?a=1", R"(/index.php hears {"a":"1"})"},
+      {"Redirect 301 / https://rules.example/\n", "/backup/all.zip", "Of all"},
+      {missing + "RewriteRule ^(.*)$ /where/it/was/made/index.php/$1 [L]\n", "/news/7", "/index.php/news/7 hears []"},
+      {missing + "RewriteRule ^ /index.php [L]\n", "/public/news", "/public/index.php hears"},
+      {on + "RewriteRule ^old$ /cache/old.html.gz [L]\n", "/old", "/index.php hears []"},
       // And which files it closes.
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/backup/all.zip", " 403 "},
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/docs/team.yml", "For the team"},
@@ -145,6 +153,9 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   }
   Put("rules.example", ".htaccess", missing + "RewriteRule ^ index.php [L]\n");
   EXPECT_THAT(Get("http://rules.example/cart", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
+  Put("rules.example", ".htaccess", on + "RewriteRule ^(.+)/$ /$1 [R=301,L]\n");
+  EXPECT_THAT(Get("http://rules.example/paid/"), HasSubstr("http://rules.example/paid\r"));
+  EXPECT_THAT(Get("http://rules.example/paid/", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
   EXPECT_THAT(Get("http://rules.example/backup/all.zip", "-r 3-5"),
               AllOf(HasSubstr(" 206 "), HasSubstr("\r\n\r\nall")));
   As("bob", "chmod 700 " + Root("rules.example") + "/backup");

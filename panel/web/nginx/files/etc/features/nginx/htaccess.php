@@ -94,6 +94,7 @@ class Address {
 	private $uri;
 	private $query;
 	private $folder; // the deepest that is there
+	private $front_page; // the nearest index.php
 	private $file; // what Apache takes it for: the path up to the first part that is no folder
 	private $variables = array();
 	private $in_rule = array(); // $0 to $9
@@ -104,12 +105,14 @@ class Address {
 		$this->uri = $uri;
 		$this->query = $query;
 		if (!empty($_SERVER['HTTPS'])) $this->variables['HTTPS'] = 'on';
+		$_SERVER += array('HTTP_X_FORWARDED_PROTO' => $_SERVER['REQUEST_SCHEME']); // other hosters' servers have it
 	}
 
 	/** The address of the page that answers, with its query. */
 	function page() {
 		$asked = $this->uri;
 		$rules = $this->rules();
+		$this->front_page = $this->front_page();
 		$stays = $this->follow(array('on' => true, 'rules' => $rules['redirects'], 'folder' => '', 'base' => '/'));
 		// Apache reads the rules again for each new address.
 		for ($i = 0; $stays && $i < 10; $i++) {
@@ -124,9 +127,8 @@ class Address {
 		// Robots ask each WordPress for hundreds of scripts that were never there.
 		$wordpress = preg_match('/^(.*)\/index\.php$/', $this->uri, $parts) && is_file("$this->root$parts[1]/wp-load.php");
 		if ($wordpress && preg_match('/\.php$/', $asked)) return self::MISSING;
-		$file = preg_replace('/(\.ph(p\d*|tml))\/.*/s', '$1', $this->uri);
 		// nginx would ask for a missing one again, and takes no such characters.
-		if (!file_exists($this->root . $file) || preg_match('/[?\x00-\x1f]/', $this->uri))
+		if (!file_exists($this->root . self::script($this->uri)) || preg_match('/[?\x00-\x1f]/', $this->uri))
 			return $asked === '/' ? self::CLOSED : self::MISSING;
 		return $this->uri . ($this->query === '' ? '' : "?$this->query");
 	}
@@ -171,9 +173,10 @@ class Address {
 			}
 			if ($target !== '-') {
 				list($path, $query) = explode('?', $target, 2) + array('', null);
-				$address = $this->fill($path, isset($flags['R'], $flags['NE']));
-				if (!preg_match('/^(\/|[a-z]+:\/\/)/i', $address)) $address = $found['base'] . $address;
-				if (strpos($address, "$this->root/") === 0) $address = substr($address, strlen($this->root));
+				$path = $this->fill($path, isset($flags['R'], $flags['NE']));
+				if (!preg_match('/^(\/|[a-z]+:\/\/)/i', $path)) $path = $found['base'] . $path;
+				if ((isset($flags['R']) || $path[0] !== '/') && $this->stays_here($path)) continue;
+				$address = strpos($path, "$this->root/") === 0 ? substr($path, strlen($this->root)) : $path;
 				if ($query !== null || isset($flags['QSD'])) {
 					$former = isset($flags['QSA']) ? $this->query : '';
 					$this->query = trim($this->fill((string)$query, true) . "&$former", '&');
@@ -196,8 +199,31 @@ class Address {
 			if (isset($flags['N'])) $i = -1;
 			$ends = isset($flags['L']) || isset($flags['END']);
 		}
-		$this->uri = $address;
+		if ($address !== $this->uri) $this->uri = $this->usable_page($address);
 		return !isset($flags['END']) || !$ends;
+	}
+
+	/**
+	 * Rules may still name the folder where a site was made, or of which it is a copy: by index.php they mean the nearest.
+	 * Pages that a program has kept can be packed or outdated: it hands them out itself.
+	 */
+	private function usable_page($address) {
+		$script = self::script($address);
+		$folder = basename($script) === 'index.php' ? substr($script, 0, -9) : null;
+		$is_front_page = $folder !== null && (strpos($this->front_page, $folder) === 0 || !is_file($this->root . $script));
+		if (!$is_front_page && !preg_match('/\/cache\/.*\.html/s', $address)) return $address;
+		return $this->front_page . ($is_front_page ? substr($address, strlen($script)) : '');
+	}
+
+	/**
+	 * Whether a redirect is passed over. Forms and payments would lose what they send. And all of a site is led to HTTPS or
+	 * to another name in the panel: nginx shows first pages at once, and what a site has brought along could contradict the
+	 * panel, and lead visitors to and fro for ever.
+	 */
+	private function stays_here($address) {
+		if (!in_array($_SERVER['REQUEST_METHOD'], array('GET', 'HEAD'))) return true;
+		return preg_match('/^https?:\/\/[^\/]*(.*)$/is', $address, $parts) && rawurldecode($parts[1]) === $this->uri &&
+			(is_file($this->root . $this->front_page) || is_file("$this->root/index.html"));
 	}
 
 	/** Sends the visitor there. With another status he sees the error page. */
@@ -262,17 +288,28 @@ class Address {
 		return isset($values[$name]) ? $values[$name] : '';
 	}
 
-	/** Where no rule leads elsewhere: the nearest index.php, as applications need it, unless the rules name pages. */
-	private function usual_page($found) {
-		if ($found['page'] !== '') return self::tidy("/$found[page]");
-		// What has another ending than a page was a file, and WordPress has empty pages in its own folders.
+	/** The index.php in the nearest folder above. WordPress has empty ones in its own folders. */
+	private function front_page() {
+		// What has another ending than a page was a file.
 		$was_file = preg_match('/\.(?!(html?|xml|xsl|kml|txt|json)$)[^.\/]*$/', $this->uri);
 		$folder = $was_file ? '' : preg_replace('/\/wp-.*/s', '', $this->folder);
 		while ($folder !== '' && !is_file("$this->root$folder/index.php")) $folder = substr($folder, 0, strrpos($folder, '/'));
+		return "$folder/index.php";
+	}
+
+	/** Where no rule leads elsewhere: the front page, as applications need it, unless the rules name pages. */
+	private function usual_page($found) {
+		if ($found['page'] !== '') return self::tidy("/$found[page]");
 		$names_pages = preg_match('/\.php$/', $this->uri);
 		foreach ($found['on'] ? $found['rules'] : array() as $rule)
 			if (!isset($rule[2]['R']) && preg_match('/^(?!.*:\/\/).*\.(php|html?)\b/', $rule[1])) $names_pages = true;
-		return $names_pages && !is_file("$this->root$folder/wp-load.php") ? self::MISSING : "$folder/index.php";
+		$is_wordpress = is_file($this->root . dirname($this->front_page) . '/wp-load.php');
+		return $names_pages && !$is_wordpress ? self::MISSING : $this->front_page;
+	}
+
+	/** Without what follows its name. */
+	private static function script($address) {
+		return preg_replace('/(\.ph(p\d*|tml))\/.*/s', '$1', $address);
 	}
 
 	/** "/a/../b" is "/b". */
@@ -295,6 +332,7 @@ $address = new Address($_SERVER['DOCUMENT_ROOT'], $uri, $_SERVER['QUERY_STRING']
 $page = $address->page();
 // nginx asks again for what it doesn't reach: his scripts can read more than the web server.
 if ($page === $_SERVER['NAMED_BEFORE'] && $page !== Address::MISSING) $page = Address::CLOSED;
-ini_set('default_mimetype', ''); // it would be that of the page
+header_remove(); // a session's, where all scripts begin one
+header('Content-Type:'); // it would be that of the page
 header("X-Named-Page: $page");
 header('X-Accel-Redirect: @named_page');
