@@ -171,23 +171,18 @@ class Address {
 				list($variable, $value) = explode(':', $this->fill($variable), 2) + array('', '');
 				$this->variables[$variable] = $value;
 			}
-			if ($target !== '-') {
-				list($path, $query) = explode('?', $target, 2) + array('', null);
-				$path = $this->fill($path, isset($flags['R'], $flags['NE']));
-				if (!preg_match('/^(\/|[a-z]+:\/\/)/i', $path)) $path = $found['base'] . $path;
-				if ((isset($flags['R']) || $path[0] !== '/') && $this->stays_here($path)) continue;
-				$address = strpos($path, "$this->root/") === 0 ? substr($path, strlen($this->root)) : $path;
-				if ($query !== null || isset($flags['QSD'])) {
-					$former = isset($flags['QSA']) ? $this->query : '';
-					$this->query = trim($this->fill((string)$query, true) . "&$former", '&');
-				}
+			list($path, $query) = explode('?', $target, 2) + array('', null);
+			$path = $target === '-' ? $address : $this->fill($path, isset($flags['R'], $flags['NE']));
+			if (!preg_match('/^(\/|[a-z]+:\/\/)/i', $path)) $path = $found['base'] . $path;
+			$status = self::status($flags, $path);
+			if ($status > 300 && $status < 400 && $this->stays_here($path)) continue;
+			$address = strpos($path, "$this->root/") === 0 ? substr($path, strlen($this->root)) : $path;
+			if ($query !== null || isset($flags['QSD'])) {
+				$former = isset($flags['QSA']) ? $this->query : '';
+				$this->query = trim($this->fill((string)$query, true) . "&$former", '&');
 			}
-			if (isset($flags['F']) || isset($flags['G']) || isset($flags['P'])) {
-				$this->uri = isset($flags['F']) ? self::CLOSED : self::MISSING;
-				return false;
-			}
-			if (isset($flags['R']) || $address[0] !== '/') {
-				$this->redirect($address, $flags);
+			if ($status) {
+				$this->answer($status, isset($flags['NE']) ? $address : self::encode($address));
 				return false;
 			}
 			if ($target !== '-') {
@@ -226,12 +221,10 @@ class Address {
 			(is_file($this->root . $this->front_page) || is_file("$this->root/index.html"));
 	}
 
-	/** Sends the visitor there. With another status he sees the error page. */
-	private function redirect($address, $flags) {
-		$status = isset($flags['R']) && (int)$flags['R'] ? (int)$flags['R'] : 302;
+	/** Sends the visitor there, or shows him an error page. */
+	private function answer($status, $address) {
 		$this->uri = $status === 403 ? self::CLOSED : self::MISSING;
 		if ($status < 300 || $status > 399) return;
-		if (!isset($flags['NE'])) $address = self::encode($address);
 		if ($address[0] === '/') $address = "$_SERVER[REQUEST_SCHEME]://$_SERVER[HTTP_HOST]$address";
 		header("Location: $address" . ($this->query === '' ? '' : "?$this->query"), true, $status);
 		exit;
@@ -305,6 +298,14 @@ class Address {
 			if (!isset($rule[2]['R']) && preg_match('/^(?!.*:\/\/).*\.(php|html?)\b/', $rule[1])) $names_pages = true;
 		$is_wordpress = is_file($this->root . dirname($this->front_page) . '/wp-load.php');
 		return $names_pages && !$is_wordpress ? self::MISSING : $this->front_page;
+	}
+
+	/** What a rule answers by itself. 0 if it names another page. */
+	private static function status($flags, $path) {
+		if (isset($flags['F'])) return 403;
+		if (isset($flags['G']) || isset($flags['P'])) return 404;
+		if (!isset($flags['R']) && $path[0] === '/') return 0;
+		return isset($flags['R']) && (int)$flags['R'] ? (int)$flags['R'] : 302;
 	}
 
 	/** Without what follows its name. */
