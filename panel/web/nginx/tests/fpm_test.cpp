@@ -215,6 +215,15 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
     EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   EXPECT_THAT(Get("http://a.example/app/wp-sitemap.xsl"), HasSubstr("App at"));
+  // What a Grav and a Roundcube keep to themselves, where the upload has left out their .htaccess.
+  for (const char* file : {"system/defines.php", "user/accounts/ann.yaml", "user/pages/a.txt.png", "backup/all.zip"})
+    Put("b.example", std::string("cms/") + file, "Of a Grav");
+  for (const char* file : {"user/accounts/ann.yaml", "backup/all.zip"})
+    EXPECT_THAT(Get(std::string("http://b.example/cms/") + file), HasSubstr(" 403 ")) << file;
+  EXPECT_THAT(Get("http://b.example/cms/user/pages/a.txt.png"), HasSubstr("Of a Grav"));
+  for (const char* file : {"program/include/iniset.php", "logs/sendmail.log"})
+    Put("b.example", std::string("mail/") + file, "Of a Roundcube");
+  EXPECT_THAT(Get("http://b.example/mail/logs/sendmail.log"), HasSubstr(" 403 "));
   // A whole Laravel, as many upload it.
   for (const char* file : {"artisan", "storage/app/backups/all.zip", "storage/app/public/a.pdf", "storage/app/a.jpg"})
     Put("b.example", std::string("shop/") + file, "Of a Laravel");
@@ -239,6 +248,11 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("a.example", uploads + "woocommerce_uploads/.htaccess", "Options -Indexes");
   Must("webdomain.upkeep");
   EXPECT_THAT(Get("http://a.example/" + uploads + "woocommerce_uploads/book.pdf"), HasSubstr("Sold"));
+  // PrestaShop's pictures lie elsewhere than their addresses say.
+  Put("a.example", "img/p/2/4/24-home_default.jpg", "Picture of a mug");
+  Put("a.example", "img/c/3-category.jpg", "Picture of all mugs");
+  EXPECT_THAT(Get("http://a.example/24-home_default/mug.jpg"), HasSubstr("Picture of a mug"));
+  EXPECT_THAT(Get("http://a.example/c/3-category/mugs.jpg"), HasSubstr("Picture of all mugs"));
   Put("a.example", "remote.php", "<?php echo getenv('PATH');");
   EXPECT_THAT(Get("http://a.example/remote.php/dav/"), HasSubstr("/usr/local/bin:"));
   // Payment services send customers back by a form.
