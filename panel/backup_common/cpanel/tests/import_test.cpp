@@ -69,7 +69,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "-I https://main.test/ | grep -ci strict-transport", "0"},
       {"curl" + here + "http://main.test/show.php", "The books"},
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/sent/a.php", "404"},
-      {"curl" + here + "http://main.test/shut/books.txt", "Hello from main"},  // the site's answer to what isn't there
+      {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/shut/books.txt", "403"},
       {"mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'", "green tea"},
       {"curl -sSl -m 20 -u acct_designer:design ftp://192.0.2.1/", "index.html"},
       {"curl" + here + "-u info@main.test:Mail-secret-17 'imaps://mail.main.test/INBOX;UID=8'", "Old mail"},
