@@ -105,6 +105,10 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   } cases[] = {
       {"", "/news/7?a=1", R"(/index.php hears {"a":"1"})"},
       {missing + "RewriteRule ^ index.php [L]\n", "/news/7?a=1", R"(/index.php hears {"a":"1"})"},
+      // A shop's rules are for its former name.
+      {on + "RewriteCond %{HTTP_HOST} ^old\\.example$\nRewriteRule ^api/ run.php [L]\n"
+            "RewriteCond %{HTTP_HOST} ^old\\.example$\nRewriteRule ^ index.php [L]\n",
+       "/news/7", "/index.php hears []"},
       {missing + "RewriteRule ^(.*)$ index.php?url=$1 [L,QSA]\n", "/blue%20mug%26b/7?a=1",
        R"(/index.php hears {"url":"blue mug&b\/7","a":"1"})"},
       {missing + "RewriteRule ^(.*)$ index.php/$1 [L]\n", "/news/7", "/index.php/news/7 hears []"},

@@ -293,9 +293,11 @@ class Address {
 	/** Where no rule leads elsewhere: the front page, as applications need it, unless the rules name pages. */
 	private function usual_page($found) {
 		if ($found['page'] !== '') return self::tidy("/$found[page]");
-		$names_pages = preg_match('/\.php$/', $this->uri);
+		$targets = '';
 		foreach ($found['on'] ? $found['rules'] : array() as $rule)
-			if (!isset($rule[2]['R']) && preg_match('/^(?!.*:\/\/).*\.(php|html?)\b/', $rule[1])) $names_pages = true;
+			if (!isset($rule[2]['R']) && !strpos($rule[1], '://')) $targets .= " $rule[1]";
+		// PrestaShop's rules are only for the shop's name, and may be for a former one.
+		$names_pages = preg_match('/\.php$/', $this->uri) || preg_match('/^(?!.*index\.php).*\.(php|html?)\b/', $targets);
 		$is_wordpress = is_file($this->root . dirname($this->front_page) . '/wp-load.php');
 		return $names_pages && !$is_wordpress ? self::MISSING : $this->front_page;
 	}
