@@ -140,7 +140,7 @@ class Way {
     // He may come from a server with other programs.
     if (job_.user != "root" && (date_ == "custom" || !has_files_)) Try("Protected folders", [this] { CloseFolders(); });
     Databases();
-    if (has_sites_) Try("Sites", [this] { WakeSites(); });
+    if (has_sites_) Try("Sites", [&] { WakeSites(wanted); });
   }
 
   void Only(const backup2::ChosenPaths& chosen) {
@@ -315,7 +315,20 @@ class Way {
 
   /// Until now new ones have told visitors to come back later: half a program, such as Drupal without its settings,
   /// lets anybody set it up anew.
-  void WakeSites() const { AskOfSites("func=webdomain.wake", {{"user", job_.name}}); }
+  void WakeSites(const Wanted& wanted) {
+    bool lacks_scripts = false;
+    if (has_gaps_)
+      backup_.DatesOf([&](std::string_view line) {
+        const std::string_view path = StoredBackup::PathOf(line);
+        lacks_scripts |=
+            path.ends_with(".php") && StoredBackup::TypeOf(line) == "file" && wanted(path) && !Stands(path, S_IFREG);
+        return false;
+      });
+    if (lacks_scripts)
+      throw std::runtime_error(
+          "New ones stay suspended, for scripts are missing. Restore all once more, or switch them on in their list");
+    AskOfSites("func=webdomain.wake", {{"user", job_.name}});
+  }
 
   void FindPlace() {
     const axo_xml::XmlNode files = Place();
@@ -413,13 +426,16 @@ class Way {
       if (trouble.empty()) trouble = error.what();
     }
     // What has come is in its place, but for these.
-    if (const std::string failed = tar.Finish(ended); !failed.empty())
+    if (const std::string failed = tar.Finish(ended); !failed.empty()) {
       backup2::SaveFileReport(job_.user, job_.owner, failed, 0);
+      has_gaps_ = true;
+    }
     tar.CleanUp(job_.type == "import" || keep);
     const std::string home = place_ + "/data/";  // it may be a link
     if (has_lists && job_.user != "root")
       backup2::SkipNumbers(job_.name, home, backup2::LetterLists(job_.name, home, backup2::WaitingList));
     if (trouble.empty()) return;
+    has_gaps_ = true;
     TellMissing(chosen);
     throw std::runtime_error(trouble + ". What came out of the archive of " + date + " may be wrong");
   }
@@ -623,8 +639,9 @@ class Way {
   StringSet standing_;  // databases, if there are any
   std::string former_home_;
   bool has_sites_ = false;
-  StringMap known_;  // databases of the document, by their keys, with the types of their servers if it tells them
-  StringSet made_;   // by their keys, too
+  bool has_gaps_ = false;  // not all files have come
+  StringMap known_;        // databases of the document, by their keys, with the types of their servers if it tells them
+  StringSet made_;         // by their keys, too
   StoredBackup backup_;
   bool keeps_ = false;  // what he has: he gets only what is missing
   bool accounts_stay_ = false, tables_stay_ = false;

@@ -281,6 +281,12 @@ save nobody F 2026-01-06 home $PWD/own/.system data)sh");
   EXPECT_THAT(Restore("--user nobody --date 2026-01-06", {"<doc><ok/></doc>", Place("home")}).at(1),
               HasSubstr("late=shop"));
   EXPECT_THAT(Report(), HasSubstr("mysql.shop: The backup doesn't have it"));
+
+  // The same goes for a site without its settings.
+  Run(R"sh(echo x >home/data/closed/settings.php; document='<doc><list name="webdomain"><elem/></list></doc>'
+save nobody F 2026-01-07 home $PWD/own/.system data; rm home/data/closed/settings.php; chmod 555 home/data/closed)sh");
+  Restore("--user nobody --date 2026-01-07", {"<doc><ok/></doc>", Place("home")});
+  EXPECT_THAT(Report(), HasSubstr("Sites: New ones stay suspended"));
 }
 
 TEST_F(RestoreTest, ADamagedArchiveSpoilsNothingThatStands) {
