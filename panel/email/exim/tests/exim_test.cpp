@@ -42,7 +42,9 @@ TEST_F(MailTest, WhoeverGuessesAddressesFillsNoLog) {
   EXPECT_THAT(InPanel(Swaks("odd%name@guessed.example", "odd")).text, HasSubstr("Restricted characters"));
   EXPECT_EQ(InPanel("grep odd%name /var/log/exim4/mainlog").code, 1);
   // It would stand in each line.
-  EXPECT_THAT(InPanel(Swaks("x@guessed.example", "long", "--helo $(printf %0256d 1)")).text, HasSubstr("at most 255"));
+  for (const std::string name : {"%0256d 1", "'a\\033]0;b'"})
+    EXPECT_THAT(InPanel(Swaks("x@guessed.example", "x", "--helo \"$(printf " + name + ")\"")).text,
+                HasSubstr("at most 255"));
 }
 
 TEST_F(MailTest, AdministratorsHearOfWhoeverSendsSpam) {
