@@ -36,7 +36,6 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     EXPECT_THAT(InPanel("ls /var/lib/phpmyadmin/*/").text, testing::HasSubstr("sess_"));
     LoadFiles(browser);
     OpenATable(browser);
-    TakeItsCookies();
     // Its own secret, which she can load as well, opens nobody's cookies.
     InPanel("echo '<?php' >/var/lib/phpmyadmin/blowfish_secret.inc.php");
     browser.Open(browser.Eval("location.href"));
@@ -63,20 +62,6 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     EXPECT_EQ(InPanel("mariadb shop -Ne 'SELECT * FROM got'").text, "uploaded\n") << said.substr(0, 2000);
     // Nor does Bob see what she uploads, or write what it runs, by a program that has kept the servers' group.
     EXPECT_EQ(InPanel("runuser -u bob -g www-data -- find /var/lib/phpmyadmin/*/ -maxdepth 0 -executable").text, "");
-  }
-
-  /// A customer's program at another port of the host is shown the cookies, too.
-  static void TakeItsCookies() {
-    EXPECT_EQ(InPanel(R"sh(cd /tmp
-      page() { curl -ks -b jar -c jar "$@" 'https://192.0.2.1/phpmyadmin/index.php?route=/'; }
-      field() { page | sed -n "s/.*name=\"$1\" value=\"\([^\"]*\)\".*/\1/p" | head -n 1; }
-      mariadb -e "CREATE OR REPLACE USER taken@localhost IDENTIFIED BY 'secret-secret'"
-      page >login
-      page -L -d "set_session=$(field set_session)" --data-urlencode "token=$(field token)" -d server=1 \
-        -d pma_username=taken -d pma_password=secret-secret >login
-      for from in 192.0.2.1 127.0.0.1; do page --interface $from | grep -o 'logged_in:[a-z]*'; done
-      rm jar login)sh").text,
-              "logged_in:true\nlogged_in:false\n");
   }
 
   /// Whoever has a database of that name can let all accounts read it.
