@@ -54,9 +54,9 @@ bool IsOpened(const tvo_api::BaseConnection& connection) {
   return connection.env("HTTP_ACCEPT").find("application/xhtml") != std::string::npos;
 }
 
-// A browser sends its user's session along wherever a link comes from. Whoever has a password needs none of his.
+// A browser sends its user's session along wherever a link comes from. Whoever names another login uses none of his.
 bool MayBeLed(const tvo_api::BaseConnection& connection) {
-  return !connection.isAdmin() && !connection.has_param("authinfo");
+  return !connection.isAdmin() && !connection.has_param("auth") && !connection.has_param("authinfo");
 }
 
 // The browser sends a page's forms in the name of whoever is logged in there. If the page was another user's, his text
@@ -80,7 +80,7 @@ std::string BareAddress(tvo_api::BaseConnection& connection) {
   if (type.empty()) return {};  // without fields of its own; some live by what they are sent, such as a one-time key
   const auto fills_in = [list = type == "list"](const std::string& name) {
     if (list && (name == "path" || name.starts_with("p_"))) return false;  // its folder, and how it is sorted
-    return name != "func" && name != "elid" && name != "plid" && name != "lang" && name != "auth";
+    return name != "func" && name != "elid" && name != "plid" && name != "lang";
   };
   StringVector names;
   connection.GetParams(names);
@@ -133,20 +133,14 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
     return known ? "desktop" : "auth";
   }
 
-  // A page can name his session, too. Browsers show it to whatever answers at another port of this host, such as a
-  // customer's program, which can't use it from elsewhere, but has him open a page that does.
-  const bool named = connection.has_param("auth");
-  if (!known || !(named || connection.hasCookie()) || !MayBeLed(connection) || !tvo_api::HasAction(func)) return func;
+  if (!known || !connection.hasCookie() || !MayBeLed(connection) || !tvo_api::HasAction(func)) return func;
   const auto& action = tvo_api::GetAction(func);
   if (!tvo_api::IsModify(tvo_api::Session(connection, who, action))) return func;
   const auto header = [&](const char* name) { return connection.env(name); };
-  if (named && !header("HTTP_X_CORS_REFERER").empty()) return func;  // a site that the administrator has let in
   // What somebody opens counts as a page, whatever format the address asks for.
-  const bool page =
-      header("REQUEST_METHOD") == "GET" && (IsOpened(connection) || (!named && connection.format().IsHtml()));
-  // It matters only when the user isn't asked anyway. Programs name a session as well, and many call themselves browsers.
-  const bool program = named && header("HTTP_SEC_FETCH_SITE").empty();
-  if (axo_access::IsForeignSite(header, page || program)) throw axo_err::Access("site", "");
+  const bool page = header("REQUEST_METHOD") == "GET" && (connection.format().IsHtml() || IsOpened(connection));
+  // It matters only when the user isn't asked anyway.
+  if (axo_access::IsForeignSite(header, page)) throw axo_err::Access("site", "");
   return page ? "confirm" : func;
 }
 

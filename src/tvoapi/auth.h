@@ -128,6 +128,10 @@ bool MayWorkAs(const Authen& who, const std::string& name);
 /// The identity of a login session. Throws an error of type "auth".
 Authen AuthenById(const std::string& id);
 
+/// The session that "who" gets, and those in which he acts as others, will be good only at his address. Not when he
+/// brings one of his from another address: his changes, and he would have to log in again and again.
+void KeepToAddress(const BaseConnection& connection, Authen who);
+
 // End login sessions: all of them, those of a user, and those of the identity's user but this one.
 void DropAuthen();
 void DropAuthen(const std::string& user);

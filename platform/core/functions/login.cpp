@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/output.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userrights/store.h>
 
@@ -27,6 +28,12 @@ Passing<Key> keys(300);
 
 std::string Digest(const std::string& key) {
   return axo_hash::Hash(axo_hash::htSha256).Update(key).Str();
+}
+
+// Browsers show a session to each port of this host, also where a customer's program answers. So an administrator's is
+// of no use to that.
+void KeepToAddress(const Session& ses, const Authen& who) {
+  if (who.level() >= axo_access::Admin && ses.conn.format().IsHtml()) tvo_api::KeepToAddress(ses.conn, who);
 }
 
 // From here on the caller is logged in as this user.
@@ -65,6 +72,7 @@ class ActionAuth : public tvo_api::ConstAction {
       if (tvo_api::HasEnded(who) || (who.ext("active") == "off" && maker != user))
         throw axo_err::Error("auth", "badkey", "");
       CheckAddress(ses.conn, who);
+      KeepToAddress(ses, who);
       return Enter(ses, who);
     }
     if (!ses.Has("username")) return;
@@ -73,6 +81,7 @@ class ActionAuth : public tvo_api::ConstAction {
     if (!tvo_api::UserExists(name)) name = str::Lower(name);
     Authen who = tvo_api::AuthenByPassword(ses.conn, name, ses.Param("password"));
     CheckAddress(ses.conn, who);
+    KeepToAddress(ses, who);
     if (ses.Checked("remember")) who.set_short(false);
     Enter(ses, who);
   }

@@ -240,7 +240,8 @@ class HtmlFormat : public tvo_api::OutputFormat {
   static Xml ShowAgain(const BaseConnection& connection, const Authen& who, const Xml& reply) {
     const auto error = reply.GetNode("/doc/error");
     const std::string type = error.GetProp("type");
-    if (who.level() <= 1 && (connection.param("func") == "auth" || type == "access"))
+    if (who.level() <= 1 &&
+        (connection.param("func") == "auth" || type == "access" || error.GetProp("object") == "badip"))
       return LogIn(connection, who, reply);
     // Whoever has too much at work already gets no form made either.
     if (connection.param("sok").empty() || (type == "unavailable" && error.GetProp("object") == "busy")) return reply;

@@ -432,13 +432,6 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
     Environment sent = browser;
     sent.emplace_back(c.header, c.value);
     EXPECT_EQ(Error(Ask("func=note.edit&sok=ok&text=x&kind=idea", sent)), c.error) << c.header << " " << c.value;
-    // Nor by its name, which browsers tell at each port of the host. Programs use that, and say less.
-    const bool tells = std::string(c.header) == "HTTP_SEC_FETCH_SITE" || std::string(c.header) == "HTTP_ORIGIN";
-    sent.erase(sent.begin());
-    EXPECT_EQ(Error(Ask("func=note.edit&sok=ok&text=x&kind=idea&auth=" + bob.Id(), sent)), tells ? c.error : "")
-        << c.header << " " << c.value;
-    sent.emplace_back("HTTP_X_CORS_REFERER", "https://let.in");
-    EXPECT_EQ(Error(Ask("func=note.edit&sok=ok&text=x&kind=idea&auth=" + bob.Id(), sent)), "");
   }
 
   // A link for after the log-in comes from the panel's own page. It only asks, and for no more than it shows.
@@ -453,6 +446,42 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
   EXPECT_EQ(Error(root.Ask("func=note.edit&sok=ok&text=x&kind=idea&made_for=bob")), "access made_for");
   // Browsers run scripts in other formats, too.
   EXPECT_THAT(bob.Open("func=echo&out=xml"), HasSubstr("Content-Security-Policy: default-src 'self'"));
+}
+
+// A browser shows it to whatever answers at another port of the panel's host.
+TEST_F(CoreProcess, AnAdministratorsSessionIsOfNoUseElsewhere) {
+  const auto log_in = [](const std::string& user, const std::string& address, const std::string& session) {
+    std::string answer = Raw("func=auth&" + user, {{"HTTP_ACCEPT", "text/html,application/xhtml+xml"},
+                                                   {"REMOTE_ADDR", address},
+                                                   {"HTTP_COOKIE", "trialses5=" + session}});
+    str::GetWord(answer, std::string("Set-Cookie: trialses5="));
+    return str::CGetWord(answer, ';');
+  };
+  const auto use = [](const std::string& session, const std::string& address, Environment more = {}) {
+    const bool named = !more.empty();
+    more.emplace_back("REMOTE_ADDR", address);
+    if (!named) more.emplace_back("HTTP_COOKIE", "trialses5=" + session);
+    const auto reply = Ask("func=whoami" + (named ? "&auth=" + session : ""), more);
+    return Error(reply) + Text(reply, "/doc/user/@name");
+  };
+  const std::string root = "username=root&password=super+word", home = "192.0.2.7", train = "192.0.2.8";
+  const std::string session = log_in(root, home, "");
+  EXPECT_EQ(use(session, home), "root");
+  EXPECT_EQ(use(session, train), "auth badip");
+  // Nor has its page him use it.
+  EXPECT_EQ(use(session, home, {{"HTTP_SEC_FETCH_SITE", "same-site"}}), "auth badip");
+  EXPECT_EQ(use(session, home, {{"HTTP_ORIGIN", "https://a:8443"}, {"HTTP_HOST", "a:1500"}}), "auth badip");
+  EXPECT_EQ(use(session, home, {{"HTTP_USER_AGENT", "Mozilla/4.0"}}), "root") << "a program";
+
+  // Whose address changes logs in once more, and then no more.
+  EXPECT_THAT(Raw("func=note", {{"HTTP_ACCEPT", "text/html,application/xhtml+xml"},
+                                {"REMOTE_ADDR", train},
+                                {"HTTP_COOKIE", "trialses5=" + session}}),
+              testing::AllOf(HasSubstr("name=\"password\""), HasSubstr("name=\"wanted\" value=\"func=note\"")));
+  const std::string moving = log_in(root, train, session);
+  EXPECT_EQ(use(moving, train) + use(moving, home), "rootroot");
+  const std::string customers = log_in("username=bob&password=bob%27s:word", home, "");
+  EXPECT_EQ(use(customers, train), "bob");
 }
 
 // A link or a form from elsewhere opens a page, and fills in nothing.
@@ -497,7 +526,7 @@ TEST_F(CoreProcess, OnlyItsOwnPagesBringValues) {
       {"func=note.delete&elid=7&x=%0D%0Ay", "/trial?elid=7&func=note%2Edelete"},
       {"func=auth&key=0123456789abcdef", ""},
       {"func=note.edit&text=x&out=xml", ""},
-      {"func=note.edit&text=x&auth=0123456789abcdef", "/trial?auth=0123456789abcdef&func=note%2Eedit"}};
+      {"func=note.edit&text=x&auth=0123456789abcdef", ""}};
   for (const auto& [link, address] : links) EXPECT_EQ(led(link, "HTTP_SEC_FETCH_SITE", "cross-site"), address) << link;
   EXPECT_EQ(led(filled + "&sok=ok", "HTTP_SEC_FETCH_SITE", "cross-site", true), "/trial?elid=7&func=note%2Eedit");
 

@@ -142,7 +142,7 @@ void Authen::Data::generate_id(const std::shared_ptr<Data>& self) {
   ext.Set("notify_revision", "0");
   ext.Set("session", id);
   atime = last_used = time(nullptr);
-  if (!store.secure_ip && !user_cf::FindOption(name, "SecureSessionIp")) {
+  if (!store.secure_ip && !user_cf::FindOption(name, "SecureSessionIp") && real(security::KeepsAddress).empty()) {
     // The session isn't bound to its address, but it may be to the addresses that the user has allowed.
     ext.Set("insecure_ip", "yes");
     std::string address = ip;

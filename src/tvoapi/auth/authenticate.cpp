@@ -1,3 +1,4 @@
+#include <libaxo/axoaccess_site.h>
 #include <libaxo/axoprofiler.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -129,6 +130,16 @@ bool EvadesLimits(const Authen::Data& session) {
   return false;
 }
 
+// Whether a session that keeps to its address comes from elsewhere. A customer's program that has been shown it can
+// also have its user open a page that names it.
+bool IsElsewhere(const BaseConnection& connection, const Authen::Data& session) {
+  if (session.ext.Has("insecure_ip")) return false;
+  if (connection.env("REMOTE_ADDR") != session.ip) return true;
+  const auto header = [&](const char* name) { return connection.env(name); };
+  const bool program = header("HTTP_SEC_FETCH_SITE").empty();  // these name sessions, too
+  return connection.has_param("auth") && axo_access::IsForeignSite(header, program);
+}
+
 // The identity of a live session. The store is locked only for the look-ups, so that a slow method keeps nobody
 // waiting.
 bool ByCookie(const BaseConnection& connection, std::shared_ptr<Authen::Data>& session) {
@@ -155,7 +166,10 @@ bool ByCookie(const BaseConnection& connection, std::shared_ptr<Authen::Data>& s
     AXO_LOG(logger, WARNING, "%s", "Session id was not found");
     return false;
   }
-  if (!session->ext.Has("insecure_ip") && connection.env("REMOTE_ADDR") != session->ip) throw Fail("badip");
+  if (IsElsewhere(connection, *session)) {
+    if (connection.param("func") == "auth") return false;  // or nobody could log in anew whose address has changed
+    throw Fail("badip");
+  }
   if (const std::string known = "authenticate." + session->method; HasAction(known)) {
     if (!InternalCall(known, "username=" + str::url::Encode(session->name)).GetNode("//ok")) {
       drop();

@@ -5,6 +5,7 @@
 #include <libaxo/axouser.h>
 #include <tvoapi/action.h>
 #include <tvoapi/auth/store.h>
+#include <tvoapi/connection.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/stddb.h>
 #include <tvoapi/tvoapi.h>
@@ -217,6 +218,17 @@ Authen AuthenById(const std::string& id) {
   }
   if (!session) throw security::Fail("badid");
   return Authen(session);
+}
+
+void KeepToAddress(const BaseConnection& connection, Authen who) {
+  auto& store = AuthenPrivate::Get();
+  {
+    axo_thread::LockWrite guard(store.lock);
+    store.Load();
+    const auto last = store.sessions.find(connection.authId());
+    if (last != store.sessions.end() && last->second->name == who.name() && last->second->ip != who.ip()) return;
+  }
+  who.set_ext(security::KeepsAddress, "yes");
 }
 
 void DropAuthen() {

@@ -17,6 +17,9 @@ namespace security {
 
 extern axo_log::Module logger;
 
+/// The fact that a session is good only at its address.
+inline constexpr char KeepsAddress[] = "keeps_address";
+
 /// An error of type "auth".
 class Fail : public axo_err::Error {
  public:
