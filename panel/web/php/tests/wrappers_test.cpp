@@ -88,6 +88,18 @@ TEST_F(Wrappers, AUsersPhpThatNeverAnswersHoldsNobodyUp) {
   As("eve", "sed -i /library/d " + own);
 }
 
+TEST_F(Wrappers, AfterARestoreAnIntrudersScriptsAreForgotten) {
+  const auto put = [](const std::string& text) {
+    Put("bob.fcgi", "old.php", "<?php echo '" + text + "';");
+    As("bob", "touch -d 2026-01-01 " + Root("bob.fcgi") + "/old.php");
+  };
+  put("Intruder");
+  ASSERT_TRUE(Answers("http://bob.fcgi/old.php", "Intruder"));
+  put("Restored");
+  Sh("sbin/phpcaches.sh bob");
+  EXPECT_TRUE(Answers("http://bob.fcgi/old.php", "Restored"));
+}
+
 TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
   Put("eve.cgi", "pool/who.php", "<?php echo 'Run by ', posix_getpwuid(posix_geteuid())['name'];", "eve");
   Put("eve.cgi", "pool/.htaccess",

@@ -18,4 +18,7 @@ for user in ${1:-$(getent group axosecure | cut -d: -f4 | tr , ' ')}; do
   nice timeout -s KILL 10m runuser -u "$user" -- find "/var/www/php-bin-tmp/$user/" \
     -type f -atime +30 -mtime +30 -delete </dev/null >/dev/null 2>&1 || :
 done
-[ $# = 0 ] || systemctl --no-block try-restart "panvera-php@$1.service"
+if [ $# != 0 ]; then
+  systemctl --no-block try-restart "panvera-php@$1.service"
+  pkill -u "$1" -f '^/[^ ]*/php-cgi' || : # Apache's FastCGI; each ends after its request
+fi
