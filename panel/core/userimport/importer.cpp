@@ -26,6 +26,13 @@ namespace {
 
 constexpr int Reader = 29;  // an administrator
 
+bool IsOpenHere(const std::string& auth_id) try {
+  tvo_api::AuthenById(auth_id);
+  return true;
+} catch (const axo_err::Error&) {
+  return false;
+}
+
 }  // namespace
 
 axo_client::Local Panel() {
@@ -250,7 +257,10 @@ userimport::Login ImportRemoteTools::LoginOf(const Session& ses) const {
 }
 
 std::string ImportRemoteTools::GetAuthID(Session& ses) const {
-  return userimport::OpenSession(LoginOf(ses));
+  std::string id = userimport::OpenSession(LoginOf(ses));
+  // The old server's name may lead here by now. Whoever was to lose what is here for what comes would lose his files.
+  if (IsOpenHere(id)) throw axo_err::Error("userimport", "itself", url_);
+  return id;
 }
 
 axo_xml::Xml ImportRemoteTools::TryRemoteQuery(const std::string& auth_id, const std::string& query,

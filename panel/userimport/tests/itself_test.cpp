@@ -47,6 +47,14 @@ TEST_F(Itself, KeepsWhatItHas) {
   EXPECT_EQ(Must("-o xml problems").find("<elem>"), std::string::npos)
       << in("grep -vE 'TRACE|curl.cpp' var/userimport.log");
 
+  // By a mistake of an administrator, the old files would go for the new ones, which are the same.
+  Must("admin.edit sok=ok name=boss passwd=boss-secret super=on");
+  EXPECT_THAT(Call("userimport.users sok=ok snext=ok itype=panvera5_remote url=https://127.0.0.1:1500/panvera "
+                   "servername=127.0.0.1 remote_user=boss auth_type=bypassword passwd=boss-secret userlist=amy "
+                   "same_users=amy overwrite_mode=replace import_files=on ipaddrs=192.0.2.1")
+                  .text,
+              HasSubstr("leads to this server itself"));
+
   // From a server at another address than here, as in a container: her site goes on asking there.
   Must("db.server.edit sok=ok elid=MySQL host=localhost:3306");
   in("cp etc/params var/params; sbin/userimport var/params");
