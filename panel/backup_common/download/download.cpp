@@ -4,6 +4,7 @@
 #include <backup_common/kit/report.h>
 #include <backup_common/kit/settings.h>
 #include <libaxo/axoaccess.h>
+#include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axolog.h>
@@ -111,7 +112,8 @@ int AnswerDownload(const char* program, const std::function<Download(const tvo_c
   if (!backup) {
     StringMap page = FillDownloadError(reason);
     try {
-      page["auth"] = cgi.auth().session;  // else the panel only asks whether he meant it
+      page["auth"] = cgi.auth().session;                      // else the panel only asks whether he meant it
+      axo_env::SetEnv("HTTP_SEC_FETCH_SITE", "same-origin");  // it is we who name it, whatever page has led him here
       std::cout << cgi.Query(page) << std::flush;
     } catch (const std::exception&) {
       std::cout << "Status: 403 Forbidden\r\nContent-Type: text/html; charset=UTF-8\r\n\r\n"
