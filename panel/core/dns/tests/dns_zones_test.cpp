@@ -343,6 +343,14 @@ TEST_F(Zones, AnswerBehindAFirewallThatGoesByStateAndFillNoTableOfConnections) {
   Shell("ip address delete 169.254.169.254/32 dev lo");
 }
 
+TEST_F(Zones, ComeWithRulesForCustomersInAContainerToo) {
+  InPanel("cp /etc/panvera-cloud.nft /root");
+  // A kernel lets LXC's containers write less than root.
+  const std::string bound = ". etc/features/common.sh; bound_programs; nft list table inet panvera_cloud";
+  EXPECT_THAT(InPanel("unshare -Urn sh -c '" + bound + "'").text, HasSubstr("dport { 2049, 3260 }"));
+  InPanel("mv /root/panvera-cloud.nft /etc");
+}
+
 TEST_F(Zones, AreAProblemWhenTheyAnswerTheServersOwnPrograms) {
   AddZone("far-bank.test", "ann");
   InPanel("echo nameserver 127.0.0.1 >/etc/resolv.conf");

@@ -180,7 +180,8 @@ bound_programs() (
     '' | 169.254.* | 100.100.100.200 | 168.63.129.16) ;;
     *) grep -qwF "$router" $rules || sed -i "s|{ 169.254.0.0/16|&, $router|" $rules ;;
   esac
-  nft -f $rules >&2 || true
+  # In a container (LXC) the kernel can refuse lines that write addresses anew, and then takes none of the others either.
+  nft -f $rules >&2 || { sed '/ set 127\./d' $rules | nft -f - && sed -i '/ set 127\./d' $rules; } >&2 || true
 )
 
 # back_after_flush NAME COMMAND: nftables flushes all rules whenever it starts, reloads or stops. COMMAND brings ours back.
