@@ -43,11 +43,21 @@ void CheckTexts(const ServerCursor& server) {
   if (server->Name.AsString().find("->") != std::string::npos) throw axo_err::Value("name", server->Name);
 }
 
+/// "localhost" is the same server for each way to write it.
+std::string PlaceOf(const std::string& host, const std::string& type) {
+  const auto [name, port] = axo_db::SplitHost(host);
+  const int usual_port = type == "mysql" ? 3306 : 5432;
+  return (StringSet{"127.0.0.1", "::1"}.contains(name) ? "localhost" : name) + ":" + str::Str(port ? port : usual_port);
+}
+
+/// By a second row, all databases of the first one would be nobody's, and could be deleted as such.
 void RefuseTwin(const Session& ses) {
-  const auto other = tvo_db::GetCache()->Get<DbServer>();
-  for (const std::string column : {"host", "name"})
-    if (other->DbFind(column + " = ? AND type = ?", ses.Param(column), ses.Param("type")))
-      throw axo_err::Exists("server_" + column, ses.Param(column));
+  const std::string host = ses.Param("host"), name = ses.Param("name"), type = ses.Param("type");
+  for (auto row = tvo_db::GetCache()->Query("SELECT name, host FROM db_server WHERE type = ?", type); !row->Eof();
+       row->Next()) {
+    if (PlaceOf(row->AsString("host"), type) == PlaceOf(host, type)) throw axo_err::Exists("server_host", host);
+    if (row->AsString("name") == name) throw axo_err::Exists("server_name", name);
+  }
 }
 
 void ClearOtherDefault(const ServerCursor& server) {

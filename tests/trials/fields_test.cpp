@@ -97,7 +97,7 @@ StringMap Samples = {
     {"backup.storages.edit_type type", "ftp"},
     {"blacklist.edit name", "black.example"},
     {"db.localupload path", str::hex::Encode("/var/www/bob/data/dump.sql")},
-    {"db.server.edit host", "127.0.0.1"},
+    {"db.server.edit host", "near.example"},
     {"db.server.edit password", Secret},
     {"db.server.edit username", "administrator"},
     {"db.upload file", "CREATE TABLE t (n INT);"},
@@ -849,7 +849,7 @@ TEST_F(Fields, RefuseHostileTextOrKeepItAsText) {
   Samples["sslcert.setcrt key"] = Sh("openssl genrsa 2>/dev/null | tee /tmp/key");
   Samples["sslcert.setcrt crt"] = Samples["cacrt"] = Sh("openssl req -x509 -key /tmp/key -subj /CN=sample.example");
   Sh("echo 'CREATE TABLE t (n INT);' >/var/www/bob/data/dump.sql && chown bob: /var/www/bob/data/dump.sql");
-  Sh("mysql -e \"CREATE USER administrator@'%' IDENTIFIED BY '" + Secret +
+  Sh("echo 127.0.0.1 near.example >>/etc/hosts; mysql -e \"CREATE USER administrator@'%' IDENTIFIED BY '" + Secret +
      "'; GRANT ALL ON *.* TO administrator@'%' WITH GRANT OPTION\"");
   Samples["slaveserver.edit password"] = RootPassword;
   // The older backups, with a storage of each kind that can be here.

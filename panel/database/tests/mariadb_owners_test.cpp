@@ -523,9 +523,9 @@ TEST_F(Owners, ACustomersProgramAtTheServersAddressIsNotEvenCalled) {
       " $l->accept and print q(called)'");
   ASSERT_TRUE(Soon("ss -Htln sport = 3306", "127.0.0.1"));
   InPanel("echo 127.0.0.1 near.example >>/etc/hosts");
-  const std::string add = "-o xml db.server.edit sok=ok name=Near type=mysql username=root password=x host=";
-  for (const std::string host : {"127.0.0.1", "near.example"})
-    EXPECT_TRUE(Refused(add + host, "has taken the server's port")) << host;
+  const std::string add =
+      "-o xml db.server.edit sok=ok name=Near type=mysql username=root password=x host=near.example";
+  EXPECT_TRUE(Refused(add, "has taken the server's port"));
   EXPECT_EQ(InPanel("systemctl stop impostor; cat /tmp/told").text, "");
   InPanel("systemctl start mariadb");
   // Beside the server he can have the port of IPv6, and that harms nobody.
@@ -533,7 +533,7 @@ TEST_F(Owners, ACustomersProgramAtTheServersAddressIsNotEvenCalled) {
       "systemd-run -q --unit=beside --uid=ann perl -MIO::Socket::IP -e 'my $l = IO::Socket::IP->new("
       "LocalHost => q(::), LocalPort => 3306, Listen => 9, V6Only => 1) or die; sleep 600'");
   ASSERT_TRUE(Soon("ss -Htln sport = 3306", "[::]"));
-  EXPECT_TRUE(Refused(add + "127.0.0.1", "Access denied"));
+  EXPECT_TRUE(Refused(add, "Access denied"));
   InPanel("systemctl stop beside");
 }
 
