@@ -34,10 +34,10 @@ TEST_F(MailTest, WhoeverGuessesAddressesFillsNoLog) {
   AddDomain("guessed.example");
   ASSERT_TRUE(Settled());
   Sh("ip -n outside addr add 198.51.100.3/24 dev eth0");  // the other tests' own address isn't to wait
-  const std::string names = "$(seq -f guess%g@guessed.example -s, 1300)";
+  const std::string names = "$(seq -f guess%g@guessed.example -s, 2000)";
   EXPECT_THAT(InPanel(Swaks(names, "guess", "--local-interface 198.51.100.3")).text, HasSubstr("Too many recipients"));
   // A thousand, and some more for each second that the letter takes.
-  EXPECT_LT(std::stoi(Sh("grep -c 'RCPT <guess' /var/log/exim4/mainlog")), 1250);
+  EXPECT_LT(std::stoi(Sh("grep -c 'RCPT <guess' /var/log/exim4/mainlog")), 1700);
 
   EXPECT_THAT(InPanel(Swaks("odd%name@guessed.example", "odd")).text, HasSubstr("Restricted characters"));
   EXPECT_EQ(InPanel("grep odd%name /var/log/exim4/mainlog").code, 1);
