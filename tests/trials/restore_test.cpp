@@ -83,8 +83,11 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   Must("db.delete su=amy 'elid=amy_my->MySQL'");
   EXPECT_THAT(Restore("amy type=db name='amy_my->Far'", "far"), HasSubstr("127.0.0.1:3310"));
 
+  // One of her jobs could mirror half a home.
   Must("user.delete elid=amy");
-  EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
+  EXPECT_THAT(Restore("amy late=scheduler"), Not(HasSubstr("<elem")));
+  EXPECT_THAT(InPanel("crontab -l -u amy").text, Not(HasSubstr("date")));
+  EXPECT_THAT(Restore("amy type=scheduler"), Not(HasSubstr("<elem")));
   ExpectSame("made anew", before, Dump("amy"));
   ExpectHerPasswords();
 

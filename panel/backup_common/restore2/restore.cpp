@@ -141,6 +141,8 @@ class Way {
     if (job_.user != "root" && (date_ == "custom" || !has_files_)) Try("Protected folders", [this] { CloseFolders(); });
     Databases();
     if (has_sites_) Try("Sites", [&] { WakeSites(wanted); });
+    if (!has_files_ && axo_file::Exists(InSystem(Metadata)))
+      Try("Scheduled jobs", [this] { RestoreMetadata({{"type", "scheduler"}}); });
   }
 
   void Only(const backup2::ChosenPaths& chosen) {
@@ -602,11 +604,11 @@ class Way {
     return keys;
   }
 
-  /// The keys of those that are made when their dumps come, unless they are here: in an empty one WordPress would let
-  /// the first visitor set it up anew. Of several with one name, whose servers may be gone, the document's first has to
-  /// be made first.
+  /// The keys of databases that are made when their dumps come, unless they are here: in an empty one WordPress would
+  /// let the first visitor set it up anew. Of several with one name, whose servers may be gone, the document's first
+  /// has to be made first.
   std::string Late() const {
-    std::string late;
+    std::string late = has_files_ ? "" : "scheduler";  // his jobs wait for all files and databases
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();)
       for (const std::string prefix : {"db.", backup2::Unsaved}) {
         const bool is_only = dir.HasPrefix(prefix) && dir.name().find("->") == std::string::npos;

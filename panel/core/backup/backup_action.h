@@ -23,7 +23,7 @@ struct BackupContext {
   bool sealed = false;  // nor anybody else where it was kept
   bool typed = false;   // but for who knows the password that the reader has typed
   bool keep = false;    // who is here gets only what is missing
-  StringSet late;       // databases that are asked for one by one afterwards
+  StringSet late;       // databases that are asked for one by one afterwards, and perhaps "scheduler", his jobs
   bool rest = false;    // his new sites rest until "webdomain.wake"
   StringMap cparams;    // all "cparam_NAME", by NAME
 };

@@ -27,6 +27,7 @@ using axo_xml::Xml;
 using axo_xml::XmlNode;
 
 const char* const UserRecord = "/doc/elem[@name='user.edit']";
+constexpr char Jobs[] = "scheduler";
 
 /// Whether a list has a row of that name.
 bool Has(const Xml& list, const std::string& name) {
@@ -249,6 +250,14 @@ void Restore(const backup2::BackupContext& context) {
   }
   if (const XmlNode record = document.GetNode(UserRecord)) record.SetProp("norestore", "yes");
   MoveJobs(document, tvo_db::UserByName(context.user)->Home);
+  // A job that mirrors a folder elsewhere would delete there what is still to come: they are asked for at last. Those
+  // of who is suspended have come at once, and rest.
+  if (context.type == Jobs && context.name.empty()) {
+    if (!tvo_db::UserByName(context.user)->Active) return;
+    document.RemoveNodes("/doc/*[not(@name='scheduler')]");
+  } else if (context.late.contains(Jobs) && !rests) {
+    document.RemoveNodes("/doc/list[@name='scheduler']");
+  }
 
   Query query(context.user);
   query.user_id = tvo_db::UserByName(context.user)->Id.AsString();
