@@ -232,6 +232,10 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   for (const char* file : {"artisan", "storage/app/backups/all.zip", "storage/app/public/a.pdf", "storage/app/a.jpg"})
     Put("b.example", std::string("shop/") + file, "Of a Laravel");
   EXPECT_THAT(Get("http://b.example/shop/storage/app/backups/all.zip"), HasSubstr(" 403 "));
+  const std::string runs_all = "shop/vendor/phpunit/phpunit/src/Util/PHP/eval-stdin.php";
+  Put("b.example", runs_all, "<?php eval('?>' . file_get_contents('php://input'));");
+  for (const char* end : {"", "/x"})
+    EXPECT_THAT(Get("http://b.example/" + runs_all + end, "-d '<?php echo 6 * 7;'"), HasSubstr(" 403 "));
   for (const char* file : {"public/a.pdf", "a.jpg"})
     EXPECT_THAT(Get(std::string("http://b.example/shop/storage/app/") + file), HasSubstr("Of a Laravel"));
   // Shops can have nginx send what somebody has bought. These were there before the panel closed such folders itself.
