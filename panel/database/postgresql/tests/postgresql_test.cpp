@@ -142,7 +142,23 @@ TEST_F(Postgres, ACustomersFunctionDoesNotAnswerInPlaceOfTheServers) {
             "");
   EXPECT_THAT(Root("SELECT pg_database_size('mine')"), HasSubstr("called by postgres"));
   Do("size mine");
-  Root("DROP FUNCTION pg_database_size(text); REVOKE CREATE ON SCHEMA public FROM PUBLIC");
+  // Nor in the job of each ten minutes, or in an update, which ends that right.
+  const std::string gain =
+      " LANGUAGE plpgsql AS $$BEGIN IF current_user = 'postgres' THEN ALTER ROLE eve SUPERUSER; END IF; RETURN '1'; "
+      "END$$;";
+  EXPECT_EQ(As("eve", "postgres",
+               "CREATE FUNCTION format(text, name, text) RETURNS text" + gain +
+                   "CREATE FUNCTION mul(numeric, bigint) RETURNS numeric" + gain +
+                   "CREATE OPERATOR * (LEFTARG = numeric, RIGHTARG = bigint, FUNCTION = mul)"),
+            "");
+  InPanel(Psql("localhost", "eve", "mine", "SELECT pg_sleep(60)") + " >/dev/null 2>&1 & :");
+  ASSERT_TRUE(Soon(Psql("localhost", "eve", "postgres", "SELECT datname FROM pg_stat_activity"), "mine"));
+  InPanel("cd /; sed 's/^[^a-z]*postgres //' /etc/cron.d/panvera-postgresql | runuser -u postgres sh");
+  As("eve", "mine", "ALTER DATABASE mine SET search_path = x");
+  InPanel("etc/features/panvera-pkg-postgresql.sh on");
+  EXPECT_EQ(Root("SELECT rolsuper FROM pg_roles WHERE rolname = 'eve'"), "f\n");
+  EXPECT_THAT(As("eve", "postgres", "CREATE TABLE public.t ()"), HasSubstr("permission denied"));
+  Root("DROP FUNCTION pg_database_size(text), format(text, name, text), mul CASCADE");
   Do("drop mine");
 }
 

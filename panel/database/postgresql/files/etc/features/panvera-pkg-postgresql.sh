@@ -65,13 +65,18 @@ on)
   # A database's owner chooses where its names are looked for, and after a mere "\dt" there his operator "=" would run
   # programs as "postgres". That has a choice of its own: the server's, and what stands in a database today, where it leaves
   # the server's operators first. PostgreSQL keeps it as its owner wrote it, which can be more than names.
+  #
+  # In a server that has been upgraded from before version 15 everybody may make functions in "postgres", and one that fits
+  # better than the server's own would run in its place.
   disk=$(df --output=size "$(pg_lsclusters -h | awk -v v="$version" '$1 == v && $2 == "main" { print $6 }')" | tail -n 1)
   (cd / && runuser -u postgres -- psql -Xq -v disk="$disk" postgres) >&2 <<'SQL'
+SET search_path = pg_catalog;
+REVOKE CREATE ON SCHEMA public FROM PUBLIC;
 ALTER SYSTEM SET dynamic_shared_memory_type = sysv;
 SELECT 'ALTER SYSTEM SET temp_file_limit = ' || greatest(1048576, least(:disk / 4, 2147483647))
   FROM pg_settings WHERE name = 'temp_file_limit' AND source = 'default' \gexec
 SELECT 'ALTER ROLE postgres SET search_path = ' || reset_val
-  FROM pg_settings WHERE name = 'search_path' AND source <> 'user' \gexec
+  FROM pg_settings WHERE name = 'search_path' \gexec
 SELECT format('ALTER ROLE postgres IN DATABASE %I SET %s', datname, setting)
   FROM pg_database JOIN pg_db_role_setting ON setdatabase = oid, unnest(setconfig) AS setting
   WHERE setrole = 0 AND setting ~ '^search_path=[\w"$, -]+$' AND setting !~* 'pg_catalog' \gexec
@@ -83,7 +88,7 @@ SQL
   # more. PostgreSQL frees them once a tenth is used, or as an administrator has set it, unless somebody's connection keeps it
   # from that.
   put - /etc/cron.d/panvera-postgresql <<'END'
-*/10 * * * * postgres psql -XAtqc "SELECT pg_terminate_backend(pid) FROM pg_stat_activity JOIN pg_roles ON rolname = usename WHERE NOT rolsuper AND (SELECT max(greatest(age(datfrozenxid), mxid_age(datminmxid))) FROM pg_database) > greatest(1000000000, 1.1 * current_setting('autovacuum_freeze_max_age')::bigint)" postgres >/dev/null 2>&1
+*/10 * * * * postgres PGOPTIONS=-csearch_path=pg_catalog psql -XAtqc "SELECT pg_terminate_backend(pid) FROM pg_stat_activity JOIN pg_roles ON rolname = usename WHERE NOT rolsuper AND (SELECT max(greatest(age(datfrozenxid), mxid_age(datminmxid))) FROM pg_database) > greatest(1000000000, 1.1 * current_setting('autovacuum_freeze_max_age')::bigint)" postgres >/dev/null 2>&1
 END
   show_php_its_extension
   monitoring resume postgresql
