@@ -159,6 +159,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   EXPECT_THAT(Get("http://rules.example/cart", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
   Put("rules.example", ".htaccess", on + "RewriteRule ^(.+)/$ /$1 [R=301,L]\n");
   EXPECT_THAT(Get("http://rules.example/paid/"), HasSubstr("http://rules.example/paid\r"));
+  // So phones find a calendar.
+  EXPECT_THAT(Get("http://rules.example/paid/", "-X PROPFIND"), HasSubstr("http://rules.example/paid\r"));
   EXPECT_THAT(Get("http://rules.example/paid/", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
   EXPECT_THAT(Get("http://rules.example/backup/all.zip", "-r 3-5"),
               AllOf(HasSubstr(" 206 "), HasSubstr("\r\n\r\nall")));

@@ -216,7 +216,8 @@ class Address {
 	 * panel, and lead visitors to and fro for ever.
 	 */
 	private function stays_here($address) {
-		if (!in_array($_SERVER['REQUEST_METHOD'], array('GET', 'HEAD'))) return true;
+		// Phones ask for /.well-known/caldav by PROPFIND.
+		if (!in_array($_SERVER['REQUEST_METHOD'], array('GET', 'HEAD', 'PROPFIND'))) return true;
 		return preg_match('/^https?:\/\/[^\/]*(.*)$/is', $address, $parts) && rawurldecode($parts[1]) === $this->uri &&
 			(is_file($this->root . $this->front_page) || is_file("$this->root/index.html"));
 	}
