@@ -25,7 +25,6 @@ sed "s/__ADDRESSES__/*:80$addresses/" etc/templates/default/nginx-closed-host.co
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 put $from/panvera-catalog.conf /etc/nginx/conf.d/panvera-catalog.conf
 for part in front-page htaccess.php; do put $from/$part /etc/nginx/vhosts-includes/$part; done
-rm -f /etc/nginx/vhosts-includes/old-reports.conf # an earlier version's
 for lines in catalog challenges includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
 # An administrator's error pages for all sites wouldn't count beside one of a site.
 if grep -qs '^[[:space:]]*error_page' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf; then
@@ -43,8 +42,6 @@ for kind in fastcgi proxy; do
   grep -qsE "^[[:space:]]*${kind}_(buffer|busy|read)" /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
     sed "s/@KIND@/$kind/" $from/answers.conf | put - /etc/nginx/conf.d/$kind-answers.conf
 done
-# An earlier version's.
-find /etc/nginx/conf.d -name '*-answers.conf' -exec sed -i 's/_read_timeout 300s;/_read_timeout 1h;/' {} +
 
 # Only for an Apache on this server: from there one reaches no other.
 backend=$(backend_address)
@@ -111,51 +108,8 @@ if grep -qsE 'nginx rotate|kill -USR1' /etc/logrotate.d/nginx; then
   sed -i 's/nginx rotate/nginx reload/; s/kill -USR1/kill -HUP/' /etc/logrotate.d/nginx
 fi
 
-# Earlier versions followed includes in all pages, and so in strangers' comments; see nginx-vhosts.template.
-grep -rlsZ '^	ssi on;' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i -e 's/^\tssi on;/\tssi off;/' \
-  -e '/^\t\tssi off;/d' -e 's/^\t\ttry_files $uri $uri\/ /\t\tif (-f $shtml_file) {\n\t\t\tssi on;\n\t\t}\n&/'
-grep -rlsZ 'set $ssi_place' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i -e '/^\tset $ssi_place /d' \
-  -e '/^\tif ($uri ~ .* {$/{N;N;/\n\t\tset $visited_/d}' \
-  -e 's/^\tif ($ssi_place ~ "^0+\(.*\)") {$/\tif ($included ~ "^0(?!(\1)).*:(?1)") {/'
+. $from/earlier.sh
 
-# Earlier versions looked at each request for a front page and for the file.
-grep -rlsZ '^	set $own_file "";' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i \
-  -e '/^\tset $own_file "";/d' -e '/^\tif (-f $document_root$uri) {/{N;N;/\n\t\tset $own_file /d}' \
-  -e 's/^\tif ($own_file ~\* "\\.(cgi|pl).*/\tif (-f $forbidden_file) {/' \
-  -e '/^\tif ($own_file /{N;N;/\n\t\treturn 403;/d}' \
-  -e 's/^\t\tif ($own_file ~ "\\.shtml$") {/\t\tif (-f $shtml_file) {/'
-# With an own template, which has other lines, such a site couldn't be saved any more. An administrator may have copied the
-# line for front pages to a site's own settings.
-[ -e etc/templates/nginx-vhosts.template ] || {
-  grep -rlsZ 'try_files .* $front_page' /etc/nginx/vhosts /etc/nginx/vhosts-resources var/usrtmp/panvera/*/nginx |
-    xargs -0r sed -i -e '/^\tinclude vhosts-includes\/front-page;/d' \
-      -e 's|^\tinclude /etc/nginx/vhosts-includes/\*.conf;|&\n\tinclude vhosts-includes/front-page;|' \
-      -e 's|\(try_files .*\) $front_page[^;]*;|\1 @front_page;|' \
-      -e 's/^\t\ttry_files $uri =404;/\t\ttry_files $uri @missing_script;/'
-  grep -rlsZ '^	set $front_page ' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i \
-    -e '/^\tif (.*{$/{N;N;/\n\t\tset $\(front_\(folder\|page\|root\)\|script_root\) /d}' -e '/^\tset $front_page /d'
-}
-# And they handed out what a site's .htaccess closes.
-[ -e etc/templates/nginx-vhosts.template ] ||
-  grep -rlsZ 'try_files $uri $uri/ @front_page;' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
-  xargs -0r sed -i -e 's/^\tset $static_file $uri;/\tset $static_file $shown_file;/' \
-    -e 's|^\t\ttry_files $uri $uri/ @front_page;|\t\ttry_files $shown_file $uri/ @front_page;|'
-# And a stranger's address with a line end in it could keep a worker busy; see nginx-vhosts.template.
-grep -rlsZF '"^(?<script>' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
-  xargs -0r sed -i 's/"^(?<script>/"(?s)^(?<script>/'
-# And each look for a file began at "/". An own template has other lines.
-for folder in /etc/nginx/vhosts/* var/usrtmp/panvera/*/nginx; do
-  [ ! -e etc/templates/nginx-vhosts.template ] || break
-  owner=${folder%/nginx}
-  grep -lsZ '^	disable_symlinks if_not_owner;' "$folder"/*.conf |
-    xargs -0r sed -i "s|^\(	disable_symlinks if_not_owner\);|\1 \"from=/var/www/${owner##*/}\";|"
-done
-# And the site that is called like the server didn't reach itself; see OwnPlace in vhost.h.
-grep -lsE "^	server_name (.* )?$(hostname -f || hostname)[ ;]" /etc/nginx/vhosts/*/*.conf | while read -r site; do
-  grep -qF ' 127.0.1.1:' "$site" ||
-    awk '{ print } /^server / { seen = 0 } /^\tlisten / && !seen++ { sub(/ [^ ;]*:/, " 127.0.1.1:"); print }' "$site" |
-    put - "$site" "$(stat -c %a "$site")"
-done
 prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs too
 # An administrator's own buffers for a site may contradict those for all. nginx names these first where both do.
 for kind in proxy fastcgi; do
