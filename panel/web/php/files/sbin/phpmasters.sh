@@ -38,6 +38,15 @@ versions() {
 names() {
   find . -name '*.conf' "$@" -printf '%f\n' | sed 's/\.conf$//' | sort
 }
+# own_folder: lets the web server into the sockets' folder; false when it wasn't yet. On a new disk systemd makes that, and
+# only root reaches what is in there. A customer could put a link to any folder of root's in its place, too.
+own_folder() {
+  [ ! -L $sockets ] || rm $sockets
+  [ ! -g $sockets ] || return 0
+  user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf || true)
+  install -d -m 2711 -g "$(id -g "${user:-www-data}")" $sockets
+  return 1
+}
 
 # So an earlier panel's units ask, until its update has come to PHP.
 case $#$1 in
@@ -46,6 +55,7 @@ case $#$1 in
 esac
 
 case $1 in
+  --start) own_folder || true ;;
   --stop) systemctl list-jobs --no-legend | grep -q " $2\.service  *stop " || exit 0 ;;
   --for)
     his=$(versions | while read -r _ program pools; do [ ! -e "$pools/$2.conf" ] || echo "$program $pools"; done | tail -n 1)
@@ -90,16 +100,7 @@ case $1 in
     # first: where customers may write, one could put a link to any file of root's in a socket's place.
     find ${sockets%/*} $sockets -maxdepth 0 -type d -perm -2 -exec chmod go-w {} \; 2>/dev/null || true
     find $sockets -type d ! -user root -prune -o -type s ! -perm 660 -exec chmod 660 {} + 2>/dev/null || true
-    # On a new disk systemd makes the folder, and only root reaches the sockets in there. A customer
-    # could put a link to any folder of root's in its place, too.
-    [ ! -L $sockets ] || rm $sockets
-    if [ ! -g $sockets ]; then
-      user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf || true)
-      mkdir -p $sockets
-      chown "root:$(id -g "${user:-www-data}")" $sockets
-      chmod 2711 $sockets
-      echo new >$run/place
-    fi
+    own_folder || echo new >$run/place
     # Whoever moves /var/www to a larger disk copies the sockets' files, and nobody listens there.
     place=$(stat -c %d:%i $sockets) || exit 0
     [ ! -e $run/place ] || [ "$place" = "$(cat $run/place)" ] || active socket | order socket --no-block restart

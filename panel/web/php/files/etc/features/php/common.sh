@@ -54,11 +54,6 @@ own_masters() {
     sed "s|@PANEL@|$PWD|; s|@SERVICE@|$1|; s|@PROGRAM@|$2|; s|@POOLS@|$3|" "etc/features/php/master.${file##*.}" |
       put - "$units/$file"
   done
-  [ ! -L $sockets ] || rm $sockets # a customer's, from when all could write there
-  mkdir -p $sockets
-  # The web servers' group only until the panel has let them in by one that no guide gives to customers' programs.
-  [ "$(stat -c %G $sockets)" = axohomes ] || chown "root:$(id -g "$(nginx_user)")" $sockets
-  chmod 2711 $sockets
   main=$(systemctl show -P MainPID "$1")
   if [ "$main" != 0 ] && ! grep -qs "(/run/panvera-php/$1)" "/proc/$main/cmdline"; then
     # It serves all customers. Their own masters take that over, and it may not remove their sockets as it ends.
