@@ -141,14 +141,37 @@ void ReturnHome(const std::string& name, const axo_file::safe::Folder& home, uid
         home_files::Return(php, name, taker);
 }
 
+/// Whether others than its owner and the web servers pass, or these don't, or what is made in there gets its group.
+bool IsOpen(const axo_file::Info& folder) {
+  constexpr int pass = 010, others = 02027;
+  return folder.Group() != HomesGroup || (folder.GetAttrs().mode() & (others | pass)) != pass;
+}
+
+/// Gives a customer back his home, where an administrator has given it away, and lets in who serves his sites. `around`
+/// is how the folder around it was until now. With `look` it also finds what still comes from his old server.
+void MendHome(const std::string& name, uid_t uid, const axo_file::safe::Folder& home, const axo_file::Info& around,
+              bool look) {
+  const uid_t now = home.Info().Owner();
+  // What another customer has stays his, unless the folder around it was given to him, too.
+  if (now != uid && now != 0 && !IsNeighbours(around, uid) && (now == around.Owner() || !IsCustomer(now)))
+    ReturnHome(name, home, now);
+  else if (look)
+    home_files::Return(home, name, {});
+  // A copy of his old home, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By
+  // "chmod 000" an administrator takes all of them down.
+  const axo_file::Info info = home.Info();
+  const int rights = info.GetAttrs().mode() & 07777;
+  if (info.Owner() == uid && (rights & 0101) == 0100) home.Set(axo_file::Attrs(rights | 5), false);
+}
+
 /// Closes a customer's home again after an administrator's "chmod -R 755" or "chown -R", and one of an earlier version,
-/// which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again. With `look`
-/// it also finds what still comes from his old server.
+/// which kept out only who was in SecureGroupName. After a "usermod -G" without "-a" he joins that again.
 void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool is_member, bool look) try {
+  // What keeps the others out is the folder around it, also that of an earlier DefaultHomeDir, or else the home itself.
   const bool usual = home.starts_with(HomeFolder(name) + "/");
-  const std::string parent = axo_file::SplitPath(home).first;  // an earlier DefaultHomeDir has such folders, too
+  const std::string parent = usual ? HomeFolder(name) : axo_file::SplitPath(home).first;
   const bool around = usual || IsClosed(axo_file::Info(parent, axo_file::IgnoreMissed), uid);
-  const std::string path = usual ? HomeFolder(name) : around ? parent : home;
+  const std::string path = around ? parent : home;
   if (!axo_file::Exists(path)) return;
   // An administrator may have moved it to another disk. And its owner may put a link to any folder in the place of a
   // home in one of his own, at any moment: what is changed is what was looked at.
@@ -156,28 +179,14 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
   const axo_file::Info info = top.Info();
   // An account from before the panel is closed in with its next edit.
   if (!(usual && is_member) && !IsClosed(info, uid)) return;
-  constexpr int pass = 010, open = 02027;  // to others; and nothing in there gets the group
-  const bool is_open = info.Group() != HomesGroup || (info.GetAttrs().mode() & (open | pass)) != pass;
-  const bool is_neighbours = IsNeighbours(info, uid);
+  const bool is_his = info.Owner() == uid;
   // After "chmod 777 /var/www" he could put a link to /etc in its place, or a neighbour's home, and get that.
-  if (usual && info.Owner() != uid &&
-      (!axo_file::Info(path, axo_file::NoFollow).IsSame(info) || !axo_file::Exists(home) ||
-       (is_neighbours && !is_open)))
+  if (!is_his && (!axo_file::Info(path, axo_file::NoFollow).IsSame(info) || !axo_file::Exists(home) ||
+                  (IsNeighbours(info, uid) && !IsOpen(info))))
     throw axo_err::Error("Something else stands at " + path);
-  if (info.Owner() != uid || is_open) Close(top, around ? Passable : 0710, uid);
-  const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder();
-  const uid_t now = own ? own.Info().Owner() : uid;
-  const bool is_taken = now != uid && now != 0 && !is_neighbours && (now == info.Owner() || !IsCustomer(now));
-  if (is_taken)
-    ReturnHome(name, own, now);
-  else if (own && look)
-    home_files::Return(own, name, {});
-  // A copy of his old home, and guides for SSH keys by "chmod 700 ~", shut out who serves his sites, too. By
-  // "chmod 000" an administrator takes all of them down.
-  if (own) {
-    const int rights = own.Info().GetAttrs().mode() & 07777;
-    if (own.Info().Owner() == uid && (rights & 0101) == 0100) own.Set(axo_file::Attrs(rights | 5), false);
-  }
+  if (!is_his || IsOpen(info)) Close(top, around ? Passable : 0710, uid);
+  if (const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder())
+    MendHome(name, uid, own, info, look);
   if (!is_member) Change({"usermod", "-a", "-G", SecureGroupName, "--", name});
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Others may reach the home of '%s': %s", name.c_str(), error.what());
@@ -207,8 +216,8 @@ void ObtainTemporaryFolder(const std::string& name, uid_t uid) try {
 /// g+s", as many guides say, any program in a customer's home does so as that group. The one for homes has only the
 /// servers.
 void CloseSockets() {
-  // Those of the packages' own pools, of which each further version's begins so. An administrator's other ones stay as he
-  // has them.
+  // Those of the packages' own pools, of which each further version's begins so. An administrator's other ones stay as
+  // he has them.
   Run({"find", "/run/php", "-name", "php*-fpm.sock", "-type", "s", "-group", "www-data", "-exec", "chgrp",
        HomesGroupName, "{}", "+"});
   const std::string path = "/var/www/php-fpm";
