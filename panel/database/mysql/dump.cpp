@@ -26,7 +26,7 @@ constexpr char Heading[] = "-- MySQL dump";  // by which a dump that is cut off 
 // For the server a comment can hold what the client takes for a command: "\!" would run as whoever loads the dump by
 // hand. Behind this line the client refuses those; the dump program writes it too, but the routines stand before that.
 constexpr char Sandbox[] = "/*M!999999\\- enable the sandbox mode */ ";
-constexpr int LongestCheck = 30 * 60;        // seconds; it waits for tables that their owner has locked
+constexpr int LongestCheck = 30 * 60;  // seconds; it waits for tables that their owner has locked
 
 std::string OptionLine(const std::string& name, const std::string& value) {
   return name + "=\"" + str::Replace(value, {{"\\", "\\\\"}, {"\"", "\\\""}, {"\n", "\\n"}, {"\r", "\\r"}}) + "\"\n";
@@ -232,6 +232,53 @@ double SizeOfFiles(const Server& server, const std::string& db) {
   }
 }
 
+/// The tables of a database, with the time when each was made: another one can get the name of one that was there.
+struct Tables {
+  StringMap made;
+  double size = 0;  // in bytes, as the server tells it
+};
+
+Tables ListTables(const Server& server, const std::string& db) {
+  const Guest look(server, {db}, Guest::Look);
+  (*look).Query("SET lock_wait_timeout = 1");  // a table that is just being made is listed without its time
+  if (server.IsMySql8()) (*look).Query("SET information_schema_stats_expiry = 0");  // sizes could be a day old
+  Tables tables;
+  const std::string of_db = " FROM information_schema.TABLES WHERE TABLE_SCHEMA = " + server.Quote(db);
+  // A MERGE table tells the size of others.
+  for (auto row = (*look).Query(
+           "SELECT TABLE_NAME, CREATE_TIME, IF(ENGINE LIKE 'MRG%', 0, DATA_LENGTH + INDEX_LENGTH)" + of_db);
+       !row->Eof(); row->Next()) {
+    tables.made[row->AsString(0)] = row->AsString(1);
+    tables.size += row->AsDouble(2);
+  }
+  return tables;
+}
+
+/// Writes what `dump` gives out. Then it does so again for the tables that have changed meanwhile, or got another name.
+void WriteTables(const Server& server, const std::string& db, const std::string& reader, const StringVector& dump,
+                 const ResHandle& file) {
+  Tables before = ListTables(server, db);
+  StringSet again;  // all at first
+  for (int tries = 5;; --tries) {
+    StringVector command = dump;
+    command.insert(command.end(), again.begin(), again.end());
+    StringSet changed;
+    HideComputed(server, db, reader);
+    tvopriv_dbms::WriteDump(
+        Execute(command, 0), file, [&] { return std::max(before.size, SizeOfFiles(server, db)) / 1024 / 1024; },
+        [&](const std::string& errors) { return tries > 1 && AddChanged(errors, changed); });
+    Tables now = ListTables(server, db);
+    again.clear();
+    for (const auto& [table, made] : now.made) {
+      const auto was = before.made.find(table);
+      if (changed.contains(table) || (was == before.made.end() ? !changed.empty() : was->second != made))
+        again.insert(table);
+    }
+    if (again.empty() || tries == 1) return;
+    before = std::move(now);
+  }
+}
+
 std::function<std::string(const std::string&)> CollationsOf(const Server& server) {
   // Newer ones are listed once for all character sets.
   const bool full_names = server.IsMariaDb() && server.Since("10.10.1", "");
@@ -307,45 +354,8 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
     dump.push_back("--ignore-table=" + db + "." + view);
   }
   dump.insert(dump.end(), {"--force", "--", db});
-  double size = 0;  // of all tables, as the server tells it
-  // By when they were made: another table can get the name of one that was there, and is read as it was before.
-  const auto here = [&] {
-    const Guest look(server_, {db}, Guest::Look);
-    (*look).Query("SET lock_wait_timeout = 1");  // a table that is just being made is listed without its time
-    if (server_.IsMySql8()) (*look).Query("SET information_schema_stats_expiry = 0");  // sizes could be a day old
-    StringMap made;
-    size = 0;
-    const std::string of_db = " FROM information_schema.TABLES WHERE TABLE_SCHEMA = " + server_.Quote(db);
-    // A MERGE table tells the size of others.
-    for (auto row = (*look).Query(
-             "SELECT TABLE_NAME, CREATE_TIME, IF(ENGINE LIKE 'MRG%', 0, DATA_LENGTH + INDEX_LENGTH)" + of_db);
-         !row->Eof(); row->Next()) {
-      made[row->AsString(0)] = row->AsString(1);
-      size += row->AsDouble(2);
-    }
-    return made;
-  };
   AwaitTables(*guest, db, owner);  // the check may have taken long
-  StringMap before = here();
-  StringSet tables;  // all at first, and then those that have changed meanwhile, or got another name
-  for (int tries = 5;; --tries) {
-    StringVector command = dump;
-    command.insert(command.end(), tables.begin(), tables.end());
-    StringSet changed;
-    HideComputed(server_, db, reader);
-    tvopriv_dbms::WriteDump(
-        Execute(command, 0), file, [&] { return std::max(size, SizeOfFiles(server_, db)) / 1024 / 1024; },
-        [&](const std::string& errors) { return tries > 1 && AddChanged(errors, changed); });
-    StringMap now = here();
-    tables.clear();
-    for (const auto& [table, made] : now) {
-      const auto was = before.find(table);
-      if (changed.contains(table) || (was == before.end() ? !changed.empty() : was->second != made))
-        tables.insert(table);
-    }
-    if (tables.empty() || tries == 1) break;
-    before = std::move(now);
-  }
+  WriteTables(server_, db, reader, dump, file);
   if (routines.size() < objects.size()) HideDefiners(file);
 }
 
