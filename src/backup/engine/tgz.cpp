@@ -82,6 +82,34 @@ std::string Change(const std::string& path, const std::vector<Way>& ways, std::s
   return path;
 }
 
+// Writes the paths of a list as tar reads them, and returns how many they are.
+std::uint64_t WriteNames(const std::string& list, const std::vector<Way>& ways, const std::string& target) {
+  std::ifstream lines(list);
+  if (!lines) throw axo_file::Fail("open_r", list);
+  // They end with zeros, since tar takes a backslash in a line for the beginning of something else.
+  std::ofstream zeros(target);
+  std::uint64_t count = 0;
+  for (std::string line; std::getline(lines, line); ++count)
+    zeros << "./" << Change(line, ways, &Way::name, &Way::place) << '\0';
+  zeros.close();
+  if (!zeros) throw axo_file::Fail("write", target);
+  return count;
+}
+
+// Parts what was said while an archive was made: of files that it lacks, behind their paths, and of anything else.
+void SortWords(const std::string& said, const std::vector<Way>& ways, const std::string& ignored,
+               const std::string& unparsed) {
+  std::ifstream messages(said);
+  std::ofstream skipped(ignored), others(unparsed);
+  for (std::string line; std::getline(messages, line);) {
+    if (const std::string path = Ignored(line); path.empty()) {
+      others << line << '\n';
+    } else {
+      skipped << Change(path, ways, &Way::place, &Way::name) << '\t' << line << '\n';
+    }
+  }
+}
+
 std::string Escape(const std::string& text, const std::string& signs) {
   std::string escaped;
   for (const char c : text) escaped += (signs.find(c) == std::string::npos ? "" : "\\") + std::string(1, c);
@@ -157,35 +185,16 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const std::string ignored = (new axo_job::BTmp("ignored"))->path, unparsed = (new axo_job::BTmp("unparsed"))->path;
 
-  // The paths end with zeros, since tar takes a backslash in a line for the beginning of something else.
   const axo_file::Tmp names(InTmp("names"));
-  std::ifstream lines(list);
-  if (!lines) throw axo_file::Fail("open_r", list);
-  std::ofstream zeros(names.path);
   const std::vector<Way> ways = Ways(moved);
-  std::uint64_t count = 0;
-  for (std::string line; std::getline(lines, line); ++count)
-    zeros << "./" << Change(line, ways, &Way::name, &Way::place) << '\0';
-  zeros.close();
-  if (!zeros) throw axo_file::Fail("write", names.path);
+  const std::uint64_t count = WriteNames(list, ways, names.path);
 
   const bool append = axo_file::Exists(archive);
   axo_file::Tmp fresh(archive);
   const ResHandle out = Open(fresh.path, O_WRONLY), errors = Words();
-  StringVector argv{tar_,
-                    append ? "-r" : "-c",
-                    "-f",
-                    append ? archive : "-",
-                    "--ignore-failed-read",
-                    "--sparse",
-                    "--quoting-style=literal",
-                    "-p",
-                    "--no-recursion",
-                    "-C",
-                    basedir,
-                    "--null",
-                    "-T",
-                    "-"};
+  StringVector argv = {tar_, append ? "-r" : "-c", "-f", append ? archive : "-", "--ignore-failed-read", "--sparse"};
+  // These hold for the names behind them.
+  argv.insert(argv.end(), {"--quoting-style=literal", "-p", "--no-recursion", "-C", basedir, "--null", "-T", "-"});
   for (const Way& way : ways)
     argv.push_back("--transform=s,^\\./" + Escape(way.place, "\\.*[^$,") + ",./" + Escape(way.name, "\\&,") + ",S");
   AXO_DEBUG(logger, "User '%s'", user.c_str());
@@ -225,15 +234,7 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
 
   const std::string said = "/proc/self/fd/" + std::to_string(errors.fd());
   if (ftruncate(errors, lseek(errors, 0, SEEK_CUR))) throw axo_err::System("ftruncate", errno);
-  std::ifstream messages(said);
-  std::ofstream skipped(ignored), others(unparsed);
-  for (std::string line; std::getline(messages, line);) {
-    if (const std::string path = Ignored(line); path.empty()) {
-      others << line << '\n';
-    } else {
-      skipped << Change(path, ways, &Way::place, &Way::name) << '\t' << line << '\n';
-    }
-  }
+  SortWords(said, ways, ignored, unparsed);
   if (!packed || gzip_status != 0) {
     const std::string text = axo_file::ReadE(said);
     AXO_DEBUG(logger, "STDERR while archiving '%s'", text.c_str());
