@@ -171,6 +171,43 @@ struct EventAccessAround : Event {
   }
 };
 
+/// A site keeps its name: whoever changes his domain makes a new one on its folder, and counts on what is closed there.
+/// Not on the password of the whole site, which a copy has until it opens under its real name.
+struct EventSiteOnSameFolder : Event {
+  EventSiteOnSameFolder() : Event("webdomain.edit", "folders_stay_closed", After, "#9") {}
+
+  void AfterExecute(Session& ses) const override {
+    // Who comes back or moves in brings his own.
+    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || ses.Checked("skip_wwwskel")) return;
+    const auto site = sites::GetDomain(ses, ses.Param("name"));
+    const auto cache = tvo_db::GetCache();
+    const auto closed = cache->Query(
+        "SELECT MAX(d.id), d.path FROM webdomain_access_dir d JOIN webdomain w ON w.id = d.webdomain WHERE w.users = ? "
+        "AND w.docroot = ? AND w.id <> ? AND d.path NOT IN ('/', '/webstat') GROUP BY d.path",
+        site->User, site->DocRoot, site->Id);
+    for (; !closed->Eof(); closed->Next()) {
+      const auto folder = cache->Get<sites::AccessDir>();
+      folder->New();
+      folder->WebDomain = site->Id;
+      folder->Path = closed->AsString(1);
+      folder->Post();
+      const auto known = cache->Query(
+          "SELECT name, passwd, pwhash, active FROM webdomain_access_users WHERE webdomain_access_dir = ?",
+          closed->AsString(0));
+      for (const auto user = cache->Get<sites::AccessUsers>(); !known->Eof(); known->Next()) {
+        user->New();
+        user->Dir = folder->Id;
+        user->Name = known->AsString(0);
+        user->Passwd = known->AsString(1);
+        user->PwHash = known->AsString(2);
+        user->Active.Set(known->AsString(3));
+        user->Post();
+      }
+      tvo_api::Submit("webdomain.diraccess.edit", {{"plid", site->Name}, {"elid", folder->Path}});
+    }
+  }
+};
+
 // ---- Their users
 
 /// The served file of the folder `plid`, in which the lines of these users are about to change.
@@ -280,6 +317,7 @@ TVO_MODULE(web_access, "") {
   new EventAccessDeleteUser("webdomain.diraccess.user.suspend.one");
   new EventAccessEdit;
   new EventAccessDelete;
+  new EventSiteOnSameFolder;
   new EventAccessAround("webdomain.diraccess.edit");
   new EventAccessAround("webdomain.diraccess.delete.one");
   new EventRecacheWebdomainDirAccess;

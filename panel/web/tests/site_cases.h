@@ -163,6 +163,21 @@ TEST_F(Sites, ASiteFollowsItsFilesAndWhatIsClosedStaysClosed) {
   EXPECT_THAT(Get("http://moved.example/closed/a.txt"), testing::HasSubstr(" 401 "));
 }
 
+// Whoever changes his domain makes a new site, and then deletes the old one.
+TEST_F(Sites, ANewSiteOnAnothersFolderKeepsClosedWhatIsClosedThere) {
+  AddSite("before.example");
+  Put("before.example", "members/a.txt", "for members");
+  Must("webdomain.diraccess.add sok=ok su=bob name=ann passwd=ann-secret plid=before.example path=/members");
+  Must("webdomain.diraccess.edit sok=ok su=bob mode=manual plid=before.example path=/");
+  AddSite("after.example", "home=/www/before.example secure=on");
+  Must("webdomain.delete elid=before.example");
+  for (const std::string scheme : {"http://", "https://"}) {
+    EXPECT_THAT(Get(scheme + "after.example/members/a.txt"), HasSubstr(" 401 "));
+    EXPECT_THAT(Get(scheme + "after.example/members/a.txt", "-u ann:ann-secret"), HasSubstr("for members"));
+    EXPECT_THAT(Get(scheme + "after.example/"), HasSubstr(" 200 "));
+  }
+}
+
 // Public pages call it, and their visitors would be asked for a password.
 TEST_F(Sites, OfWordPressAClosedFolderOfItsEditorsLeavesOneScriptOpen) {
   const std::string protect = "webdomain.diraccess.edit sok=ok mode=manual plid=";
