@@ -21,6 +21,7 @@
 
 #include "apache.h"
 #include "dovecot.h"
+#include "log.h"
 #include "shared.h"
 
 namespace homeguard {
@@ -126,7 +127,7 @@ int open(const char* path, int flags, ...) {
     return -1;
   }
   const bool may_wait = (flags & (O_ACCMODE | O_NONBLOCK | O_PATH)) == O_RDONLY;
-  const int fd = Judge(path, may_wait ? OpenToRead(path, flags, mode) : Open(path, flags, mode));
+  const int fd = Judge(path, may_wait ? OpenToRead(path, flags, mode) : OpenByWebServer(path, flags, mode));
   if (fd >= 0 && !is_owner && std::string_view(path).ends_with("/.htaccess")) BeginForOwner(path);
   return fd;
 }

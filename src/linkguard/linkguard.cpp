@@ -3,6 +3,7 @@
 // his, such as a log of his sites, would meanwhile get what root or the web server can read.
 #include <fcntl.h>
 #include <grp.h>
+#include <homeguard/log.h>
 #include <malloc.h>
 #include <pthread.h>
 #include <sys/stat.h>
@@ -103,18 +104,27 @@ int Follow(int folder, const char* name, int flags) {
 /// processes. The C library would keep that memory, for all of them.
 [[maybe_unused]] const int gives_back = pthread_atfork([] { malloc_trim(0); }, nullptr, nullptr);
 
+mode_t ModeIn(int flags, va_list more) {
+  return flags & O_CREAT ? va_arg(more, mode_t) : 0;
+}
+
 }  // namespace
 
 /// nginx opens each part of a path by it, from the home on, and nothing else.
 extern "C" int openat64(int folder, const char* name, int flags, ...) {
-  mode_t mode = 0;
-  if (flags & O_CREAT) {
-    va_list more;
-    va_start(more, flags);
-    mode = va_arg(more, mode_t);
-    va_end(more);
-  }
-  const int fd = Open(folder, name, flags | O_NOFOLLOW, mode);
+  va_list more;
+  va_start(more, flags);
+  const int fd = Open(folder, name, flags | O_NOFOLLOW, ModeIn(flags, more));
+  va_end(more);
   const bool may_be_link = fd < 0 && (errno == ELOOP || errno == ENOTDIR);
   return may_be_link && !(flags & (O_NOFOLLOW | O_CREAT)) ? Follow(folder, name, flags) : fd;
+}
+
+/// All else, such as its logs.
+extern "C" int open64(const char* path, int flags, ...) {
+  va_list more;
+  va_start(more, flags);
+  const int fd = OpenByWebServer(path, flags, ModeIn(flags, more));
+  va_end(more);
+  return fd;
 }

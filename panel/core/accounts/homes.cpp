@@ -292,7 +292,7 @@ void CloseLogs(const std::string& path) try {
     const auto folder = folders.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     const std::string name = folders.name();
     const bool php = name == "php-bin" || name.starts_with("php-bin-");
-    if (folder.IsMissed() || !folder.IsDir() || !(php || name == "php-fpm" || name == "httpd-logs")) continue;
+    if (folder.IsMissed() || !folder.IsDir() || !(php || name == "httpd-logs")) continue;
     keep_out(folders.FullName(), folder.GetAttrs(), php);
     if (php) ClosePhpFolders(folders.FullName(), name == "php-bin-tmp");
   }

@@ -212,6 +212,9 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   Sh("mkdir -m 700 /srv/roots; rm -r /var/www/php-fpm; ln -s /srv/roots /var/www/php-fpm");  // after a 777
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
   EXPECT_EQ(Sh("stat -c '%a %G' /srv/roots"), "700 root\n");
+  // While an administrator has opened all to all, a neighbour's socket takes her visitors.
+  Sh("chmod -R 777 /var/www; cd /var/www/php-fpm; mv bob.sock eve.sock");
+  EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
   Sh("rm /var/www/php-fpm/eve.sock");  // no backup has it
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
 

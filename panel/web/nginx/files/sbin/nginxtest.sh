@@ -5,14 +5,14 @@
 # panel has set in conf.d, such as client_max_body_size. Theirs counts, and the panel's line goes.
 set -u
 export LC_ALL=C.UTF-8 # on a Turkish server "i" is none of sed's [a-z]
-cd "$(dirname "$0")/.." && LD_PRELOAD=$PWD/lib/lateaddress.so && export LD_PRELOAD
+cd "$(dirname "$0")/.." && guards="$PWD/lib/lateaddress.so $PWD/lib/linkguard.so" # the test opens the sites' logs
 cd /etc/nginx/conf.d || exit
 
 # Once his own header for visitors' addresses has gone, the panel writes this one again.
 ! grep -qs '^# Off' cloudflare.conf || grep -rqs --exclude-dir='vhosts*' '^[^#]*real_ip_header' .. || rm cloudflare.conf
 
 last=
-until said=$(nginx -t -q 2>&1); do
+until said=$(LD_PRELOAD=$guards nginx -t -q 2>&1); do
   fault=$(echo "$said" | sed -n 's/.*\[emerg\][^"]*"/"/p' | head -n 1)
   # Nor does it take two headers that name the visitor. By his, the rest of ours would believe what Cloudflare's visitors
   # write themselves.

@@ -39,9 +39,11 @@ names() {
   find . -name '*.conf' "$@" -printf '%f\n' | sed 's/\.conf$//' | sort
 }
 # own_folder: lets the web server into the sockets' folder; false when it wasn't yet. On a new disk systemd makes that, and
-# only root reaches what is in there. A customer could put a link to any folder of root's in its place, too.
+# only root reaches what is in there. After an administrator's "chmod -R 777 /var/www" a customer can have put his own socket
+# in the place of a neighbour's, and would go on getting that one's visitors, or a link to a folder of root's in that of this
+# folder: all is made anew.
 own_folder() {
-  [ ! -L $sockets ] || rm $sockets
+  [ -z "$(find $sockets -maxdepth 1 '(' -perm -2 -o ! -user root ')' 2>/dev/null)" ] || rm -rf $sockets
   [ ! -g $sockets ] || return 0
   user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf || true)
   install -d -m 2711 -g "$(id -g "${user:-www-data}")" $sockets
@@ -96,11 +98,11 @@ case $1 in
     exit
     ;;
   --tidy)
-    # An administrator's "chmod -R 755 /var/www" keeps the web server out, and his 777 lets everybody in. The folders come
-    # first: where customers may write, one could put a link to any file of root's in a socket's place.
-    find ${sockets%/*} $sockets -maxdepth 0 -type d -perm -2 -exec chmod go-w {} \; 2>/dev/null || true
-    find $sockets -type d ! -user root -prune -o -type s ! -perm 660 -exec chmod 660 {} + 2>/dev/null || true
+    # First, so that nobody else can change what stands there.
+    find -H ${sockets%/*} -maxdepth 0 -perm -2 -exec chmod go-w {} \; || true
     own_folder || echo new >$run/place
+    # An administrator's "chmod -R 755 /var/www" keeps the web server out.
+    find $sockets -type s ! -perm 660 -exec chmod 660 {} + 2>/dev/null || true
     # Whoever moves /var/www to a larger disk copies the sockets' files, and nobody listens there.
     place=$(stat -c %d:%i $sockets) || exit 0
     [ ! -e $run/place ] || [ "$place" = "$(cat $run/place)" ] || active socket | order socket --no-block restart
