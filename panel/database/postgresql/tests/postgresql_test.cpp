@@ -155,9 +155,13 @@ TEST_F(Postgres, ACustomersFunctionDoesNotAnswerInPlaceOfTheServers) {
   ASSERT_TRUE(Soon(Psql("localhost", "eve", "postgres", "SELECT datname FROM pg_stat_activity"), "mine"));
   InPanel("cd /; sed 's/^[^a-z]*postgres //' /etc/cron.d/panvera-postgresql | runuser -u postgres sh");
   As("eve", "mine", "ALTER DATABASE mine SET search_path = x");
+  // An application of the administrator's own goes on making its tables.
+  Root("CREATE USER app PASSWORD 'pw'");
   InPanel("etc/features/panvera-pkg-postgresql.sh on");
   EXPECT_EQ(Root("SELECT rolsuper FROM pg_roles WHERE rolname = 'eve'"), "f\n");
   EXPECT_THAT(As("eve", "postgres", "CREATE TABLE public.t ()"), HasSubstr("permission denied"));
+  EXPECT_EQ(As("app", "postgres", "CREATE TABLE public.t (); DROP TABLE t"), "");
+  Root("DROP OWNED BY app; DROP USER app");
   Root("DROP FUNCTION pg_database_size(text), format(text, name, text), mul CASCADE");
   Do("drop mine");
 }

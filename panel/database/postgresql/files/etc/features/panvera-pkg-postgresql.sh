@@ -54,6 +54,19 @@ on)
   fi
   # Databases from older servers bring md5 hashes of passwords, which Debian's lines refuse. These take both kinds.
   as_server sed -Ei 's/^(host +all +all +(127\.0\.0\.1\/32|::1\/128) +)scram-sha-256$/\1md5/' "$hba"
+  # In databases from before version 15, as an upgraded server has them, everybody may make functions, and one that fits better
+  # than the server's own runs in its place, with the rights of whoever asks. So in those that are open to all, customers no
+  # longer may. They are the accounts with a limit of connections. Nor do we run what is there.
+  safe=PGOPTIONS=-csearch_path=pg_catalog
+  as_server env $safe psql -XAtqc "SELECT datname FROM pg_database
+    WHERE NOT datistemplate AND has_database_privilege('public', oid, 'CONNECT')" |
+    while read -r db; do
+      as_server env $safe PGDATABASE="$db" psql -Xq >&2 <<'SQL' || true
+SELECT format('GRANT CREATE ON SCHEMA public TO %I', rolname) FROM pg_roles
+  WHERE has_schema_privilege('public', 'public', 'CREATE') AND oid > 16383 AND rolconnlimit < 0 \gexec
+REVOKE CREATE ON SCHEMA public FROM PUBLIC;
+SQL
+    done
   # As it comes, it shares memory among its processes by files in /dev/shm, which a customer's program can fill: large
   # queries would fail, and each start. From its next start on it has segments of its own for that, too.
   #
@@ -65,13 +78,9 @@ on)
   # A database's owner chooses where its names are looked for, and after a mere "\dt" there his operator "=" would run
   # programs as "postgres". That has a choice of its own: the server's, and what stands in a database today, where it leaves
   # the server's operators first. PostgreSQL keeps it as its owner wrote it, which can be more than names.
-  #
-  # In a server that has been upgraded from before version 15 everybody may make functions in "postgres", and one that fits
-  # better than the server's own would run in its place.
   disk=$(df --output=size "$(pg_lsclusters -h | awk -v v="$version" '$1 == v && $2 == "main" { print $6 }')" | tail -n 1)
   (cd / && runuser -u postgres -- psql -Xq -v disk="$disk" postgres) >&2 <<'SQL'
 SET search_path = pg_catalog;
-REVOKE CREATE ON SCHEMA public FROM PUBLIC;
 ALTER SYSTEM SET dynamic_shared_memory_type = sysv;
 SELECT 'ALTER SYSTEM SET temp_file_limit = ' || greatest(1048576, least(:disk / 4, 2147483647))
   FROM pg_settings WHERE name = 'temp_file_limit' AND source = 'default' \gexec
