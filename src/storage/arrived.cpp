@@ -98,7 +98,9 @@ StringSet LetterLists(const std::string& user, const std::string& folder, const 
 
 void RenewScripts(const std::string& user) {
   constexpr char program[] = "sbin/phpcaches.sh";
-  if (axo_file::Exists(program)) axo_proc::Execute({program, user}, 0).Result();
+  if (!axo_file::Exists(program)) return;
+  // It runs programs as him, who reads what they have in their environment: ours holds the storage's password.
+  axo_proc::Execute({program, user}, 0).SetEnv(StringMap()).Result();
 }
 
 std::string Letters::Find(const std::string& path) {
