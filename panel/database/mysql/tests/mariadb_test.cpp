@@ -121,6 +121,15 @@ TEST_F(MariaDb, AUserDoesWhatWasGrantedFromWhereItWasAllowed) {
   EXPECT_THAT(Do("databases"), HasSubstr("[a_b,axb]"));
 }
 
+TEST_F(MariaDb, NoDatabaseIsOpenToAllByItsName) {
+  Do("create test_shop; user tom pw");
+  Root("CREATE TABLE test_shop.t (a int); GRANT SELECT ON `test\\_%`.* TO PUBLIC");  // as mariadb-install-db does
+  EXPECT_EQ(As("tom", "SELECT * FROM test_shop.t"), "");
+  InPanel("etc/features/panvera-pkg-mysql.sh on");
+  EXPECT_THAT(As("tom", "SELECT * FROM test_shop.t"), HasSubstr("denied"));
+  Do("drop test_shop");
+}
+
 // He would make it a link to another database, and drop the table of the same name there.
 TEST_F(MariaDb, NoTableLiesInAFolderOfItsOwners) {
   Do("create apart utf8; user apart pw; grant apart apart all");
