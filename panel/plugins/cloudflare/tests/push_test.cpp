@@ -100,6 +100,7 @@ class PushTest : public cloudflaretest::Test {
   }
   /// As the periodic call does.
   static void Tell() {
+    axo_thread::GetAutoThreadList().Wait(tvopriv_cloudflare::RecordsThread);  // one at work is let go on alone
     tvopriv_cloudflare::TellOfRecords();
     axo_thread::GetAutoThreadList().Wait(tvopriv_cloudflare::RecordsThread);
     panelkit::Commit();
