@@ -38,16 +38,15 @@ versions() {
 names() {
   find . -name '*.conf' "$@" -printf '%f\n' | sed 's/\.conf$//' | sort
 }
-# own_folder: lets the web server into the sockets' folder; false when it wasn't yet. On a new disk systemd makes that, and
-# only root reaches what is in there. After an administrator's "chmod -R 777 /var/www" a customer can have put his own socket
-# in the place of a neighbour's, and would go on getting that one's visitors, or a link to a folder of root's in that of this
-# folder: all is made anew.
+# own_folder: lets the web server into the sockets' folder. On a new disk systemd makes that, and only root reaches what is in
+# there. After an administrator's "chmod -R 777 /var/www" a customer can have put his own socket in the place of a neighbour's,
+# and would go on getting that one's visitors, or a link to a folder of root's in that of this folder: all is made anew.
 own_folder() {
   [ -z "$(find $sockets -maxdepth 1 '(' -perm -2 -o ! -user root ')' 2>/dev/null)" ] || rm -rf $sockets
   [ ! -g $sockets ] || return 0
   user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf || true)
   install -d -m 2711 -g "$(id -g "${user:-www-data}")" $sockets
-  return 1
+  [ -z "$(active socket)" ] || echo new >$run/place # --tidy has these begin anew
 }
 
 # So an earlier panel's units ask, until its update has come to PHP.
@@ -100,7 +99,7 @@ case $1 in
   --tidy)
     # First, so that nobody else can change what stands there.
     find -H ${sockets%/*} -maxdepth 0 -perm -2 -exec chmod go-w {} \; || true
-    own_folder || echo new >$run/place
+    own_folder
     # An administrator's "chmod -R 755 /var/www" keeps the web server out.
     find $sockets -type s ! -perm 660 -exec chmod 660 {} + 2>/dev/null || true
     # Whoever moves /var/www to a larger disk copies the sockets' files, and nobody listens there.
