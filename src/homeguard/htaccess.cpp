@@ -63,7 +63,7 @@ std::string PlaceHere(const std::string& path, const std::string& htaccess) {
   const bool was_in_site = std::ranges::count(path, '/') > 3 && its_folder.find('.') == its_folder.npos;
   // The longer the part of the path that is here, too, the surer it is that file.
   size_t at = path.size();
-  for (int parts = 0; parts < 5 && at; ++parts) {
+  for (int parts = 0; parts < 9 && at; ++parts) {
     at = path.rfind('/', at - 1);
     int places = 0;
     for (std::string folder = own; owner(folder) == user; folder.erase(folder.rfind('/'))) {

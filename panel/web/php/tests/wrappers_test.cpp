@@ -160,8 +160,8 @@ TEST_F(Wrappers, AFolderKnowsThePasswordsThatCameFromAFormerHoster) {
   EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr("Let in"));
   EXPECT_THAT(Get("http://ann:wrong@eve.cgi/members/a.txt"), HasSubstr(" 401 "));
   // It lay beside the site there.
-  Put("eve.cgi", "../../.htpasswds/public_html/members/passwd", users, "eve");
-  ask_for("/home/acct/.htpasswds/public_html/members/passwd");
+  Put("eve.cgi", "../../.htpasswds/public_html/a/b/members/passwd", users, "eve");
+  ask_for("/home/acct/.htpasswds/public_html/a/b/members/passwd");
   EXPECT_THAT(Get("http://ann:secret@eve.cgi/members/a.txt"), HasSubstr("Let in"));
   Put("eve.cgi", "../../.htfriends", users, "eve");
   for (const char* home : {"/var/www/vhosts/eve.cgi", "/home/members"}) {
