@@ -41,7 +41,8 @@ class ListsOn : public SiteTest {
     ASSERT_TRUE(Answers(url + "/closed/a.png", " 401 "));
     for (const char* path : {"/none", "/none.png"})
       EXPECT_THAT(Get(url + path), AllOf(HasSubstr(" 404 "), HasSubstr("Our own notice")));
-    EXPECT_THAT(Get(url + "/old/a"), AllOf(HasSubstr(" 301 "), HasSubstr("Location: http://new.example/a\r")));
+    EXPECT_THAT(Get(url + "/old/a"), AllOf(HasSubstr(" 301 "), HasSubstr("Location: http://new.example/a\r"),
+                                           HasSubstr("Cache-Control: max-age=3600\r")));
     for (const char* path : {"/closed/", "/closed/index.html", "//closed/./a.png"})
       EXPECT_THAT(Get(url + path, "--path-as-is -u ann:wrong"), HasSubstr(" 401 ")) << path;
     for (const char* path : {"/closed/", "/closed/a.png"}) EXPECT_THAT(Get(url + path, Ann), HasSubstr("For members"));
