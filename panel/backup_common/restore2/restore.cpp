@@ -30,6 +30,7 @@
 #include <memory>
 #include <optional>
 #include <stdexcept>
+#include <utility>
 
 #include "unpack.h"
 
@@ -141,8 +142,12 @@ class Way {
     if (job_.user != "root" && (date_ == "custom" || !has_files_)) Try("Protected folders", [this] { CloseFolders(); });
     Databases();
     if (has_sites_) Try("Sites", [&] { WakeSites(wanted); });
-    if (!has_files_ && axo_file::Exists(InSystem(Metadata)))
-      Try("Scheduled jobs", [this] { RestoreMetadata({{"type", "scheduler"}}); });
+    if (job_.user != "root" && axo_file::Exists(InSystem(Metadata)))
+      Try("Scheduled jobs", [&] {
+        if (Lacks(wanted, ""))
+          throw std::runtime_error("New ones wait, for files are missing. Restore all once more, or make them anew");
+        RestoreMetadata({{"type", "scheduler"}});
+      });
   }
 
   void Only(const backup2::ChosenPaths& chosen) {
@@ -318,18 +323,23 @@ class Way {
   /// Until now new ones have told visitors to come back later: half a program, such as Drupal without its settings,
   /// lets anybody set it up anew.
   void WakeSites(const Wanted& wanted) {
-    bool lacks_scripts = false;
-    if (has_gaps_)
-      backup_.DatesOf([&](std::string_view line) {
-        const std::string_view path = StoredBackup::PathOf(line);
-        lacks_scripts |=
-            path.ends_with(".php") && StoredBackup::TypeOf(line) == "file" && wanted(path) && !Stands(path, S_IFREG);
-        return false;
-      });
-    if (lacks_scripts)
+    if (Lacks(wanted, ".php"))
       throw std::runtime_error(
           "New ones stay suspended, for scripts are missing. Restore all once more, or switch them on in their list");
     AskOfSites("func=webdomain.wake", {{"user", job_.name}});
+  }
+
+  /// Whether files with that ending should have come, and aren't here.
+  bool Lacks(const Wanted& wanted, std::string_view ending) {
+    bool lacks = false;
+    if (has_gaps_)
+      backup_.DatesOf([&](std::string_view line) {
+        const std::string_view path = StoredBackup::PathOf(line);
+        lacks |=
+            path.ends_with(ending) && StoredBackup::TypeOf(line) == "file" && wanted(path) && !Stands(path, S_IFREG);
+        return false;
+      });
+    return lacks;
   }
 
   void FindPlace() {
@@ -381,6 +391,7 @@ class Way {
     // visitor could set it up anew where the site was here before: there scripts that are missing come before all else.
     const auto scripts = [&](std::string_view path) { return path.ends_with(".php") && wanted(path); };
     if (lacks_scripts && has_files_ && dates.size() > 1) Try("", [&] { FilesOf(dates.back(), scripts, umask); });
+    has_gaps_ = false;
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : dates) Try("", [&] { FilesOf(date, wanted, umask); });
     if (has_scripts && has_files_ && job_.user != "root") backup2::RenewScripts(job_.name);
@@ -405,7 +416,7 @@ class Way {
 
   void FilesOf(const std::string& date, const Wanted& wanted, const std::string& umask) {
     std::string trouble = Damage(date);
-    const bool keep = keeps_ || !trouble.empty();
+    const bool keep = keeps_ || !trouble.empty(), had_gaps = std::exchange(has_gaps_, true);
     bool has_lists = false;  // of letters
     const auto chosen = [&](std::string_view line) {
       const std::string_view path = StoredBackup::PathOf(line);
@@ -428,16 +439,16 @@ class Way {
       if (trouble.empty()) trouble = error.what();
     }
     // What has come is in its place, but for these.
-    if (const std::string failed = tar.Finish(ended); !failed.empty()) {
-      backup2::SaveFileReport(job_.user, job_.owner, failed, 0);
-      has_gaps_ = true;
-    }
+    const std::string failed = tar.Finish(ended);
+    if (!failed.empty()) backup2::SaveFileReport(job_.user, job_.owner, failed, 0);
     tar.CleanUp(job_.type == "import" || keep);
     const std::string home = place_ + "/data/";  // it may be a link
     if (has_lists && job_.user != "root")
       backup2::SkipNumbers(job_.name, home, backup2::LetterLists(job_.name, home, backup2::WaitingList));
-    if (trouble.empty()) return;
-    has_gaps_ = true;
+    if (trouble.empty()) {
+      has_gaps_ = had_gaps || !failed.empty();
+      return;
+    }
     TellMissing(chosen);
     throw std::runtime_error(trouble + ". What came out of the archive of " + date + " may be wrong");
   }
@@ -608,7 +619,7 @@ class Way {
   /// let the first visitor set it up anew. Of several with one name, whose servers may be gone, the document's first
   /// has to be made first.
   std::string Late() const {
-    std::string late = has_files_ ? "" : "scheduler";  // his jobs wait for all files and databases
+    std::string late = "scheduler";  // his jobs wait for all files and databases
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();)
       for (const std::string prefix : {"db.", backup2::Unsaved}) {
         const bool is_only = dir.HasPrefix(prefix) && dir.name().find("->") == std::string::npos;
@@ -641,9 +652,9 @@ class Way {
   StringSet standing_;  // databases, if there are any
   std::string former_home_;
   bool has_sites_ = false;
-  bool has_gaps_ = false;  // not all files have come
-  StringMap known_;        // databases of the document, by their keys, with the types of their servers if it tells them
-  StringSet made_;         // by their keys, too
+  bool has_gaps_ = true;  // not all files have come
+  StringMap known_;       // databases of the document, by their keys, with the types of their servers if it tells them
+  StringSet made_;        // by their keys, too
   StoredBackup backup_;
   bool keeps_ = false;  // what he has: he gets only what is missing
   bool accounts_stay_ = false, tables_stay_ = false;

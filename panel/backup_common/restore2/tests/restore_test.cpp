@@ -41,23 +41,24 @@ printf '\ndeleted=2026-01-06 10:00:00\n' >>$local/nobody/2026-01-05/2026-01-05.n
             "5\n");
   // A view can lead into a database that comes after its own, so the dump is tried again. No empty one waits for that.
   const std::string ok = "<doc><ok/></doc>", missed = "<doc><error type='missed' object='database'/></doc>";
-  const auto requests =
-      Restore("--user nobody --date 2026-01-05",
-              {"<doc/>", ok, Place("home"), missed, ok, "<doc><error type='dbms' object='restore_error'/></doc>", ok,
-               missed, ok, ok, ok});
+  const auto requests = Restore("--user nobody --date 2026-01-05",
+                                {"<doc/>", ok, Place("home"), missed, ok,
+                                 "<doc><error type='dbms' object='restore_error'/></doc>", ok, missed, ok, ok, ok, ok});
   EXPECT_EQ(Run("look home | diff monday -; ls -A home/.dumpfiles; cat renewed"), "nobody\n");
   EXPECT_THAT(requests[2],
               testing::AllOf(HasSubstr("backup2.metadata"), HasSubstr("deleted=2026"), HasSubstr("sealed=on"),
-                             HasSubstr("late=shop"), HasSubstr("rest=on")));
+                             HasSubstr("late=scheduler%0Ashop"), HasSubstr("rest=on")));
   EXPECT_THAT(requests.at(4), HasSubstr("elid=mysql%2Eshop"));
   EXPECT_THAT(requests.at(7), HasSubstr("backup2.db.unmake"));
   EXPECT_EQ(requests.at(10), requests[4]);
   EXPECT_THAT(requests.at(11), HasSubstr("webdomain.wake"));
+  EXPECT_THAT(requests.at(12), HasSubstr("type=scheduler"));
   EXPECT_THAT(Report(), testing::AllOf(HasSubstr("finalized=\"yes\""), testing::Not(HasSubstr("elem"))));
 
   Run("chmod 777 store; sed -i /^deleted=/d $local/nobody/*/*.info");  // as some network disks are
   // The panel is restarted under its first answer.
-  EXPECT_THAT(Restore("--user nobody --date 2026-01-05", {"", ok, Place("home"), ok, ok})[2], HasSubstr("sealed=off"));
+  EXPECT_THAT(Restore("--user nobody --date 2026-01-05", {"", ok, Place("home"), ok, ok, ok})[2],
+              HasSubstr("sealed=off"));
 }
 
 TEST_F(RestoreTest, OnlyWhatWasChosenIsReplaced) {
@@ -237,14 +238,14 @@ cd home/data; echo newer >page; rm gone mail/new/2.b; mv mail/new/1.a mail/cur/1
   EXPECT_EQ(Run(look + " 2>&1"), before);
   EXPECT_THAT(Report(), HasSubstr("an account nobody here already"));
 
-  const auto requests =
-      Restore(all + "completed", {Place("home"), "<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"});
+  const auto requests = Restore(
+      all + "completed", {Place("home"), "<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>", "<doc><ok/></doc>"});
   EXPECT_EQ(Run(look), "newer\ngone\n\nmail/cur:\n1.a:2,S\n\nmail/new:\n2.b\n\nmail/tmp:\n");
   EXPECT_THAT(requests[2], HasSubstr("keep=on"));
   EXPECT_THAT(requests[4], testing::AllOf(HasSubstr("elid=mysql%2Eshop"), HasSubstr("keep=on")));
 
   // All of it, as it was then: a letter that he has read since isn't there twice.
-  Restore("--user nobody --date 2026-01-04", {"<doc/>", Place("home"), "<doc><ok/></doc>"});
+  Restore("--user nobody --date 2026-01-04", {"<doc/>", Place("home"), "<doc><ok/></doc>", "<doc><ok/></doc>"});
   EXPECT_EQ(Run(look), "old\ngone\n\nmail/cur:\n1.a:2,S\n\nmail/new:\n2.b\n\nmail/tmp:\n");
 }
 
@@ -278,15 +279,17 @@ echo changed >home/data/good; chmod 555 home/data/closed; : >list)sh"),
   // Nor is that database made, which couldn't be saved: whoever came first would set up its empty site for himself.
   Run(R"sh(touch own/.system/{unsaved.mysql.shop,metadata.xml}; document='<doc><list name="db"><elem elid="shop->MySQL"/></list></doc>'
 save nobody F 2026-01-06 home $PWD/own/.system data)sh");
-  EXPECT_THAT(Restore("--user nobody --date 2026-01-06", {"<doc><ok/></doc>", Place("home")}).at(1),
-              HasSubstr("late=shop"));
+  EXPECT_THAT(Restore("--user nobody --date 2026-01-06", {"<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"}).at(1),
+              HasSubstr("late=scheduler%0Ashop"));
   EXPECT_THAT(Report(), HasSubstr("mysql.shop: The backup doesn't have it"));
 
   // The same goes for a site without its settings.
   Run(R"sh(echo x >home/data/closed/settings.php; document='<doc><list name="webdomain"><elem/></list></doc>'
 save nobody F 2026-01-07 home $PWD/own/.system data; rm home/data/closed/settings.php; chmod 555 home/data/closed)sh");
   Restore("--user nobody --date 2026-01-07", {"<doc><ok/></doc>", Place("home")});
-  EXPECT_THAT(Report(), HasSubstr("Sites: New ones stay suspended"));
+  // And for jobs: one that mirrors the home elsewhere would delete there what is missing.
+  EXPECT_THAT(Report(),
+              testing::AllOf(HasSubstr("Sites: New ones stay suspended"), HasSubstr("Scheduled jobs: New ones wait")));
 }
 
 TEST_F(RestoreTest, ADamagedArchiveSpoilsNothingThatStands) {

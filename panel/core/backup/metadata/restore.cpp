@@ -252,10 +252,11 @@ void Restore(const backup2::BackupContext& context) {
   MoveJobs(document, tvo_db::UserByName(context.user)->Home);
   // A job that mirrors a folder elsewhere would delete there what is still to come: they are asked for at last. Those
   // of who is suspended have come at once, and rest.
+  const bool active = tvo_db::UserByName(context.user)->Active;
   if (context.type == Jobs && context.name.empty()) {
-    if (!tvo_db::UserByName(context.user)->Active) return;
+    if (!active) return;
     document.RemoveNodes("/doc/*[not(@name='scheduler')]");
-  } else if (context.late.contains(Jobs) && !rests) {
+  } else if (context.late.contains(Jobs) && active && !rests) {
     document.RemoveNodes("/doc/list[@name='scheduler']");
   }
 
