@@ -43,11 +43,11 @@ void CheckTexts(const ServerCursor& server) {
   if (server->Name.AsString().find("->") != std::string::npos) throw axo_err::Value("name", server->Name);
 }
 
-/// "localhost" is the same server for each way to write it.
+/// This machine's is the same server at each of its addresses.
 std::string PlaceOf(const std::string& host, const std::string& type) {
   const auto [name, port] = axo_db::SplitHost(host);
   const int usual_port = type == "mysql" ? 3306 : 5432;
-  return (StringSet{"127.0.0.1", "::1"}.contains(name) ? "localhost" : name) + ":" + str::Str(port ? port : usual_port);
+  return (dbms::IsLocalHost(host) ? "localhost" : name) + ":" + str::Str(port ? port : usual_port);
 }
 
 /// By a second row, all databases of the first one would be nobody's, and could be deleted as such.

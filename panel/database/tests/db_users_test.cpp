@@ -249,7 +249,8 @@ TEST_F(DbUsers, GetDatabasesFromEveryAdministratorButServersOnlyFromSuperOnes) {
       "passdb elid=" + Key("roots"),
       "passdb sok=ok new_owner=ann elid=" + Key("roots")};
   for (const auto& request : requests) EXPECT_TRUE(Refused(request + " su=rad", "may not use this page"));
-  for (const char* host : {"127.0.0.1", "localhost:3306"})
+  InPanel("ip address add 192.0.2.9/32 dev lo");
+  for (const char* host : {"127.0.0.1", "localhost:3306", "192.0.2.9"})
     EXPECT_TRUE(Refused("db.server.edit sok=ok name=twin type=mysql username=root password=x host=" + std::string(host),
                         "in the list already"));
   EXPECT_TRUE(Refused("db.server.settings.edit plid=MySQL elid=max-allowed-packet sok=ok type_int=on int_value=64",

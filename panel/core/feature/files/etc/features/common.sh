@@ -181,7 +181,8 @@ bound_programs() (
     *) grep -qwF "$router" $rules || sed -i "s|{ 169.254.0.0/16|&, $router|" $rules ;;
   esac
   # In a container (LXC) the kernel can refuse lines that write addresses anew, and then takes none of the others either.
-  nft -f $rules >&2 || { sed '/ set 127\./d' $rules | nft -f - && sed -i '/ set 127\./d' $rules; } >&2 || true
+  # Elsewhere they fail for a moment at most, and stay.
+  nft -f $rules >&2 || { sed '/ set 127\./d' $rules | nft -f - && ! nft -f $rules && sed -i '/ set 127\./d' $rules; } >&2 || true
 )
 
 # back_after_flush NAME COMMAND: nftables flushes all rules whenever it starts, reloads or stops. COMMAND brings ours back.
