@@ -1,5 +1,6 @@
 // Restores of whole users, as an administrator starts them in "backup2.superlist.users".
 #include <backup_common/kit/side_files.h>
+#include <core/accounts/account.h>
 #include <core/backup/state.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -94,7 +95,7 @@ class ActionRestoreAs : public tvo_api::FormAction {
   void Set(Session& ses, const std::string& elid) const override {
     const Chosen backup(ses, elid);
     if (backup.user == "root") throw axo_err::Value("elid", "root");  // the server can't become a customer
-    const std::string target = GetTarget(ses), typed = ses.Param("password");
+    const std::string target = GetTarget(ses, backup.user), typed = ses.Param("password");
     const backup2::BackupToken token = PanelToken(typed);
     backup2::CheckPassword(token, backup.user, backup.date, false);
     const std::string password = typed.empty() ? "" : token.GetParam("arch_password");
@@ -105,7 +106,7 @@ class ActionRestoreAs : public tvo_api::FormAction {
 
  private:
   /// A customer's account, or a name that is free for one.
-  static std::string GetTarget(const Session& ses) {
+  static std::string GetTarget(const Session& ses, const std::string& former) {
     std::string name = ses.Param("namesource");
     if (name != NewUser) {
       if (!IsCustomer(ses, name)) throw axo_err::Value("namesource", name);
@@ -113,6 +114,8 @@ class ActionRestoreAs : public tvo_api::FormAction {
     }
     name = ses.Param("newname");
     CheckNewName("newname", name);
+    // Only he himself comes back under a name that was reserved since.
+    if (account::IsReserved(name, name == former)) throw axo_err::Error("user", "name_reserved", name);
     return name;
   }
 };

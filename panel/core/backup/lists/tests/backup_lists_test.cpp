@@ -191,6 +191,10 @@ TEST_F(BackupListsTest, NobodyReachesBeyondHisOwnBackups) {
       {"backup2.superlist.users.restoreas sok=ok plid=2026-01-04 elid=bob 'namesource=source*new' "
        "newname=$'x\\n--files'",
        "newname"},
+      // With the package of that name he would get root's rights.
+      {"backup2.superlist.users.restoreas sok=ok su=boss plid=2026-01-04 elid=bob 'namesource=source*new' "
+       "newname=docker",
+       "name_reserved"},
       {"backup2.superlist.users.delete plid=2026-01-04 elid=..", "elid"},
   };
   for (const auto& c : cases) ExpectRefused(c.request, c.error);
