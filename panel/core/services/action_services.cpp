@@ -290,7 +290,8 @@ void ValidateSrvElid(const Session& ses, const std::string& name) {
     throw axo_err::Value("elid", name);
   // Each order to the first flushes all rules, and for a moment a customer's program gets what a cloud tells about the
   // server, such as root's password. Without the others, only who has root's shell or the console gets the panel back.
-  static const StringSet for_super = {"nftables", "panvera", "networking"};
+  static const StringSet for_super = {"nftables",         "panvera",        "networking",
+                                      "systemd-networkd", "NetworkManager", "dbus-org.freedesktop.network1"};
   if (ses.auth.level() < axo_access::Super && for_super.contains(name))
     throw axo_err::Error("services", "for_super", name);
 }

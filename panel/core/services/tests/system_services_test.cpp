@@ -164,7 +164,7 @@ TEST_F(SystemServicesTest, ANameOrWordReachesOneServiceOnly) {
   }
 
   // Nor are the rules flushed that keep customers' programs from others' secrets, or the panel or the network stopped.
-  for (const std::string name : {"nftables", "panvera", "networking"})
+  for (const std::string name : {"nftables", "panvera", "networking", "systemd-networkd"})
     for (const char* order : {"services.suspend", "services.resume", "services.restart", "services.disable",
                               "services.enable", "monitoring.add sok=ok service_process_name=x"})
       EXPECT_THAT(Call(std::string(order) + " su=ann elid=" + name).text, HasSubstr("Only a super")) << order;
