@@ -1,6 +1,8 @@
 // Guides for PHP's mail have people install Postfix or Sendmail. Debian then removes the panel's mail server, and the
 // new one refuses all customers' letters for good.
 #include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
@@ -21,6 +23,26 @@ void LookForNft() {
     tvo_api::RegisterProblem(type, name, tvo_api::ProblemError, 0).Post();
   else
     tvo_api::DeleteProblem(type, name);
+}
+
+// Guides for a forgotten password have people write one of these words, and to take it out again is forgotten in turn: no
+// program on this server needs a password any more to do all that an administrator of the databases does.
+void LookForOpenDatabases() {
+  constexpr char type[] = "feature_open", name[] = "databases";
+  const std::string blank = "[[:blank:]]+", word = "[^[:blank:]]+" + blank;
+  const std::string here = "((127[.]|::1|0[.]0|::/0|localhost|samehost|all)[^[:blank:]]*" + blank + ")?";
+  const std::string lines = "^[[:blank:]]*((local|host[a-z]*)" + blank + word + "(all|postgres)" + blank + here +
+                            "trust|skip.grant.tables)[[:blank:]]*(#|$)";
+  const std::string files = str::Trim(axo_proc::Execute({"grep", "-rslE", "--include=pg_hba.conf", "--include=*.cnf",
+                                                         lines, "/etc/postgresql", "/etc/mysql"},
+                                                        axo_proc::Execute::OutPipe)
+                                          .Str());
+  if (files.empty())
+    tvo_api::DeleteProblem(type, name);
+  else
+    tvo_api::RegisterProblem(type, name, tvo_api::ProblemError, 0)
+        .add_param("files", str::Replace(files, "\n", ", "))
+        .Post();
 }
 
 // Who wants a server's first settings back is told everywhere to purge its package and to install it anew, or answers
@@ -69,6 +91,7 @@ struct CheckRemoved : tvo_api::Action {
     }
     for (const auto& name : cured) tvo_api::DeleteProblem(Problem, name);
     LookForNft();
+    LookForOpenDatabases();
     LookForSettings(catalog);
   }
 };

@@ -169,6 +169,18 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   InPanel("touch /etc/panvera-cloud.nft; mv /usr/sbin/nft /root");
   Must("feature.removed");
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("apt install nftables"));
+
+  // What a guide for a forgotten password has left, and what an administrator may want.
+  InPanel("mkdir -p /etc/postgresql/15/main");
+  const std::pair<std::string, bool> lines[] = {{"local all postgres trust", true},
+                                                {"local app app trust", false},
+                                                {"host all all ::1/128 trust # for a moment", true},
+                                                {"host all all 10.0.0.9/32 trust", false}};
+  for (const auto& [line, is_open] : lines) {
+    InPanel("echo '" + line + "' >/etc/postgresql/15/main/pg_hba.conf");
+    Must("feature.removed");
+    EXPECT_EQ(Must("-o xml problems").find("main/pg_hba.conf has") != std::string::npos, is_open) << line;
+  }
 }
 
 TEST_F(FeatureTest, DockersOwnPackageIsDockerToo) {
