@@ -46,7 +46,7 @@ innodb_temp_data_file_path = ibtmp1:12M:autoextend:max:$most"
   # One that was left alone would get it only with its next start.
   choom -n -600 -p "$(cat /run/mysqld/mysqld.pid)" >&2 || true
   # A server whose files were made by a mere "mariadb-install-db" opens all databases called "test_..." to every account, and
-  # so a customer's copy of his shop to the others.
+  # so an administrator's copy of a shop to customers, who get no such names.
   mariadb -e "DELETE FROM mysql.db WHERE User IN ('', 'PUBLIC') AND Db LIKE 'test%'; FLUSH PRIVILEGES" >&2 || true
   # Sites that choose their time by a zone's name, such as "Europe/Berlin", fail on a server that knows none.
   if [ "$(mariadb -Ne 'SELECT COUNT(*) FROM mysql.time_zone_name' 2>/dev/null)" = 0 ]; then
