@@ -69,6 +69,16 @@ void Put(BackupToken& token, const std::string& param, const std::string& field,
 
 // -- Kinds of storages.
 
+/// What lies in a customer's folder goes with him. Beside the homes, his backups would lie there.
+bool GoesWithCustomers(const std::string& real) {
+  const std::string homes = axo_file::GoodPath(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
+  if (real == homes) return true;
+  if (!Holds(homes, real)) return false;
+  const std::string name = str::CGetWord(real.substr(homes.size() + 1), '/');
+  return axo_user::Exists(name) &&
+         Holds(axo_file::ConcatPath(homes, name), axo_file::GoodPath(axo_file::RealPath(axo_user::GetHome(name))));
+}
+
 void SetLocal(const tvo_api::Session& ses, BackupToken& token) {
   std::string path = ses.Param("path_local");
   if (!str::StartsWith(path, "/") || !test::Path(path)) throw axo_err::Value("path_local", path);
@@ -78,6 +88,8 @@ void SetLocal(const tvo_api::Session& ses, BackupToken& token) {
     const std::string there = axo_file::GoodPath(axo_file::RealPath(own));
     if (Holds(real, there) || Holds(there, real)) throw axo_err::Error("backup2", "own_folder", path);
   }
+  if (path != BackupToken(axo_cf::GetParam("BackupToken")).GetParam("path") && GoesWithCustomers(real))
+    throw axo_err::Error("backup2", "customers_folder", path);
   Put(token, "path", "path_local", path);
   if (axo_file::Exists(path)) return;
   const axo_file::Attrs attrs(0751);

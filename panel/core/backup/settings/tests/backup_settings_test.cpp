@@ -68,6 +68,8 @@ TEST_F(BackupSettingsTest, KeepsBackupsInAFolderOfThisServer) {
   Sh("mkdir -p var/backup && ln -s $PWD/var/backup /srv/link");
   for (const std::string path : {"/", "$PWD/var/backup", "$PWD/var/backup/panvera/x", "/srv/link/panvera.private"})
     EXPECT_THAT(Call(Local + "path_local=" + path).text, HasSubstr("another folder")) << path;
+  for (const std::string path : {"/var/www", "/var/www/ann/data/backups", "/srv/../var/www/ann"})
+    EXPECT_THAT(Call(Local + "path_local=" + path).text, HasSubstr("together with a customer")) << path;
   for (const std::string bad : {"path_local=srv", "path_local='/srv/a;b'", "path_local=/srv/all exclude_files=/etc",
                                 "path_local=/srv/all exclude_files=$'a\\n\\nb'", "path_local=/srv/all size_limit=much",
                                 "path_local=/srv/all size_limit='1.000 GiB'", "path_local=/srv/all size_limit=200",
