@@ -41,7 +41,8 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   const std::string own = "/etc/nginx/vhosts-resources/slow.example/own.conf";
   Sh("echo 'location /part { try_files $uri $uri/ $front_page?$page_args$args; }' >" + own);
   for (const bool suspended : {false, true}) {
-    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e 's/@front_page/$front_page?$page_args$args/' -e 's/$shown_file/$uri/' )"
+    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e '/^\t\trecursive_error/,/^\t\t}/d' )"
+       R"(-e 's/@front_page/$front_page?$page_args$args/' -e 's/$shown_file/$uri/' )"
        R"(-e 's/@missing_script/=404/' -e 's/-f $shtml_file/$own_file ~ "\\.shtml$"/' )"
        R"(-e 's/^\tif (-f $forbidden_file) {/\tset $front_page \/index.php;\n\tif (-f $front_root\/index.php) {\n)"
        R"(\t\tset $front_page \/index.php;\n\t}\n\tset $own_file "";\n\tif (-f $document_root$uri) {\n)"
@@ -143,6 +144,9 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {missing + "RewriteRule ^(.*)$ /where/it/was/made/index.php/$1 [L]\n", "/news/7", "/index.php/news/7 hears []"},
       {missing + "RewriteRule ^ /index.php [L]\n", "/public/news", "/public/index.php hears"},
       {on + "RewriteRule ^old$ /cache/old.html.gz [L]\n", "/old", "/index.php hears []"},
+      // Folders that are there: a cloud's application, and one for pictures.
+      {missing + "RewriteRule . index.php [L]\n", "/docs/", "/index.php hears []"},
+      {missing + "RewriteCond %{REQUEST_FILENAME} !-d\nRewriteRule . index.php [L]\n", "/docs/", " 403 "},
       // And which files it closes.
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/backup/all.zip", " 403 "},
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/docs/team.yml", "For the team"},
@@ -230,6 +234,9 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   for (const char* file : {"program/include/iniset.php", "logs/sendmail.log"})
     Put("b.example", std::string("mail/") + file, "Of a Roundcube");
   EXPECT_THAT(Get("http://b.example/mail/logs/sendmail.log"), HasSubstr(" 403 "));
+  // GLPI shows its folder "public", and runs the scripts beside it.
+  Put("a.example", "../front/central.php", "<?php");
+  EXPECT_THAT(Get("http://a.example/front/central.php"), HasSubstr("Run by bob"));
   // A whole Laravel, as many upload it.
   for (const char* file : {"artisan", "storage/app/backups/all.zip", "storage/app/public/a.pdf", "storage/app/a.jpg"})
     Put("b.example", std::string("shop/") + file, "Of a Laravel");

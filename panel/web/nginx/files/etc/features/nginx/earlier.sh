@@ -43,6 +43,11 @@ if [ ! -e etc/templates/nginx-vhosts.template ]; then
   mend 'try_files $uri $uri/ @front_page;' -e 's/^\tset $static_file $uri;/\tset $static_file $shown_file;/' \
     -e 's|^\t\ttry_files $uri $uri/ @front_page;|\t\ttry_files $shown_file $uri/ @front_page;|'
 
+  # They refused a folder for which a .htaccess names a page, such as a cloud's /apps/files/.
+  grep -rlsZ 'try_files $shown_file $uri/ @front_page;' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
+    xargs -0r grep -LZ 'error_page 403 = @front_page;' | xargs -0r sed -i '/^\t\ttry_files $shown_file /i\
+\t\trecursive_error_pages on;\n\t\tif (-d $request_filename) {\n\t\t\terror_page 403 = @front_page;\n\t\t}'
+
   # They began each look for a file at "/".
   for folder in /etc/nginx/vhosts/* var/usrtmp/panvera/*/nginx; do
     owner=${folder%/nginx}

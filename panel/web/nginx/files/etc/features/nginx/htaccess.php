@@ -121,6 +121,8 @@ class Address {
 			$rules = $this->rules();
 			$this->variables['REDIRECT_STATUS'] = '200';
 		}
+		// A folder without a first page, for which no rule names another.
+		if ($this->uri === $asked && $asked !== '/' && is_dir($this->root . $asked)) return self::CLOSED;
 		if ($this->uri === $asked && !is_file($this->root . $asked)) $this->uri = $this->usual_page($rules);
 		$closed = isset($rules['file_closed']) ? $rules['file_closed'] : !empty($rules['closed']);
 		if ($closed || $this->uri === self::CLOSED) return self::CLOSED;
@@ -297,8 +299,10 @@ class Address {
 		$targets = '';
 		foreach ($found['on'] ? $found['rules'] : array() as $rule)
 			if (!isset($rule[2]['R']) && !strpos($rule[1], '://')) $targets .= " $rule[1]";
+		// Where a site shows only its folder "public", as GLPI does, index.php runs the scripts beside that.
+		$is_missing_script = preg_match('/\.php$/', $this->uri) && !is_file(dirname($this->root) . $this->uri);
 		// PrestaShop's rules are only for the shop's name, and may be for a former one.
-		$names_pages = preg_match('/\.php$/', $this->uri) || preg_match('/^(?!.*index\.php).*\.(php|html?)\b/', $targets);
+		$names_pages = $is_missing_script || preg_match('/^(?!.*index\.php).*\.(php|html?)\b/', $targets);
 		$is_wordpress = is_file($this->root . dirname($this->front_page) . '/wp-load.php');
 		return $names_pages && !$is_wordpress ? self::MISSING : $this->front_page;
 	}
