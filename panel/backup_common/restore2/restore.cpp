@@ -329,14 +329,14 @@ class Way {
     AskOfSites("func=webdomain.wake", {{"user", job_.name}});
   }
 
-  /// Whether files with that ending should have come, and aren't here.
+  /// Whether files with that ending should have come, and aren't here, or only in part: a full disk has empty ones.
   bool Lacks(const Wanted& wanted, std::string_view ending) {
     bool lacks = false;
     if (has_gaps_)
       backup_.DatesOf([&](std::string_view line) {
         const std::string_view path = StoredBackup::PathOf(line);
-        lacks |=
-            path.ends_with(ending) && StoredBackup::TypeOf(line) == "file" && wanted(path) && !Stands(path, S_IFREG);
+        lacks |= path.ends_with(ending) && StoredBackup::TypeOf(line) == "file" && wanted(path) &&
+                 (!Stands(path, S_IFREG) || cut_.contains(backup2::DecodeFileName(std::string(path))));
         return false;
       });
     return lacks;
@@ -441,6 +441,7 @@ class Way {
     // What has come is in its place, but for these.
     const std::string failed = tar.Finish(ended);
     if (!failed.empty()) backup2::SaveFileReport(job_.user, job_.owner, failed, 0);
+    cut_.insert(tar.cut().begin(), tar.cut().end());
     tar.CleanUp(job_.type == "import" || keep);
     const std::string home = place_ + "/data/";  // it may be a link
     if (has_lists && job_.user != "root")
@@ -653,6 +654,7 @@ class Way {
   std::string former_home_;
   bool has_sites_ = false;
   bool has_gaps_ = true;  // not all files have come
+  StringSet cut_;         // files that have come in part
   StringMap known_;       // databases of the document, by their keys, with the types of their servers if it tells them
   StringSet made_;        // by their keys, too
   StoredBackup backup_;

@@ -27,7 +27,9 @@ class Unpacker {
   /// Ends the stream. Returns the files that aren't back, a line each. With `whole`, when all members have come, it
   /// throws std::runtime_error if tar failed and named none. So it does when the server has no room for what tar says.
   std::string Finish(bool whole = true);
-  /// The last step after that: those of them that are there in part go, or may stay.
+  /// After that: those of them that are there in part.
+  const StringSet& cut() const { return cut_; }
+  /// The last step: these go, or may stay.
   void CleanUp(bool remove);
 
  private:

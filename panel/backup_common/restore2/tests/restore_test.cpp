@@ -1,6 +1,9 @@
 // The way back of backups that the archiver has made, from a folder as storage. The panel is a stand-in.
 #include <backup_common/kit/tests/saved.h>
 #include <fcntl.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 namespace {
 
@@ -290,6 +293,17 @@ save nobody F 2026-01-07 home $PWD/own/.system data; rm home/data/closed/setting
   // And for jobs: one that mirrors the home elsewhere would delete there what is missing.
   EXPECT_THAT(Report(),
               testing::AllOf(HasSubstr("Sites: New ones stay suspended"), HasSubstr("Scheduled jobs: New ones wait")));
+
+  // A full disk has such files in part. So has this limit, which the archive's pieces don't reach.
+  Run(R"sh(chmod 755 home/data/closed; head -c 90000 /dev/urandom >home/data/closed/settings.php
+save nobody F 2026-01-08 home $PWD/own/.system data; rm home/data/closed/settings.php var/*report*)sh");
+  const rlimit none{RLIM_INFINITY, RLIM_INFINITY}, most{60'000, RLIM_INFINITY};
+  signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &most);
+  Restore("--user nobody --date 2026-01-08", {"<doc><ok/></doc>", Place("home")});
+  setrlimit(RLIMIT_FSIZE, &none);
+  EXPECT_EQ(ReadFile("home/data/closed/settings.php").size(), 60'000);
+  EXPECT_THAT(Report(), HasSubstr("Scheduled jobs: New ones wait"));
 }
 
 TEST_F(RestoreTest, ADamagedArchiveSpoilsNothingThatStands) {
