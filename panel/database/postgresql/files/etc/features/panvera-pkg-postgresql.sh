@@ -62,7 +62,7 @@ on)
   as_server env "$safe" psql -XAtqc "SELECT datname FROM pg_database
     WHERE NOT datistemplate AND has_database_privilege('public', oid, 'CONNECT')" |
     while read -r db; do
-      as_server env "$safe" PGDATABASE="$db" psql -Xq >&2 <<'SQL' || true
+      as_server env "$safe" PGDATABASE="$db" psql -Xq1 -v ON_ERROR_STOP=1 -f - >&2 <<'SQL' || true
 SELECT has_schema_privilege('public', 'public', 'CREATE') AS open \gset
 \if :open
 SELECT pg_terminate_backend(pid) FROM pg_stat_activity JOIN pg_roles r ON r.oid = usesysid
