@@ -147,6 +147,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       // Folders that are there: a cloud's application, and one for pictures.
       {missing + "RewriteRule . index.php [L]\n", "/docs/", "/index.php hears []"},
       {missing + "RewriteCond %{REQUEST_FILENAME} !-d\nRewriteRule . index.php [L]\n", "/docs/", " 403 "},
+      {"DirectoryIndex start.php team.yml\n", "/docs/", "For the team"},
       // And which files it closes.
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/backup/all.zip", " 403 "},
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/docs/team.yml", "For the team"},

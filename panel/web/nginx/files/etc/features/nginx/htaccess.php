@@ -45,8 +45,9 @@ function is_for($word, $words, $name) {
 function read_rules($file, $uri) {
 	$found = $conditions = $sections = array();
 	$text = is_file($file) ? file_get_contents($file, false, null, 0, 1000000) : '';
+	$known = '/^\s*(<|Re(write|direct|quire)|Deny|Allow|DirectoryIndex|FallbackResource|ErrorDocument\s+404)/i';
 	foreach (preg_split('/[\r\n]+/', preg_replace('/\\\\\r?\n/', ' ', $text)) as $line) {
-		if (!preg_match('/^\s*(<|Re(write|direct|quire)|Deny|Allow|FallbackResource|ErrorDocument\s+404)/i', $line)) continue;
+		if (!preg_match($known, $line)) continue;
 		if (strpos(ltrim($line), '<') === 0) $line = rtrim($line, "> \t");
 		preg_match_all('/(?|"((?:\\\\.|[^"])*)"|\'([^\']*)\'|((?:\\\\.|\S)+))/', $line, $words);
 		$words = $words[1];
@@ -78,6 +79,8 @@ function read_rules($file, $uri) {
 		} elseif (strpos($word, 'redirect') === 0) {
 			$redirect = read_redirect($word, $words + array(''), $uri);
 			if ($redirect) $found['redirects'][] = $redirect;
+		} elseif ($word === 'directoryindex') {
+			$found['first_pages'] = $words;
 		} elseif ($word === 'fallbackresource') {
 			$found['page'] = $first === 'disabled' ? '' : $first;
 		} elseif ($word === 'errordocument' && preg_match('/^\/([\w\/-]+\/)?index\.(php|html?)$/', $second)) {
@@ -121,8 +124,11 @@ class Address {
 			$rules = $this->rules();
 			$this->variables['REDIRECT_STATUS'] = '200';
 		}
-		// A folder without a first page, for which no rule names another.
-		if ($this->uri === $asked && $asked !== '/' && is_dir($this->root . $asked)) return self::CLOSED;
+		if ($this->uri === $asked && is_dir($this->root . $asked)) {
+			foreach (array_reverse($rules['first_pages']) as $page)
+				if (is_file("$this->root$asked$page")) $this->uri = $asked . $page;
+			if ($this->uri === $asked && $asked !== '/') return self::CLOSED;
+		}
 		if ($this->uri === $asked && !is_file($this->root . $asked)) $this->uri = $this->usual_page($rules);
 		$closed = isset($rules['file_closed']) ? $rules['file_closed'] : !empty($rules['closed']);
 		if ($closed || $this->uri === self::CLOSED) return self::CLOSED;
@@ -139,7 +145,8 @@ class Address {
 	private function rules() {
 		$this->file = $this->root;
 		$folder = '/';
-		$found = array('on' => false, 'rules' => array(), 'folder' => '/', 'base' => '/', 'redirects' => array(), 'page' => '');
+		$found = array('on' => false, 'rules' => array(), 'folder' => '/', 'base' => '/', 'redirects' => array(), 'page' => '',
+			'first_pages' => array());
 		foreach (explode('/', rtrim($this->uri, '/')) as $part) {
 			if ($part !== '') $this->file .= "/$part";
 			if (!is_dir($this->file)) break;
