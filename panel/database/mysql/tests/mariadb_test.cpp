@@ -125,8 +125,12 @@ TEST_F(MariaDb, NoDatabaseIsOpenToAllByItsName) {
   Do("create test_shop; user tom pw");
   Root("CREATE TABLE test_shop.t (a int); GRANT SELECT ON `test\\_%`.* TO PUBLIC");  // as mariadb-install-db does
   EXPECT_EQ(As("tom", "SELECT * FROM test_shop.t"), "");
-  InPanel("etc/features/panvera-pkg-mysql.sh on");
+  // Where this server is a replica, a change of its own could end the replication.
+  const std::string log = "/etc/mysql/conf.d/log.cnf";
+  InPanel("printf '[mysqld]\nlog_bin\n' >" + log + "; systemctl restart mariadb; etc/features/panvera-pkg-mysql.sh on");
   EXPECT_THAT(As("tom", "SELECT * FROM test_shop.t"), HasSubstr("denied"));
+  EXPECT_EQ(Root("SELECT @@gtid_binlog_pos"), "\n");
+  InPanel("rm " + log + "; systemctl restart mariadb");
   Do("drop test_shop");
 }
 

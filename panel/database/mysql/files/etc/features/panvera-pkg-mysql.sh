@@ -46,8 +46,10 @@ innodb_temp_data_file_path = ibtmp1:12M:autoextend:max:$most"
   # One that was left alone would get it only with its next start.
   choom -n -600 -p "$(cat /run/mysqld/mysqld.pid)" >&2 || true
   # A server whose files were made by a mere "mariadb-install-db" opens all databases called "test_..." to every account, and
-  # so an administrator's copy of a shop to customers, who get no such names.
-  mariadb -e "DELETE FROM mysql.db WHERE User IN ('', 'PUBLIC') AND Db LIKE 'test%'; FLUSH PRIVILEGES" >&2 || true
+  # so an administrator's copy of a shop to customers, who get no such names. A replica that logs a change of its own can refuse
+  # the next one of its source.
+  mariadb -e "SET sql_log_bin = 0; DELETE FROM mysql.db WHERE User IN ('', 'PUBLIC') AND Db LIKE 'test%'; FLUSH PRIVILEGES" \
+    >&2 || true
   # Sites that choose their time by a zone's name, such as "Europe/Berlin", fail on a server that knows none.
   if [ "$(mariadb -Ne 'SELECT COUNT(*) FROM mysql.time_zone_name' 2>/dev/null)" = 0 ]; then
     mariadb-tzinfo-to-sql /usr/share/zoneinfo 2>/dev/null | mariadb mysql >&2 || true
