@@ -32,8 +32,9 @@ MHD_Result GetQueryString(void* text, MHD_ValueKind, const char* key, const char
 
 /// The name of a header's variable. Empty for one that no back end may see.
 std::string VariableName(const std::string& header) {
-  // Anything else, such as "=", would make it another variable.
-  const auto fits = [](unsigned char c) { return test::isAlphaDigit(c) || c == '-' || c == '_' || c == '.'; };
+  // Anything else, such as "=", would make it another variable. With "_" a visitor could name himself in place of the
+  // proxy that says in "X-Forwarded-For" who he is.
+  const auto fits = [](unsigned char c) { return test::isAlphaDigit(c) || c == '-' || c == '.'; };
   if (header.empty() || !std::all_of(header.begin(), header.end(), fits)) return {};
   std::string name = (strncasecmp(header.c_str(), "Content-", 8) ? "HTTP_" : "") + header;
   std::replace(name.begin(), name.end(), '-', '_');

@@ -25,7 +25,8 @@ TEST(Manager, GetsTheRequestAndAnswersIt) {
   const std::string address = Front::Ip();
   const auto answer = Front::Curl(
       "-i -d 'func=user&x=%20' -H 'TVO-Client: test' -H 'Content-X=1: a' -H 'X_Cors_Referer: b' "
-      "-H 'X-Cors-Referer=c: d' -H 'Proxy: e' -H 'cookie: __Host-s=own; s=a neighbour; t=1'",
+      "-H 'X-Cors-Referer=c: d' -H 'Proxy: e' -H 'X-Forwarded-For: f' -H 'X_Forwarded_For: g' -H 'cookie: "
+      "__Host-s=own; s=a neighbour; t=1'",
       "/panvera?a=1&b&c=x%20y-");
   EXPECT_THAT(answer.text, StartsWith("HTTP/1.1 200 OK\r\n"));
   for (const auto& line :
@@ -33,9 +34,9 @@ TEST(Manager, GetsTheRequestAndAnswersIt) {
                   "REMOTE_ADDR=127.0.0.1", "REQUEST_METHOD=POST", "SERVER_ADDR=" + address, "SERVER_PORT=1500",
                   "SERVER_NAME=" + address, "SCRIPT_NAME=/panvera", "REQUEST_URI=/panvera", "CONTENT_LENGTH=15",
                   "CONTENT_TYPE=application/x-www-form-urlencoded", "HTTP_TVO_CLIENT=test", "HTTPS=on",
-                  "HTTP_COOKIE=s=a neighbour; t=1; s=own", "body=func=user&x=%20"})
+                  "HTTP_X_FORWARDED_FOR=f", "HTTP_COOKIE=s=a neighbour; t=1; s=own", "body=func=user&x=%20"})
     EXPECT_THAT(answer.text, HasSubstr("\n" + line + "\n"));
-  for (const char* forged : {"CORS", "CONTENT_X", "PROXY", "ENCODING"})
+  for (const char* forged : {"CORS", "CONTENT_X", "PROXY", "ENCODING", "FOR=g"})
     EXPECT_THAT(answer.text, Not(HasSubstr(forged)));
 }
 
