@@ -31,6 +31,7 @@ print(len(select.select(senders, [], [], 0)[0]))
 // Earlier versions looked at all folders from "/" on, and did so ten times for a picture.
 TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   AddSite("slow.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
+  Must("webdomain.diraccess.edit sok=ok mode=manual plid=slow.example path=/closed");
   const std::string file = "/etc/nginx/vhosts/bob/slow.example.conf";
   // An administrator's own lines, which begin like the panel's former ones, stay.
   Sh(R"(sed -i 's/^\tlocation "\/" {/\tif (-f $document_root$uri) {\n\t\tset $found yes;\n\t\tbreak;\n\t}\n&/' )" +
@@ -41,7 +42,7 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   const std::string own = "/etc/nginx/vhosts-resources/slow.example/own.conf";
   Sh("echo 'location /part { try_files $uri $uri/ $front_page?$page_args$args; }' >" + own);
   for (const bool suspended : {false, true}) {
-    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e '/^\t\trecursive_error/,/^\t\t}/d' )"
+    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e /known_visitor/d -e '/^\t\trecursive_error/,/^\t\t}/d' )"
        R"(-e 's/@front_page/$front_page?$page_args$args/' -e 's/$shown_file/$uri/' )"
        R"(-e 's/@missing_script/=404/' -e 's/-f $shtml_file/$own_file ~ "\\.shtml$"/' )"
        R"(-e 's/^\tif (-f $forbidden_file) {/\tset $front_page \/index.php;\n\tif (-f $front_root\/index.php) {\n)"
@@ -282,6 +283,13 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("https://www.a.example/name.php"), HasSubstr("[www.a.example]"));
   EXPECT_THAT(Get("http://stranger.example/name.php"), HasSubstr("[a.example]"));
   EXPECT_THAT(Get("http://a.example/name.php", "-H 'Host: a.example:@stranger.example'"), HasSubstr(" 400 "));
+  // Some programs let in whomever the server names.
+  Must("webdomain.diraccess.add sok=ok su=bob name=ann passwd=ann-secret plid=a.example path=/known");
+  for (const std::string folder : {"", "/known"}) {
+    Put("a.example", folder + "/who.php", "<?php echo '[', $_SERVER['REMOTE_USER'], ']';");
+    EXPECT_TRUE(
+        Answers("https://a.example" + folder + "/who.php/x", folder.empty() ? "[]" : "[ann]", "-u ann:ann-secret"));
+  }
   Put("a.example", "old.phtml", "<?php echo 'A page of ', 'old';");
   EXPECT_THAT(Get("http://a.example/old.phtml"), HasSubstr("A page of old"));
   EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));

@@ -27,6 +27,16 @@ mend '^	set $own_file "";' -e '/^\tset $own_file "";/d' \
   -e '/^\tif ($own_file /{N;N;/\n\t\treturn 403;/d}' \
   -e 's/^\t\tif ($own_file ~ "\\.shtml$") {/\t\tif (-f $shtml_file) {/'
 
+# add LINE MARK EDIT: the same in those that have MARK and lack LINE.
+add() {
+  grep -rlsZ "$2" /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r grep -LZF "$1" | xargs -0r sed -i "$3"
+}
+
+# Their scripts took a visitor's word for who he is.
+add 'REMOTE_USER' 'fastcgi_param PATH_INFO' 's/^\t\tfastcgi_param PATH_INFO /\t\tfastcgi_param REMOTE_USER $known_visitor;\n&/'
+add 'set $known_visitor' '^		auth_basic "' \
+  '/^\t\tauth_basic "/,/^\t\tlocation ~ /s/^\t\tlocation ~ .*/&\n\t\t\tset $known_visitor $remote_user;/'
+
 # An administrator's own template has other lines: with these, its sites couldn't be saved any more.
 if [ ! -e etc/templates/nginx-vhosts.template ]; then
   front_page='s|\(try_files .*\) $front_page[^;]*;|\1 @front_page;|
