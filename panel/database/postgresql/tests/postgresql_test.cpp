@@ -155,25 +155,28 @@ TEST_F(Postgres, ACustomersFunctionDoesNotAnswerInPlaceOfTheServers) {
   ASSERT_TRUE(Soon(Psql("localhost", "eve", "postgres", "SELECT datname FROM pg_stat_activity"), "mine"));
   InPanel("cd /; sed 's/^[^a-z]*postgres //' /etc/cron.d/panvera-postgresql | runuser -u postgres sh");
   As("eve", "mine", "ALTER DATABASE mine SET search_path = x");
-  // An application of the administrator's own goes on making its tables, and so does the owner of a database from the
-  // server's shell, though it is open to all. No customer holds the update up.
+  // An application of the administrator's own goes on making its tables, and so does a customer's in a database from the
+  // server's shell, though that is open to all. No customer holds the update up.
   Root("CREATE USER app PASSWORD 'pw'; CREATE USER idle; GRANT TEMP ON DATABASE postgres TO app");
-  Root("CREATE DATABASE shell OWNER eve");
-  InPanel("cd /; runuser -u postgres -- psql -qc 'GRANT CREATE ON SCHEMA public TO PUBLIC' shell");
+  for (const std::string db : {"owned", "given"}) {
+    Root("CREATE DATABASE " + db + (db == "owned" ? " OWNER eve" : ""));
+    InPanel("cd /; runuser -u postgres -- psql -qc 'GRANT CREATE ON SCHEMA public TO PUBLIC' " + db);
+  }
+  Root("GRANT ALL ON DATABASE given TO eve");
   const std::string grip = "BEGIN; GRANT USAGE ON SCHEMA public TO eve; SELECT pg_sleep(600)";
   InPanel(Psql("localhost", "eve", "postgres", grip) + " >/dev/null 2>&1 & :");
   ASSERT_TRUE(Soon(Psql("localhost", "eve", "postgres", "SELECT query FROM pg_stat_activity"), grip));
   EXPECT_EQ(InPanel("timeout 60 etc/features/panvera-pkg-postgresql.sh on").code, 0);
   EXPECT_EQ(Root("SELECT rolsuper FROM pg_roles WHERE rolname = 'eve'"), "f\n");
   EXPECT_THAT(As("eve", "postgres", "CREATE TABLE public.t ()"), HasSubstr("permission denied"));
-  for (const char* at_home : {"app postgres", "eve shell"}) {
+  for (const char* at_home : {"app postgres", "eve owned", "eve given"}) {
     const std::string user = std::string(at_home, 3), db = at_home + 4;
     EXPECT_EQ(As(user, db, "CREATE TABLE public.t (); DROP TABLE t"), "") << at_home;
   }
   Root("DROP USER idle");
   EXPECT_EQ(Root("SELECT 1 FROM pg_roles WHERE rolname = 'idle'"), "");
   Root("DROP OWNED BY app; DROP USER app");
-  Root("DROP DATABASE shell");
+  for (const std::string db : {"owned", "given"}) Root("DROP DATABASE " + db);
   Root("DROP FUNCTION pg_database_size(text), format(text, name, text), mul CASCADE");
   Do("drop mine");
 }

@@ -56,8 +56,9 @@ on)
   as_server sed -Ei 's/^(host +all +all +(127\.0\.0\.1\/32|::1\/128) +)scram-sha-256$/\1md5/' "$hba"
   # In databases from before version 15, as an upgraded server has them, everybody may make functions, and one that fits better
   # than the server's own runs in its place, with the rights of whoever asks. So in those that are open to all, customers no
-  # longer may, but for a database's owner. They are the accounts with a limit of connections. Nor do we run what is there, or
-  # wait for what they have begun. Of the others, who has nothing there gets no right: it would keep him from being deleted.
+  # longer may, but for a database's owner, and whom he has given rights on it. They are the accounts with a limit of
+  # connections. Nor do we run what is there, or wait for what they have begun. Of the others, who has nothing there gets no
+  # right: it would keep him from being deleted.
   safe='PGOPTIONS=-csearch_path=pg_catalog -cdefault_transaction_read_only=off -clock_timeout=10s'
   as_server env "$safe" psql -XAtqc "SELECT datname FROM pg_database
     WHERE NOT datistemplate AND has_database_privilege('public', oid, 'CONNECT')" |
@@ -68,8 +69,8 @@ SELECT has_schema_privilege('public', 'public', 'CREATE') AS open \gset
 SELECT pg_terminate_backend(pid) FROM pg_stat_activity JOIN pg_roles r ON r.oid = usesysid
   WHERE datname = current_database() AND backend_xid IS NOT NULL AND rolconnlimit >= 0;
 SELECT format('GRANT CREATE ON SCHEMA public TO %I', rolname) FROM pg_roles r JOIN pg_database d ON datname = current_database()
-  WHERE r.oid = datdba OR rolname = 'pg_database_owner'
-    OR rolconnlimit < 0 AND r.oid IN (SELECT refobjid FROM pg_shdepend WHERE d.oid IN (dbid, objid)) \gexec
+  WHERE rolname = 'pg_database_owner' OR r.oid IN (SELECT refobjid FROM pg_shdepend
+    WHERE (dbid, objid) = (0, d.oid) OR dbid = d.oid AND rolconnlimit < 0) \gexec
 REVOKE CREATE ON SCHEMA public FROM PUBLIC;
 \endif
 SQL
