@@ -101,6 +101,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   Put("rules.example", "all.html", "One page for all");
   Put("rules.example", "backup/all.zip", "Of all");
   Put("rules.example", "docs/team.yml", "For the team");
+  Put("rules.example", "team.txt", "For the team");
   const std::string on = "RewriteEngine On\n", missing = on + "RewriteCond %{REQUEST_FILENAME} !-f\n";
   const struct {
     std::string rules, address, answer;
@@ -154,6 +155,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/docs/team.yml", "For the team"},
       {"<FilesMatch \"\\.(yml|twig)$\">\nRequire all denied\n</FilesMatch>\n", "/docs/team.yml", " 403 "},
       {"<FilesMatch \"\\.(yml|twig)$\">\nRequire all denied\n</FilesMatch>\n", "/backup/all.zip", "Of all"},
+      {"Deny from all\n", "/team.txt", " 403 "},  // of an automatic subdomain, whose folder it closes
       {"Deny from all\n<Files *.zip>\nAllow from all\n</Files>\n", "/backup/all.zip", "Of all"},
       {"RedirectMatch 403 ^/docs/\n" + missing + "RewriteRule ^ index.php [L]\n", "/docs/team.yml", " 403 "},
   };
