@@ -35,5 +35,6 @@ until said=$(LD_PRELOAD=$guards nginx -t -q 2>&1); do
     exit 1
   fi
   last=$fault
-  grep -lsZ "^$line" curves.conf large.conf uploads.conf waiting.conf ./*-answers.conf | xargs -0r sed -i "/^$line/d"
+  grep -lsZ "^$line" curves.conf large.conf panvera-redirects.conf uploads.conf waiting.conf ./*-answers.conf |
+    xargs -0r sed -i "/^$line/d"
 done

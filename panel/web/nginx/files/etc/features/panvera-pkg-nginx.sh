@@ -36,7 +36,7 @@ fi
 grep -qs '^[[:space:]]*client_max_body_size' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/uploads.conf /etc/nginx/conf.d/uploads.conf
 grep -qs '^[[:space:]]*expires' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
-  put $from/redirects.conf /etc/nginx/conf.d/redirects.conf
+  put $from/panvera-redirects.conf /etc/nginx/conf.d/panvera-redirects.conf
 # Debian's list lacks them, and browsers run no module of another type.
 grep -qsw mjs /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   echo 'types { application/javascript mjs; }' | put - /etc/nginx/conf.d/mjs.conf
