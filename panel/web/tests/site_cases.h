@@ -133,11 +133,14 @@ TEST_F(Sites, NobodyReadsANeighboursFilesOrAScriptsSource) {
   EXPECT_TRUE(Soon("runuser -u bob -- cat " + log, "/data.txt"));
   EXPECT_NE(InPanel("runuser -u eve -- cat " + log).code, 0);
 
-  // After "chmod -R 777 /var/www" a customer can put a link in the place of a log, which root opens.
-  Sh("ln -sf /root/planted " + log + " && chown -h eve " + log);
-  Edit("thief.example", "aliases=www.thief.example");
-  EXPECT_TRUE(
-      Soon(Curl("http://victim.example/data.txt") + " >/dev/null; [ ! -L " + log + " ] && cat " + log, "/data.txt"));
+  // After "chmod -R 777 /var/www" a customer can put a link in the place of a log, which root opens, or what it can't open.
+  for (const std::string plant : {"ln -s /root/planted ", "mkfifo ", "mkdir "}) {
+    Sh("rm " + log + "; " + plant + log + " && chown -h eve " + log);
+    Edit("thief.example", "aliases=www.thief.example");
+    EXPECT_TRUE(
+        Soon(Curl("http://victim.example/data.txt") + " >/dev/null; [ -f " + log + " ] && cat " + log, "/data.txt"))
+        << plant;
+  }
   EXPECT_NE(InPanel("ls /root/planted").code, 0) << "he writes there what he asks";
 }
 

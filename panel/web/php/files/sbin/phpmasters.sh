@@ -56,7 +56,7 @@ case $#$1 in
 esac
 
 case $1 in
-  --start) own_folder || true ;;
+  --start) own_folder || active socket | order socket --no-block restart ;;
   --stop) systemctl list-jobs --no-legend | grep -q " $2\.service  *stop " || exit 0 ;;
   --for)
     his=$(versions | while read -r _ program pools; do [ ! -e "$pools/$2.conf" ] || echo "$program $pools"; done | tail -n 1)
