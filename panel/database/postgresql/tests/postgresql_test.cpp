@@ -158,6 +158,7 @@ TEST_F(Postgres, ACustomersFunctionDoesNotAnswerInPlaceOfTheServers) {
   // An application of the administrator's own goes on making its tables, and so does a customer's in a database from the
   // server's shell, though that is open to all. No customer holds the update up.
   Root("CREATE USER app PASSWORD 'pw'; CREATE USER idle; GRANT TEMP ON DATABASE postgres TO app");
+  Root("ALTER USER eve CONNECTION LIMIT -1");  // she is from an earlier version
   for (const std::string db : {"owned", "given"}) {
     Root("CREATE DATABASE " + db + (db == "owned" ? " OWNER eve" : ""));
     InPanel("cd /; runuser -u postgres -- psql -qc 'GRANT CREATE ON SCHEMA public TO PUBLIC' " + db);

@@ -57,8 +57,9 @@ on)
   # In databases from before version 15, as an upgraded server has them, everybody may make functions, and one that fits better
   # than the server's own runs in its place, with the rights of whoever asks. So in those that are open to all, customers no
   # longer may, but for a database's owner, and whom he has given rights on it. They are the accounts with a limit of
-  # connections. Nor do we run what is there, or wait for what they have begun. Of the others, who has nothing there gets no
-  # right: it would keep him from being deleted.
+  # connections, or, from earlier versions of the panel, those that enter a database which is closed to others. Nor do we run
+  # what is there, or wait for what they have begun. Of the others, who has nothing there gets no right: it would keep him from
+  # being deleted.
   safe='PGOPTIONS=-csearch_path=pg_catalog -cdefault_transaction_read_only=off -clock_timeout=10s'
   as_server env "$safe" psql -XAtqc "SELECT datname FROM pg_database
     WHERE NOT datistemplate AND has_database_privilege('public', oid, 'CONNECT')" |
@@ -66,11 +67,14 @@ on)
       as_server env "$safe" PGDATABASE="$db" psql -Xq1 -v ON_ERROR_STOP=1 -f - >&2 <<'SQL' || true
 SELECT has_schema_privilege('public', 'public', 'CREATE') AS open \gset
 \if :open
-SELECT pg_terminate_backend(pid) FROM pg_stat_activity JOIN pg_roles r ON r.oid = usesysid
-  WHERE datname = current_database() AND backend_xid IS NOT NULL AND rolconnlimit >= 0;
+SELECT ARRAY(SELECT oid FROM pg_roles r WHERE rolconnlimit >= 0 OR NOT rolsuper AND EXISTS (SELECT FROM pg_database d
+  WHERE has_database_privilege(r.oid, d.oid, 'CONNECT') AND NOT has_database_privilege('public', d.oid, 'CONNECT'))
+) AS customers \gset
+SELECT pg_terminate_backend(pid) FROM pg_stat_activity
+  WHERE datname = current_database() AND backend_xid IS NOT NULL AND usesysid = ANY (:'customers');
 SELECT format('GRANT CREATE ON SCHEMA public TO %I', rolname) FROM pg_roles r JOIN pg_database d ON datname = current_database()
   WHERE rolname = 'pg_database_owner' OR r.oid IN (SELECT refobjid FROM pg_shdepend
-    WHERE (dbid, objid) = (0, d.oid) OR dbid = d.oid AND rolconnlimit < 0) \gexec
+    WHERE (dbid, objid) = (0, d.oid) OR dbid = d.oid AND r.oid <> ALL (:'customers')) \gexec
 REVOKE CREATE ON SCHEMA public FROM PUBLIC;
 \endif
 SQL
