@@ -47,7 +47,8 @@ void CheckTexts(const ServerCursor& server) {
 std::string PlaceOf(const std::string& host, const std::string& type) {
   const auto [name, port] = axo_db::SplitHost(host);
   const int usual_port = type == "mysql" ? 3306 : 5432;
-  return (dbms::IsLocalHost(host) ? "localhost" : name) + ":" + str::Str(port ? port : usual_port);
+  return (dbms::IsLocalHost(host) || host.starts_with('/') ? "localhost" : name) + ":" +
+         str::Str(port ? port : usual_port);
 }
 
 /// By a second row, all databases of the first one would be nobody's, and could be deleted as such.

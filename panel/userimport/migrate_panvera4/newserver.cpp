@@ -57,11 +57,15 @@ const StringMap& NewServer::DatabaseServers() {
   databaseServers_.emplace();
   try {
     const auto servers = panel_.Query("func=db.server");
+    const auto host = [](const axo_xml::XmlNode& row) {
+      const std::string text = row.Text("host");
+      return text == "127.0.0.1" ? "localhost" : text;
+    };
     for (const auto& row : store_.GetNodes("/doc/data[@name='db.server.edit']/elem")) {
       const std::string name = row.Text("name");
       std::string twin;
       for (const auto& server : servers.elems()) {
-        if (server.Text("type") != row.Text("type") || server.Text("host") != row.Text("host")) continue;
+        if (server.Text("type") != row.Text("type") || host(server) != host(row)) continue;
         twin = server.Text("name");
         if (twin == name) break;
       }

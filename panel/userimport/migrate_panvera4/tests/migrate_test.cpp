@@ -287,7 +287,7 @@ TEST_F(MigrateTest, ImportsWhatIsMissingAndNothingTwice) {
   </data>
   <data type="func" name="brand"><elem/><elem/></data>
   <data type="email" name="email"><elem/></data>
-  <data type="func" name="db.server.edit"><elem><name>old</name><type>mysql</type><host>localhost</host></elem></data>
+  <data type="func" name="db.server.edit"><elem><name>old</name><type>mysql</type><host>127.0.0.1</host></elem></data>
   <data type="db" name="db_assign"><elem><name>shop</name><db_server_name>old</db_server_name></elem></data>
 </doc>)");
   Must(
