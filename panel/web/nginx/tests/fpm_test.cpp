@@ -183,6 +183,9 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
      "php8.2-fpm");
   Put("rules.example", ".htaccess", "Redirect 301 /old /new\n");
   EXPECT_TRUE(Answers("http://rules.example/old", "http://rules.example/new"));
+  // An administrator shows lists of files.
+  Sh("echo 'autoindex on;' >/etc/nginx/vhosts-resources/rules.example/own.conf && systemctl reload nginx");
+  EXPECT_TRUE(Answers("http://rules.example/", "Index of /"));
   Must("webdomain.delete elid=rules.example");
 }
 

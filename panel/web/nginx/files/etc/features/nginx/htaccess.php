@@ -342,8 +342,7 @@ class Address {
 }
 
 error_reporting(0); // a warning would go to the visitor, in place of the answer
-$uri = $_SERVER['DOCUMENT_URI'] === '/.front-page' ? '/' : $_SERVER['DOCUMENT_URI'];
-$address = new Address($_SERVER['DOCUMENT_ROOT'], $uri, $_SERVER['QUERY_STRING']);
+$address = new Address($_SERVER['DOCUMENT_ROOT'], $_SERVER['DOCUMENT_URI'], $_SERVER['QUERY_STRING']);
 $page = $address->page();
 // nginx asks again for what it doesn't reach: his scripts can read more than the web server.
 if ($page === $_SERVER['NAMED_BEFORE'] && $page !== Address::MISSING) $page = Address::CLOSED;
