@@ -31,10 +31,11 @@ print(len(select.select(senders, [], [], 0)[0]))
 // Earlier versions looked at all folders from "/" on, and did so ten times for a picture.
 TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   AddSite("slow.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
-  Must("webdomain.diraccess.edit sok=ok mode=manual plid=slow.example path=/closed");
+  Must("webdomain.diraccess.edit sok=ok mode=manual plid=slow.example path=/");
   const std::string file = "/etc/nginx/vhosts/bob/slow.example.conf";
-  // An administrator's own lines, which begin like the panel's former ones, stay.
-  Sh(R"(sed -i 's/^\tlocation "\/" {/\tif (-f $document_root$uri) {\n\t\tset $found yes;\n\t\tbreak;\n\t}\n&/' )" +
+  // An administrator's own lines, which begin like the panel's former ones, stay. The order of the others doesn't count.
+  Sh(R"(sed -i -e 's/^\tlocation "\/" {/\tif (-f $document_root$uri) {\n\t\tset $found yes;\n\t\tbreak;\n\t}\n&/' )"
+     R"(-e '/^\t\t\ttry_files .* @php;/{N;s/\(.*\)\n\(.*known_visitor.*\)/\2\n\1/}' )" +
      file);
   const std::string fresh = Sh("cat " + file);
   EXPECT_THAT(fresh, HasSubstr("set $found yes;"));
@@ -62,6 +63,7 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
       << "copied from the site's file";
   // An own template, copied from such a version's, is gone.
   Sh(R"(sed -i -e '/front-page;/d' -e 's/@front_page/\/index.php/' -e 's/@missing_script/=404/' )" + file);
+  Must("webdomain.diraccess.delete plid=slow.example elid=/");
   Edit("slow.example", "charset=utf-8");
   EXPECT_THAT(Get("http://slow.example/none.php"), HasSubstr(" 404 "));
   Must("webdomain.delete elid=slow.example");

@@ -34,8 +34,13 @@ add() {
 
 # Their scripts took a visitor's word for who he is.
 add 'REMOTE_USER' 'fastcgi_param PATH_INFO' 's/^\t\tfastcgi_param PATH_INFO /\t\tfastcgi_param REMOTE_USER $known_visitor;\n&/'
-add 'set $known_visitor' '^		auth_basic "' \
-  '/^\t\tauth_basic "/,/^\t\tlocation ~ /s/^\t\tlocation ~ .*/&\n\t\t\tset $known_visitor $remote_user;/'
+# A location that stood before it got its password has that behind the scripts' own.
+add 'set $known_visitor' '^		auth_basic "' '/^\tlocation "/{
+    :more
+    N
+    /\n\t}$/!b more
+    /\n\t\tauth_basic "/s/\n\t\tlocation ~ [^\n]*/&\n\t\t\tset $known_visitor $remote_user;/
+  }'
 
 # An administrator's own template has other lines: with these, its sites couldn't be saved any more.
 if [ ! -e etc/templates/nginx-vhosts.template ]; then
