@@ -152,6 +152,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {missing + "RewriteRule . index.php [L]\n", "/docs/", "/index.php hears []"},
       {missing + "RewriteCond %{REQUEST_FILENAME} !-d\nRewriteRule . index.php [L]\n", "/docs/", " 403 "},
       {"DirectoryIndex start.php team.yml\n", "/docs/", "For the team"},
+      {"DirectoryIndex start.php /all.html\n", "/docs/", "One page for all"},
       // And which files it closes.
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/backup/all.zip", " 403 "},
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/docs/team.yml", "For the team"},

@@ -125,8 +125,10 @@ class Address {
 			$this->variables['REDIRECT_STATUS'] = '200';
 		}
 		if ($this->uri === $asked && is_dir($this->root . $asked)) {
-			foreach (array_reverse($rules['first_pages']) as $page)
-				if (is_file("$this->root$asked$page")) $this->uri = $asked . $page;
+			foreach (array_reverse($rules['first_pages']) as $page) {
+				if (strpos($page, '/') !== 0) $page = $asked . $page; // a program that lists files has one for all folders
+				if (is_file($this->root . $page)) $this->uri = $page;
+			}
 			if ($this->uri === $asked && $asked !== '/') return self::CLOSED;
 		}
 		if ($this->uri === $asked && !is_file($this->root . $asked)) $this->uri = $this->usual_page($rules);
