@@ -88,6 +88,18 @@ done)";
   RunOn({"sh", "-c", script, "sh"}, user, folder, lists);
 }
 
+void ShowFolders(const std::string& user, const std::string& folder, const StringSet& lists) {
+  // Newer ones begin with "V", a tab and "2": then a tab stands between a folder's name and that of one in it.
+  constexpr char script[] = R"sh(for list; do
+  box=$(cd "$(dirname "$list")" && pwd) && shown=${box%/*}/subscriptions name=${box##*/}
+  [ "$name" != "${name#.}" ] && [ -f "$shown" ] || continue
+  name=${name#.}
+  [ "$(head -c 3 "$shown")" != "$(printf 'V\t2')" ] || name=$(printf %s "$name" | tr . '\t')
+  grep -qxF -e "$name" "$shown" || printf '%s\n' "$name" >>"$shown"
+done)sh";
+  RunOn({"sh", "-c", script, "sh"}, user, folder, lists);
+}
+
 StringSet LetterLists(const std::string& user, const std::string& folder, const std::string& name) {
   constexpr size_t most = 16 << 20;
   axo_proc::Execute find({"find", folder, "-type", "f", "-name", name, "-printf", "%P\\n"}, axo_proc::Execute::OutPipe);
@@ -130,12 +142,13 @@ bool Letters::Refuse(const std::string& path) {
 
 /// Whether the path is one of the panel's scripts, and the box has some. Its folder tells them from what a customer has
 /// written himself. The same for what Dovecot keeps about a mailbox, and for the times of its folders: by them it sees
-/// that letters have come.
+/// that letters have come. Mail programs hide the folders that "subscriptions" doesn't name, such as those made since.
 bool Letters::Stays(const std::string& path) {
   constexpr size_t most = 10'000;  // he can make a million
   auto [box, name] = axo_file::SplitPath(path);
   const bool is_rule = name.starts_with("panvera-rule-") && box.ends_with("/.sieve");
-  if (!is_rule && name != ".dovecot.sieve" && !name.starts_with("dovecot") && name != "cur" && name != "new")
+  if (!is_rule && name != ".dovecot.sieve" && !name.starts_with("dovecot") && name != "subscriptions" &&
+      name != "cur" && name != "new")
     return false;
   if (is_rule) box = axo_file::SplitPath(box).first;
   const auto known = kept_.find(box);

@@ -23,6 +23,9 @@ void SkipNumbers(const std::string& user, const std::string& folder, const Strin
 /// Those lists below a folder, as that user finds them; none when somebody has made a million.
 StringSet LetterLists(const std::string& user, const std::string& folder, const std::string& name = "dovecot-uidlist");
 
+/// Mail programs show the folders again that have come back with these lists, after their owner had deleted them.
+void ShowFolders(const std::string& user, const std::string& folder, const StringSet& lists);
+
 /// PHP forgets the scripts of his that it has compiled. It knows them only by their dates, which intruders set back:
 /// what they had written would run on. Nothing where no panel runs sites.
 void RenewScripts(const std::string& user);

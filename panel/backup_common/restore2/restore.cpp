@@ -49,6 +49,7 @@ constexpr const char* ZoneTables[] = {"etc/bind/named.conf.local", "etc/powerdns
 
 constexpr std::int64_t LargestReason = 16 << 10;
 constexpr std::size_t LongestList = 1 << 20;  // of missing files; nobody reads more
+constexpr std::size_t MostNames = 10'000;      // of what he can make a million of
 
 constexpr char PanelSettings[] = "etc/panvera.conf";
 
@@ -364,7 +365,6 @@ class Way {
           "Nothing tells that this backup is the server's own: it is older than the seals that the panel gives them "
           "now, or somebody has changed it in the storage. Download the files, look at them, and put in place what is "
           "good");
-    constexpr std::size_t most = 10'000;  // he can make a million
     StringSet links, folders;
     bool lacks_scripts = false;  // that were changed since the first archive
     bool has_scripts = false;    // perhaps, whatever they are called
@@ -375,9 +375,9 @@ class Way {
       has_scripts |= type == "file" && !path.starts_with("data/email/");
       if (!lacks_scripts && job_.user != "root" && path.ends_with(".php") && StoredBackup::DateOf(line) == date_)
         lacks_scripts = !Stands(path, S_IFREG);
-      if (links.size() < most && type == "dir" && Stands(path, S_IFLNK))
+      if (links.size() < MostNames && type == "dir" && Stands(path, S_IFLNK))
         links.insert(backup2::DecodeFileName(std::string(path)));
-      if (folders.size() < most && type == "link" && Stands(path, S_IFDIR))
+      if (folders.size() < MostNames && type == "link" && Stands(path, S_IFDIR))
         folders.insert(backup2::DecodeFileName(std::string(path)));
       return true;
     });
@@ -417,11 +417,12 @@ class Way {
   void FilesOf(const std::string& date, const Wanted& wanted, const std::string& umask) {
     std::string trouble = Damage(date);
     const bool keep = keeps_ || !trouble.empty(), had_gaps = std::exchange(has_gaps_, true);
-    bool has_lists = false;  // of letters
+    StringSet lists;  // of letters
     const auto chosen = [&](std::string_view line) {
       const std::string_view path = StoredBackup::PathOf(line);
       if (StoredBackup::DateOf(line) != date || !wanted(path)) return false;
-      has_lists |= path.ends_with("/dovecot-uidlist");
+      if (path.ends_with("/dovecot-uidlist") && lists.size() < MostNames)
+        lists.insert(backup2::DecodeFileName(std::string(path)));
       return true;
     };
     Unpacker tar(job_.name, place_, date_ == "custom" ? Unpacker::Foreign : Unpacker::Ours, backup_.Size(), umask,
@@ -444,8 +445,10 @@ class Way {
     cut_.insert(tar.cut().begin(), tar.cut().end());
     tar.CleanUp(job_.type == "import" || keep);
     const std::string home = place_ + "/data/";  // it may be a link
-    if (has_lists && job_.user != "root")
+    if (!lists.empty() && job_.user != "root") {
       backup2::SkipNumbers(job_.name, home, backup2::LetterLists(job_.name, home, backup2::WaitingList));
+      if (has_files_) backup2::ShowFolders(job_.name, place_, lists);
+    }
     if (trouble.empty()) {
       has_gaps_ = had_gaps || !failed.empty();
       return;

@@ -222,6 +222,7 @@ bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, cons
     const StringSet lists = backup2::LetterLists("root", all.RealName());
     MoveOver(all, place, standing, gaps.unlisted, above);
     backup2::SkipNumbers(owner, place.RealName(), lists);
+    backup2::ShowFolders(owner, place.RealName(), lists);
     return true;
   }
   const auto [above, saved_name] = axo_file::SplitPath(axo_file::GoodPath("/" + path));

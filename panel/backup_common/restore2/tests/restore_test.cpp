@@ -215,6 +215,23 @@ save nobody F 2026-01-04 home data; rm -r home/data/*)sh"),
   EXPECT_EQ(Run("cd home/data/a*; cat dovecot-uidlist; date -r new +%F"), "3 V1798492501 N9 Gff\n2026-01-05\n");
 }
 
+/// Mail programs show only the folders that stand in the list.
+TEST_F(RestoreTest, MailFoldersAreShown) {
+  EXPECT_EQ(Run(R"sh(
+mkdir -p home/data/box/{,.Gone.In/,.Hidden/}{cur,new,tmp}; cd home/data/box
+echo 3 V1798492501 N4 Gff | tee {,.Gone.In/,.Hidden/}dovecot-uidlist >/dev/null; printf 'V\t2\n\nGone\tIn\n' >subscriptions
+chown -R nobody .; cd ../../..; save nobody F 2026-01-04 home data)sh"),
+            "");
+  const std::string all = "--user nobody --date 2026-01-04", lose = "cd home/data/box; rm -r .Gone.In; ",
+                    older = R"(printf 'V\t2\n\nNew\n' >subscriptions)", look = "cat home/data/box/subscriptions";
+  Run(lose + older);
+  Restore(all, {Place("home")});
+  EXPECT_EQ(Run(look), "V\t2\n\nNew\nGone\tIn\n");
+  Run(lose + older);
+  Restore(all + " --present completed", {Place("home"), Place("home")});
+  EXPECT_EQ(Run(look), "V\t2\n\nNew\nGone\tIn\n");
+}
+
 /// He gets back what a wrong rule has thrown away, and has deleted that in the panel.
 TEST_F(RestoreTest, ARuleThatWasDeletedSinceSortsNoLetters) {
   EXPECT_EQ(Run(R"sh(
