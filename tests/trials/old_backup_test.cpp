@@ -219,7 +219,8 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   Sh("touch /srv/before");
   add("lea");
   // What comes and goes with customers is a table of a service's.
-  const std::string made = Sh("find /etc /var -newer /srv/before -type f | grep -vE '/www/lea/|^/var/tmp/' | cut -c2-");
+  const std::string made =
+      Sh("find /etc /var -newer /srv/before -type f | grep -vE '/www/(amy|lea)/|^/var/tmp/' | cut -c2-");
   for (const auto& path : str::Split<StringList>(str::Trim(made), "\n")) {
     const auto covers = [&](const std::string& file) { return path.starts_with(file.substr(0, file.find('*'))); };
     EXPECT_TRUE(std::ranges::any_of(backup2::AccountFiles, covers) ||

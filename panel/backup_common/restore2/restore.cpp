@@ -49,7 +49,7 @@ constexpr const char* ZoneTables[] = {"etc/bind/named.conf.local", "etc/powerdns
 
 constexpr std::int64_t LargestReason = 16 << 10;
 constexpr std::size_t LongestList = 1 << 20;  // of missing files; nobody reads more
-constexpr std::size_t MostNames = 10'000;      // of what he can make a million of
+constexpr std::size_t MostNames = 10'000;     // of what he can make a million of
 
 constexpr char PanelSettings[] = "etc/panvera.conf";
 
