@@ -142,6 +142,14 @@ TEST_F(Sites, NobodyReadsANeighboursFilesOrAScriptsSource) {
         << plant;
   }
   EXPECT_NE(InPanel("ls /root/planted").code, 0) << "he writes there what he asks";
+  // Or one in the place of their folder. An administrator's own, as to another disk, stays.
+  Sh("mkdir /root/folder; cd /var/www; mv httpd-logs disk; ln -s /root/folder httpd-logs; chown -h eve httpd-logs");
+  Edit("thief.example", "aliases=www.thief.example");
+  EXPECT_TRUE(Soon(Curl("http://victim.example/data.txt") + " >/dev/null; cat " + log, "/data.txt"));
+  EXPECT_EQ(Sh("ls /root/folder"), "");
+  Sh("cd /var/www; rm -r httpd-logs; ln -s disk httpd-logs; chown -h www-data httpd-logs");
+  Edit("thief.example", "aliases=www.thief.example");
+  EXPECT_EQ(Sh("cd /var/www; readlink httpd-logs; rm httpd-logs; mv disk httpd-logs"), "disk\n");
 }
 
 TEST_F(Sites, AutomaticSubdomainsFindTheirFolders) {
