@@ -115,6 +115,16 @@ bool IsTinySize(const std::string& name, const std::string& given) {
   return number >= 0 && number < (has_unit ? 1 : 1 << 16) && !is_unlimited;
 }
 
+/// Whether PHP reads none or few of a form's fields, as it does with an empty text or "10.000": nobody would log in to
+/// a site, and of long forms the rest would be lost.
+bool LosesFields(const std::string& name, const std::string& given) {
+  if (name != "max_input_vars") return false;
+  const std::string value = str::Trim(given);
+  const size_t unit = value.find_first_not_of("0123456789");
+  if (unit == value.npos) return str::Int64(value) < 100;
+  return unit == 0 || unit + 1 < value.size() || std::string("KMGkmg").find(value[unit]) == std::string::npos;
+}
+
 /// Its first choice is "any".
 void BeginChoices(Session& ses, const std::string& field, const StringVector& words) {
   ses.NewSelect(field);
@@ -208,6 +218,7 @@ void ActionPHPConf::Set(Session& ses, const std::string& name) const {
     // Without a form there is no old value: a script may pin the one that holds, and may empty it.
     if (text == ses.OldValue(field) && text == Shown(old->second)) continue;
     if (!ses.conn.isInternal() && IsTinySize(name, text)) throw axo_err::Value(field, text, "phpunit", "");
+    if (!ses.conn.isInternal() && LosesFields(name, text)) throw axo_err::Value(field, text, "phpfields", "");
     if (ses.auth.level() < axo_access::Super && StartsAsRoot(ses, name, text))
       throw axo_err::Value(field, text, "phpstartsasroot", "");
     changed[mode].SetValue(text);

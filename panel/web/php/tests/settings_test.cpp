@@ -105,7 +105,8 @@ TEST_F(Settings, AUserChangesOnlyWhatIsOpenToHim) {
        {"edit elid=open_basedir fpm_value=/", "edit elid=max_input_vars 'fpm_value=1;2'",
         "edit elid=nothing cgi_value=1", "settings max_execution_time=999", "settings time_zone=../../etc/passwd",
         "settings time_zone=Europe", "settings memory_limit=1x", "settings memory_limit=0",
-        "edit elid=memory_limit fpm_value=256MB", "settings error_include_flags=E_MINE", "resume elid=open_basedir",
+        "edit elid=memory_limit fpm_value=256MB", "edit elid=max_input_vars fpm_value=",
+        "edit elid=max_input_vars fpm_value=10.000", "settings error_include_flags=E_MINE", "resume elid=open_basedir",
         "setavail params=open_basedir", "set_param elid=open_basedir fpm_value=/"})
     EXPECT_NE(Call("phpconf." + attempt + " sok=ok su=eve").code, 0) << attempt;
   EXPECT_EQ(OwnValues("eve"), before);
