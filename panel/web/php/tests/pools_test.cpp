@@ -215,8 +215,9 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   // While an administrator has opened all to all, a neighbour's socket takes her visitors.
   Sh("chmod -R 777 /var/www; cd /var/www/php-fpm; mv bob.sock eve.sock");
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
-  Sh("chmod 777 /var/www/php-fpm; systemctl restart php8.2-fpm");  // which doesn't wait for the next minute
+  Sh("systemctl stop cron; chmod 777 /var/www/php-fpm; systemctl restart php8.2-fpm");  // which needs no next look
   EXPECT_TRUE(Soon(Curl(page), "Run by eve"));
+  Sh("systemctl start cron");
   Sh("rm /var/www/php-fpm/eve.sock");  // no backup has it
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
 

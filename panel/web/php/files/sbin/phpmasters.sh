@@ -43,10 +43,15 @@ names() {
 # and would go on getting that one's visitors, or a link to a folder of root's in that of this folder: all is made anew.
 own_folder() {
   [ -z "$(find $sockets -maxdepth 1 '(' -perm -2 -o ! -user root ')' 2>/dev/null)" ] || rm -rf $sockets
-  [ ! -g $sockets ] || return 0
-  user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf || true)
-  install -d -m 2711 -g "$(id -g "${user:-www-data}")" $sockets
-  [ -z "$(active socket)" ] || echo new >$run/place # --tidy has these begin anew
+  if [ ! -g $sockets ]; then
+    user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf || true)
+    install -d -m 2711 -g "$(id -g "${user:-www-data}")" $sockets
+    echo new >$run/place # it can have the former one's number
+  fi
+  # Nobody listens there yet. So it is when somebody moves /var/www to a larger disk, and copies the sockets' files.
+  place=$(stat -c %d:%i $sockets) || return 0
+  [ ! -e $run/place ] || [ "$place" = "$(cat $run/place)" ] || active socket | order socket --no-block restart
+  echo "$place" >$run/place
 }
 
 # So an earlier panel's units ask, until its update has come to PHP.
@@ -56,7 +61,7 @@ case $#$1 in
 esac
 
 case $1 in
-  --start) own_folder || active socket | order socket --no-block restart ;;
+  --start) own_folder || true ;;
   --stop) systemctl list-jobs --no-legend | grep -q " $2\.service  *stop " || exit 0 ;;
   --for)
     his=$(versions | while read -r _ program pools; do [ ! -e "$pools/$2.conf" ] || echo "$program $pools"; done | tail -n 1)
@@ -102,10 +107,6 @@ case $1 in
     own_folder
     # An administrator's "chmod -R 755 /var/www" keeps the web server out.
     find $sockets -type s ! -perm 660 -exec chmod 660 {} + 2>/dev/null || true
-    # Whoever moves /var/www to a larger disk copies the sockets' files, and nobody listens there.
-    place=$(stat -c %d:%i $sockets) || exit 0
-    [ ! -e $run/place ] || [ "$place" = "$(cat $run/place)" ] || active socket | order socket --no-block restart
-    echo "$place" >$run/place
     # A restored /var/www lacks them, and PHP's service takes one away when an administrator's trial with its pool ends.
     while read -r name; do [ -S "$sockets/$name.sock" ] || echo "$name"; done <$run/wanted |
       order socket --no-block try-restart

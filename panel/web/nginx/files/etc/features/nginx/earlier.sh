@@ -1,7 +1,7 @@
 # shellcheck shell=sh
 # What earlier versions of the panel have left, and what can't wait for a site's next save. It runs at each set-up, so a step
 # first looks for lines that only those versions wrote. nginx-vhosts.template says what the new ones are for.
-rm -f /etc/nginx/vhosts-includes/old-reports.conf
+rm -f /etc/nginx/vhosts-includes/old-reports.conf /etc/nginx/vhosts-resources/*/names-pages
 find /etc/nginx/conf.d -name '*-answers.conf' -exec sed -i 's/_read_timeout 300s;/_read_timeout 1h;/' {} +
 
 # mend MARK OPTION...: has sed edit the files of all sites, suspended ones too, in which a line matches MARK.
@@ -9,6 +9,11 @@ mend() {
   mark=$1
   shift
   grep -rlsZ "$mark" /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i "$@"
+}
+
+# add LINE MARK EDIT: the same in those that have MARK and lack LINE.
+add() {
+  grep -rlsZ "$2" /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r grep -LZF "$1" | xargs -0r sed -i "$3"
 }
 
 # They followed includes in all pages, and so in strangers' comments.
@@ -26,11 +31,6 @@ mend '^	set $own_file "";' -e '/^\tset $own_file "";/d' \
   -e 's/^\tif ($own_file ~\* "\\.(cgi|pl).*/\tif (-f $forbidden_file) {/' \
   -e '/^\tif ($own_file /{N;N;/\n\t\treturn 403;/d}' \
   -e 's/^\t\tif ($own_file ~ "\\.shtml$") {/\t\tif (-f $shtml_file) {/'
-
-# add LINE MARK EDIT: the same in those that have MARK and lack LINE.
-add() {
-  grep -rlsZ "$2" /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r grep -LZF "$1" | xargs -0r sed -i "$3"
-}
 
 # Their scripts took a visitor's word for who he is.
 add 'REMOTE_USER' 'fastcgi_param PATH_INFO' 's/^\t\tfastcgi_param PATH_INFO /\t\tfastcgi_param REMOTE_USER $known_visitor;\n&/'
@@ -59,8 +59,7 @@ if [ ! -e etc/templates/nginx-vhosts.template ]; then
     -e 's|^\t\ttry_files $uri $uri/ @front_page;|\t\ttry_files $shown_file $uri/ @front_page;|'
 
   # They refused a folder for which a .htaccess names a page, such as a cloud's /apps/files/.
-  grep -rlsZ 'try_files $shown_file $uri/ @front_page;' /etc/nginx/vhosts var/usrtmp/panvera/*/nginx |
-    xargs -0r grep -LZ 'error_page 403 = @front_page;' | xargs -0r sed -i '/^\t\ttry_files $shown_file /i\
+  add 'error_page 403 = @front_page;' 'try_files $shown_file $uri/ @front_page;' '/^\t\ttry_files $shown_file /i\
 \t\trecursive_error_pages on;\n\t\tif (-d $request_filename) {\n\t\t\terror_page 403 = @front_page;\n\t\t}'
 
   # They began each look for a file at "/".
