@@ -69,7 +69,7 @@ class Converter {
   /// folder in it.
   bool StaysThere(const std::string& home, const std::string& root);
   /// Protects the site's folders that a ".htaccess" has closed, with those who may enter, and marks a site whose own
-  /// one leads visitors to other pages. To be called before the files move. `root` is the site's own folder below the
+  /// one has PHP run in ".html" pages. To be called before the files move. `root` is the site's own folder below the
   /// home, and `roots` are those of all sites that move.
   void CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& root,
                     const StringMap& roots);

@@ -66,19 +66,12 @@ std::string PhpSettings(const std::string& rules) {
   return settings;
 }
 
-/// Whether it leads visitors elsewhere than each web server here does by itself: to index.php, to the program's public
-/// folder, or by HTTPS to the same page. Or to scripts in such pages.
-bool Leads(const std::string& line, const std::string& site) {
-  const StringVector words = str::Words(str::Lower(line));
-  if (words.size() < 3) return false;
-  if (words[0].starts_with("redirect") || RunsInPages(line)) return true;
-  std::string target = Unquoted(words[2]);
+/// Whether a rule's target is the page that was asked for, by HTTPS.
+bool IsSamePage(std::string target, const std::string& site) {
   std::erase(target, '\\');
   const auto has = [&target](const std::string& text) { return target.find(text) != target.npos; };
-  const bool same = target.ends_with("/$1") || target.ends_with("%{request_uri}");
-  const bool usual = target == "-" || target.ends_with("index.php") ||
-                     (same && (!has("http") || has("%{http_host}") || has("%{server_name}") || has(site)));
-  return words[0] == "rewriterule" && !usual && !has("wp-content");  // which only speeds up WordPress
+  return target.starts_with("https") && (target.ends_with("/$1") || target.ends_with("%{request_uri}")) &&
+         (has("%{http_host}") || has("%{server_name}") || has(site));
 }
 
 /// Whether visitors who have come without HTTPS are sent to the same page with it. Where a proxy is asked how they have
@@ -93,7 +86,7 @@ bool LeadsToHttps(const StringVector& lines, const std::string& site) {
       without |= names("https}") || names("%{server_port}");
       others |= names("%{http:") || (names("%{request_uri}") && !words[2].starts_with('!'));
     } else if (words[0] == "rewriterule") {
-      if (without && !others && Unquoted(words[2]).starts_with("https") && !Leads(line, site) &&
+      if (without && !others && IsSamePage(Unquoted(words[2]), site) &&
           std::ranges::none_of(words[1], [](unsigned char c) { return std::isalnum(c); }))
         return true;
       without = others = false;
@@ -473,7 +466,7 @@ void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home,
                              const StringMap& roots) try {
   const StringVector settings = ReadLines(work_, home.place + root + "/.htaccess");
   for (const std::string& line : settings)
-    if (Leads(line, site.GetProp("elid"))) site.SetProp("leads", "yes");
+    if (RunsInPages(line)) site.SetProp("runs_pages", "yes");
   if (LeadsToHttps(settings, site.GetProp("elid"))) FindParam(site, "redirect_http").SetContent("on");
   // What closes a folder closes those in it, also where another site's folder was.
   bool open = false;

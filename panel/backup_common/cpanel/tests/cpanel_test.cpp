@@ -115,8 +115,7 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "'RewriteRule ^(.*)$ https://%{HTTP_HOST}/$1 [R=301,L]' >.htaccess; printf '%s\\n' 'RewriteCond %{HTTPS} off' "
        "'RewriteCond %{HTTP:X-Forwarded-Proto} !https' 'RewriteRule .* https://%{HTTP_HOST}%{REQUEST_URI} [L]' "
        "'RewriteCond %{HTTPS} off' 'RewriteRule ^login$ https://%{HTTP_HOST}%{REQUEST_URI} [L]' >shop.test/.htaccess",
-       R"(grep -oE 'redirect_http">[^<]*|leads' out/.system/metadata.xml)",
-       "redirect_http\">on\nredirect_http\">off\n"},
+       R"(grep -o 'redirect_http">[^<]*' out/.system/metadata.xml)", "redirect_http\">on\nredirect_http\">off\n"},
       {"printf '0 1 * * * echo M\\374ller\\n' >>cron/acct; cd homedir; rm .cpanel/*; tar cf ../homedir.tar .; cd ..; "
        "rm -r homedir; sed -i s/localhost/%/ mysql.sql;"
        "mv apache_tls/main.test sslcerts/Shop.main.test.crt; rmdir apache_tls",
@@ -260,11 +259,10 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "echo 'phpversion: ea-php74' >>userdata/main.test",
        "cat out/data/www/main.test/config.php; grep -o 'elid=\"[^\"]*php74' out/.system/metadata.xml",
        "<?php define('DIR_IMAGE', '/var/www/bob/data/www/main.test/image/');\nelid=\"main.test: ea-php74\n"},
-      // What only Apache does is marked, and not what each site does.
-      {R"(printf '%s\n' 'RewriteRule ^(.*)$ "https\:\/\/www\.main\.test\/$1" [R=301,L]' 'RewriteRule . /index.php [L]' )"
-       R"('RewriteRule ^index\.php$ - [L]' >homedir/public_html/.htaccess; )"
-       "echo 'RewriteRule ^([0-9])/.+[.]jpg$ img/$1.jpg [L]' >homedir/public_html/shop.test/.htaccess",
-       "grep -o 'elid=[^ ]* leads' out/.system/metadata.xml", "elid=\"shop.test\" leads\n"},
+      // PHP in other pages, which only Apache runs, is marked.
+      {"cd homedir/public_html; printf '%s\\n' 'AddHandler application/x-httpd-php .php' 'RewriteRule . /all.html [L]' "
+       ">.htaccess; echo 'AddHandler application/x-httpd-php .php .html' >shop.test/.htaccess",
+       "grep -o 'elid=[^ ]* runs_pages' out/.system/metadata.xml", "elid=\"shop.test\" runs_pages\n"},
       // A program that names no character set stored these. The second one has the letter in a name.
       {"echo \"INSERT INTO goods VALUES ('GrÃ¼ner Tee'), ('ÐŸÑ€Ð¸Ð²ÐµÑ‚'), ('Łódź')\" >>mysql/acct_shop.sql; "
        "echo \"INSERT INTO a VALUES ('Grüner Tee von CAFÉ–Ä, über Nacht')\" >mysql/acct_two.sql",

@@ -42,7 +42,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
           "echo 'mx IN A 198.51.100.7' >>dnszones/shop.test.db;"
           "echo '_dmarc IN TXT \"v=DMARC1; p=reject\"' >>dnszones/main.test.db;"
           "cd homedir/public_html; mkdir shut shop.test/public; "
-          "echo 'RewriteRule ^([^?]*) index.php?_route_=$1 [L,QSA]' >.htaccess; echo 'Deny from all' >shut/.htaccess; "
+          "echo 'AddHandler application/x-httpd-php .html' >.htaccess; echo 'Deny from all' >shut/.htaccess; "
           "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
           "cp shop.test/index.html shop.test/public; "
           "mkdir old; echo 'An old page' >old/default.htm; echo '<? echo \"Short\", \" tags\";' >short.php; "
@@ -51,7 +51,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
           "printf '%s\\n' '<Files *.php>' 'Deny from all' '</Files>' >sent/.htaccess; "
           "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
   EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
-  EXPECT_THAT(report, HasSubstr("backup2_webdomain_leads")) << "nginx serves the sites by itself";
+  EXPECT_THAT(report, HasSubstr("backup2_webdomain_pages")) << "nginx serves the sites by itself";
   EXPECT_THAT(report, HasSubstr("name=\"acct_lost\"")) << "the archive has nothing of that database";
   EXPECT_EQ(Sh("find /var/backup -name '*acct*'"), "") << "with a whole server's the disk would be full";
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";

@@ -12,7 +12,7 @@ using axo_xml::XmlNode;
 /// In place of a certificate's name: the panel makes one.
 constexpr char SelfSigned[] = "selfsigned";
 
-/// There no ".htaccess" leads visitors to their pages and pictures.
+/// There no ".htaccess" has PHP run in ".html" pages.
 constexpr char NginxAlone[] = "php_mode_fcgi_nginxfpm";
 
 /// The list has no form button, but its rows have a form.
@@ -118,9 +118,9 @@ class WebDomainRestorer : public BaseRestorer {
       site.Tell("backup2_no_php");
     }
 
-    if (php && !mode && php.Str() == "on" && site.elem.GetProp("leads") == "yes" &&
+    if (php && !mode && php.Str() == "on" && site.elem.GetProp("runs_pages") == "yes" &&
         Choices(site.form, "php_mode") == StringVector{NginxAlone})
-      site.Tell("backup2_webdomain_leads");
+      site.Tell("backup2_webdomain_pages");
 
     const std::string version = ParamText(site.elem, "php_cgi_version");
     if (version.empty() || Offers(site.form, "php_cgi_version", version)) return;
