@@ -43,7 +43,7 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   const std::string own = "/etc/nginx/vhosts-resources/slow.example/own.conf";
   Sh("echo 'location /part { try_files $uri $uri/ $front_page?$page_args$args; }' >" + own);
   for (const bool suspended : {false, true}) {
-    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e /known_visitor/d -e '/^\t\trecursive_error/,/^\t\t}/d' )"
+    Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e /visitor/d -e '/^\t\trecursive_error/,/^\t\t}/d' )"
        R"(-e 's/@front_page/$front_page?$page_args$args/' -e 's/$shown_file/$uri/' )"
        R"(-e 's/@missing_script/=404/' -e 's/-f $shtml_file/$own_file ~ "\\.shtml$"/' )"
        R"(-e 's/^\tif (-f $forbidden_file) {/\tset $front_page \/index.php;\n\tif (-f $front_root\/index.php) {\n)"
@@ -291,6 +291,13 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("https://www.a.example/name.php"), HasSubstr("[www.a.example]"));
   EXPECT_THAT(Get("http://stranger.example/name.php"), HasSubstr("[a.example]"));
   EXPECT_THAT(Get("http://a.example/name.php", "-H 'Host: a.example:@stranger.example'"), HasSubstr(" 400 "));
+  // Cloudflare's "Flexible" asks by HTTP for who has come to it by HTTPS. Only a proxy that is named is believed.
+  Put("a.example", "way.php", "<?php echo '[', @$_SERVER['HTTPS'], $_SERVER['SERVER_PORT'], ']';");
+  const std::string proxied = "-H 'X-Forwarded-Proto: https' -H 'X-Real-IP: 10.9.9.9' -H 'CF-Connecting-IP: 10.9.9.9'";
+  EXPECT_THAT(Get("http://a.example/way.php", proxied), HasSubstr("[80]"));
+  Sh("echo 'set_real_ip_from 0.0.0.0/0;' >/etc/nginx/conf.d/proxy.conf && nginx -s reload");
+  EXPECT_TRUE(Answers("http://a.example/way.php", "[on443]", proxied));
+  Sh("rm /etc/nginx/conf.d/proxy.conf && nginx -s reload");
   // Some programs let in whomever the server names.
   Must("webdomain.diraccess.add sok=ok su=bob name=ann passwd=ann-secret plid=a.example path=/known");
   for (const std::string folder : {"", "/known"}) {

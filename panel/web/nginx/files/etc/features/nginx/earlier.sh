@@ -34,6 +34,8 @@ mend '^	set $own_file "";' -e '/^\tset $own_file "";/d' \
 
 # Their scripts took a visitor's word for who he is.
 add 'REMOTE_USER' 'fastcgi_param PATH_INFO' 's/^\t\tfastcgi_param PATH_INFO /\t\tfastcgi_param REMOTE_USER $known_visitor;\n&/'
+# Nor did they hear of HTTPS that ends at a proxy.
+add 'vhosts-includes/visitor' 'fastcgi_param PATH_INFO' 's|^\t\tinclude fastcgi.conf;|&\n\t\tinclude vhosts-includes/visitor;|'
 # A location that stood before it got its password has that behind the scripts' own.
 add 'set $known_visitor' '^		auth_basic "' '/^\tlocation "/{
     :more
