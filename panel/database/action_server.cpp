@@ -52,13 +52,27 @@ std::string PlaceOf(const std::string& host, const std::string& type) {
 }
 
 /// By a second row, all databases of the first one would be nobody's, and could be deleted as such.
-void RefuseTwin(const Session& ses) {
-  const std::string host = ses.Param("host"), name = ses.Param("name"), type = ses.Param("type");
-  for (auto row = tvo_db::GetCache()->Query("SELECT name, host FROM db_server WHERE type = ?", type); !row->Eof();
+void RefuseTwin(const ServerCursor& server) {
+  const std::string host = server->Host, name = server->Name, type = server->Type;
+  const std::string others = "SELECT name, host FROM db_server WHERE type = ? AND id != ?";
+  for (auto row = tvo_db::GetCache()->Query(others, type, server->IsNew() ? "0" : server->Id.AsString()); !row->Eof();
        row->Next()) {
     if (PlaceOf(row->AsString("host"), type) == PlaceOf(host, type)) throw axo_err::Exists("server_host", host);
     if (row->AsString("name") == name) throw axo_err::Exists("server_name", name);
   }
+}
+
+/// Who means to add a server may write its address over this one's. Customers' databases would be looked for where they
+/// never were, and left out of all backups. A server that is lost holds nobody up.
+void KeepDatabases(const ServerCursor& server) {
+  const std::string id = server->Id.AsString();
+  const Driver former = ConnectIfPossible(tvo_db::GetCache()->Get<DbServer>(id));
+  if (!former) return;
+  const Driver next = dbms::ProviderPtr->Create(ConnectionOf(server));
+  for (auto row = tvo_db::GetCache()->Query("SELECT name FROM db_assign WHERE db_server = ?", id); !row->Eof();
+       row->Next())
+    if (const std::string name = row->AsString("name"); former->DatabaseExists(name) && !next->DatabaseExists(name))
+      throw axo_err::Error("dbms", "left_behind", name);
 }
 
 void ClearOtherDefault(const ServerCursor& server) {
@@ -252,7 +266,8 @@ void ActionDbServer::CheckServer(const Session& ses, const ServerCursor& server)
 void ActionDbServer::TableSet(Session& ses, const ServerCursor& server) const {
   const bool edited = ses.Has("elid");
   CheckTexts(server);
-  if (!edited) RefuseTwin(ses);
+  const bool moved = edited && PlaceOf(server->Host, server->Type) != PlaceOf(server->Host.OldValue(), server->Type);
+  if (!edited || moved) RefuseTwin(server);
   if (ses.Param("password").empty()) server->Password = server->Password.OldValue();
   if (InContainer(ses) && ses.Has("username")) server->UserName = ses.Param("username");
 
@@ -260,6 +275,7 @@ void ActionDbServer::TableSet(Session& ses, const ServerCursor& server) const {
   if (local && edited && !InContainer(ses)) SetRemoteAccess(ses, server);
   // No row is written before this: a server that doesn't answer would keep all other requests waiting.
   CheckServer(ses, server);
+  if (moved) KeepDatabases(server);
   if (ses.Checked("default_aps")) ClearOtherDefault(server);
   if (!local) server->RemoteAccess = true;
 }

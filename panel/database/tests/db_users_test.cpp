@@ -67,7 +67,12 @@ TEST_F(DbUsers, LetSitesHereInAlsoWhereTheServerIsAnotherMachine) {
     systemd-run -q ip netns exec outside mariadbd --no-defaults --user=mysql --datadir=/srv/far --socket=/srv/far/socket)");
   EXPECT_TRUE(
       Soon(R"(mariadb -S /srv/far/socket -e "GRANT ALL ON *.* TO root@'%' IDENTIFIED BY 'x' WITH GRANT OPTION")"));
+  // Who writes its address over this machine's server, in place of adding it.
+  AddDatabase("here", "ann");
+  const std::string over = "db.server.edit sok=ok elid=MySQL host=192.0.2.2 username=root password=x";
+  EXPECT_THAT(Call(over).text, HasSubstr("not on the new one"));
   Must("db.server.edit sok=ok version=exist type=mysql name=Far host=192.0.2.2 username=root password=x");
+  EXPECT_THAT(Call(over).text, HasSubstr("in the list already"));
   Must("db.edit sok=ok su=ann server=Far name=blog username=blog password=blog-secret");
   const auto gets_in = [](const std::string& password) {
     return InPanel(dbkit::MariaDb::Client("blog", password, "blog", "192.0.2.2") + "'SELECT 7'").text == "7\n";
