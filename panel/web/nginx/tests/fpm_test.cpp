@@ -33,7 +33,8 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   AddSite("slow.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
   Must("webdomain.diraccess.edit sok=ok mode=manual plid=slow.example path=/");
   const std::string file = "/etc/nginx/vhosts/bob/slow.example.conf";
-  // An administrator's own lines, which begin like the panel's former ones, stay. The order of the others doesn't count.
+  // An administrator's own lines, which begin like the panel's former ones, stay. The order of the others doesn't
+  // count.
   Sh(R"(sed -i -e 's/^\tlocation "\/" {/\tif (-f $document_root$uri) {\n\t\tset $found yes;\n\t\tbreak;\n\t}\n&/' )"
      R"(-e '/^\t\t\ttry_files .* @php;/{N;s/\(.*\)\n\(.*known_visitor.*\)/\2\n\1/}' )" +
      file);
@@ -175,6 +176,13 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   EXPECT_THAT(Get("http://rules.example/paid/", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
   EXPECT_THAT(Get("http://rules.example/backup/all.zip", "-r 3-5"),
               AllOf(HasSubstr(" 206 "), HasSubstr("\r\n\r\nall")));
+  // By the setting DefaultHomeDir homes lie elsewhere.
+  const std::string file = "/etc/nginx/vhosts/bob/rules.example.conf";
+  Sh("cp -a /var/www/bob /srv; echo Elsewhere >/srv/bob/data/www/rules.example/team.txt; cp " + file +
+     " /root; sed -i s,/var/www/bob,/srv/bob, " + file + "; systemctl reload nginx");
+  EXPECT_TRUE(Answers("http://rules.example/team.txt", "Elsewhere"));
+  Sh("mv /root/rules.example.conf " + file + "; rm -r /srv/bob; systemctl reload nginx");
+  EXPECT_TRUE(Answers("http://rules.example/team.txt", "For the team"));
   As("bob", "chmod 700 " + Root("rules.example") + "/backup");
   EXPECT_THAT(Get("http://rules.example/backup/all.zip"), HasSubstr(" 403 "));
   // A whole Laravel lies here.
