@@ -27,9 +27,10 @@ struct ActionDirAccessRepair : tvo_api::Action {
 /// Has that done for a site that isn't on Apache, once the request is through.
 void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only_asked = false);
 
-/// Where nginx serves a site alone, nobody reads the ".htaccess" by which a wiki, a shop or a cloud closes its folders
-/// to everybody. So no web server gets into them any more; its scripts do. Those that ask for a password become
-/// protected folders. With many `sites` it looks at each less often.
+/// Where nginx serves a site alone, it hands out pages and pictures, and without PHP all else, whatever the ".htaccess"
+/// says by which a wiki, a shop or a cloud closes its folders to everybody. So no web server gets into them any more;
+/// its scripts do. Those that ask for a password become protected folders. With many `sites` it looks at each less
+/// often.
 void CloseFolders(const std::string& site, const std::string& path, const UserCursor& owner, size_t sites);
 
 /// Replaces a file in a site's folder. Without an undo: such a file does no harm when the request fails, and each

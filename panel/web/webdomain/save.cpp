@@ -107,8 +107,9 @@ void KeepReadableAddresses(const Session& ses, const SiteCursor& site, const Use
     new axo_job::safe::CreateFile(root, ".htaccess", Rules, OwnedBy(owner, 0644));
 }
 
-/// Nobody reads its .htaccess files any more. Plug-ins keep orders and dumps in folders that one closes: those stay so.
-/// Without PHP a site is Apache's only where that is alone: until nginx comes.
+/// nginx hands out pages and pictures whatever its .htaccess files say, and without PHP all else, too. Plug-ins keep
+/// orders and dumps in folders that one closes: those stay so. Without PHP a site is Apache's only where that is alone:
+/// until nginx comes.
 void KeepFoldersClosed(const Session& ses, const SiteCursor& site, const UserCursor& owner, bool was_down) {
   const bool was_on_apache = ses.OldValue("php") == "on" ? ses.OldValue("php_mode") != PhpModeFpm
                                                          : was_down && HasFeature("nginx") &&
