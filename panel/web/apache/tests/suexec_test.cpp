@@ -66,7 +66,12 @@ TEST_F(SuexecBehindNginx, ApacheTakesThePortsWhenNginxGoes) {
   AddSite("alone.example", "cgi=on secure=on");
   PutScript("alone.example", "who.cgi");
   EXPECT_TRUE(Answers("https://alone.example/who.cgi", "Run by bob for 192.0.2.2, HTTPS on"));
-  EXPECT_THAT(Get("http://alone.example/who.cgi", "-H 'X-Forwarded-Proto: https'"), HasSubstr("HTTPS off"));
+  const std::string proxied = "-H 'X-Forwarded-Proto: https' -H 'X-Forwarded-For: 198.51.100.7'";
+  EXPECT_THAT(Get("http://alone.example/who.cgi", proxied), HasSubstr("for 192.0.2.2, HTTPS off"));
+  const std::string proxy = "/etc/apache2/conf-enabled/proxy.conf";
+  Sh("printf 'RemoteIPHeader X-Forwarded-For\nRemoteIPTrustedProxy 192.0.2.2\n' >" + proxy + " && apachectl graceful");
+  EXPECT_TRUE(Answers("http://alone.example/who.cgi", "for 198.51.100.7, HTTPS on", proxied));
+  Sh("rm " + proxy + " && apachectl graceful");
 }
 
 TEST_F(SuexecBehindNginx, ApacheLeavesAPortToAContainerThatHasIt) {
