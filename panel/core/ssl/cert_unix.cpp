@@ -247,6 +247,11 @@ void SSLUserCertList::LoadUserCert() {
 
 void SSLUserCertList::CreateDir() {
   SafeSection section(lock_);
+  // A customer's link, from when all could write there, can lead to any folder of root's.
+  for (const std::string& path : {StoreRoot, directory_}) {
+    const axo_file::Info link(path, axo_file::NoFollow | axo_file::IgnoreMissed);
+    if (!link.IsMissed() && link.IsLink() && link.Owner() >= 100) axo_file::RemoveFile(path);
+  }
   // The folder above the store holds the homes as well, and must not get the store's mode.
   const std::pair<std::string, int> folders[] = {
       {axo_file::SplitPath(StoreRoot).first, 0755}, {StoreRoot, 0200}, {directory_, 0600}};

@@ -153,6 +153,11 @@ TEST_F(Certs, AKillLeavesNoHalf) {
   Sh("chown www-data:www-data /var/www/httpd-cert; chmod 750 /var/www/httpd-cert");
   Must("periodic");
   EXPECT_EQ(Sh("stat -c '%a %U' /var/www/httpd-cert"), "200 root\n");
+  // While all could write there, a customer has led his folder to one of root's.
+  Sh("mkdir /root/led; cd /var/www/httpd-cert; rm -r ida; ln -s /root/led ida; chown -h 1000 ida");
+  Must(Import("ida", "next", "next", "a"));
+  EXPECT_EQ(Sh("ls /root/led"), "");
+  EXPECT_EQ(Files("ida"), "next.crt next.key");
 }
 
 TEST_F(Certs, OtherModulesLearnThePaths) {
