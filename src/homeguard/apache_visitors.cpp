@@ -4,6 +4,7 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -55,6 +56,18 @@ unsigned short HttpsPort(const void*) {
 }
 const char* HttpsScheme(const void*) {
   return came_by_https ? "https" : nullptr;
+}
+
+/// PHP as CGI or FastCGI runs by a redirect to its own program, for which Apache forgets an automatic subdomain's folder:
+/// scripts would take the main site's for theirs. The site's own name leads to that by a link, and keeps its path.
+int KeepRoot(void* request) {
+  static const auto root = reinterpret_cast<const char* (*)(void*)>(dlsym(RTLD_DEFAULT, "ap_document_root"));
+  static const auto set = reinterpret_cast<void (*)(void*, const char*)>(dlsym(RTLD_DEFAULT, "ap_set_document_root"));
+  void* const redirected = static_cast<void**>(request)[4];  // request_rec::prev
+  struct stat site {}, folder {};
+  if (redirected && !stat(root(request), &site) && !stat(root(redirected), &folder) && site.st_ino != folder.st_ino)
+    set(request, root(redirected));
+  return -1;  // Apache goes on
 }
 
 /// Asks that function of ours before all others.
@@ -142,6 +155,7 @@ void* apr_dynamic_fn_retrieve(const char* name) {
   if (const auto sort = reinterpret_cast<void (*)()>(dlsym(RTLD_DEFAULT, "apr_hook_sort_all"))) {
     Hook("ap_hook_default_port", HttpsPort);
     Hook("ap_hook_http_scheme", HttpsScheme);
+    Hook("ap_hook_fixups", KeepRoot);
     sort();
   }
   return reinterpret_cast<void*>(AsksByHttps);

@@ -45,6 +45,17 @@ TEST_F(Wrappers, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {
   EXPECT_THAT(Must("directive user=bob name=upload_tmp_dir drop=on"), HasSubstr("/var/www/bob/data/bin-tmp/"));
 }
 
+TEST_F(Wrappers, ScriptsOfAnAutomaticSubdomainFindTheFilesInItsFolder) {
+  for (const std::string site : {"bob.cgi", "bob.fcgi"}) {
+    Edit(site, "'aliases=*." + site + "' autosubdomain=autosubdomain_subdir");
+    for (const std::string folder : {"", "/shop"})
+      Put(site, folder + "/root.php", "<?php echo '[', $_SERVER['DOCUMENT_ROOT'], ']';");
+    EXPECT_TRUE(Answers("http://shop." + site + "/root.php", "[" + Root(site) + "/shop]"));
+    EXPECT_TRUE(Answers("http://" + site + "/root.php", "[" + Root(site) + "]"));
+    Edit(site, "aliases= autosubdomain=off");
+  }
+}
+
 TEST_F(Wrappers, NewUsersGetAModeThatKeepsPhpRunning) {
   EXPECT_THAT(Must("user.edit"), HasSubstr("limit_php_mode: php_mode_fcgi_apache"));
 }
