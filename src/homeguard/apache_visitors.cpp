@@ -151,14 +151,17 @@ int poll(pollfd* files, nfds_t count, int timeout) {
 /// everybody there would lead them in a circle.
 void* apr_dynamic_fn_retrieve(const char* name) {
   static const auto find = reinterpret_cast<void* (*)(const char*)>(dlsym(RTLD_NEXT, "apr_dynamic_fn_retrieve"));
-  if (std::strcmp(name, "ssl_is_https") || !std::getenv("PANVERA_PLACES")) return find(name);
+  if (std::strcmp(name, "ssl_is_https")) return find(name);
+  const bool behind_nginx = std::getenv("PANVERA_PLACES");
   if (const auto sort = reinterpret_cast<void (*)()>(dlsym(RTLD_DEFAULT, "apr_hook_sort_all"))) {
-    Hook("ap_hook_default_port", HttpsPort);
-    Hook("ap_hook_http_scheme", HttpsScheme);
     Hook("ap_hook_fixups", KeepRoot);
+    if (behind_nginx) {
+      Hook("ap_hook_default_port", HttpsPort);
+      Hook("ap_hook_http_scheme", HttpsScheme);
+    }
     sort();
   }
-  return reinterpret_cast<void*>(AsksByHttps);
+  return behind_nginx ? reinterpret_cast<void*>(AsksByHttps) : find(name);
 }
 
 /// Apache reads its settings line by line here; once it takes visitors, those of a .htaccess.
