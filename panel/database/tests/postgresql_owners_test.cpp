@@ -146,7 +146,7 @@ TEST_F(Owners, NobodyKeepsTheServerFromFreeingItsNumbersOfTransactions) {
   Leave(Server::Client("keeper", "keeper-secret", "keeper", "localhost") +
             "'CREATE TEMP TABLE t (n INT)' -c 'SELECT pg_sleep(600)'",
         "(600)");
-  const std::string job = "sed 's/^.* postgres psql/psql/' /etc/cron.d/panvera-postgresql | runuser -u postgres -- sh";
+  const std::string job = "sed 's/^[^a-z]*postgres //' /etc/cron.d/panvera-postgresql | runuser -u postgres -- sh";
   const std::string running = "SELECT count(*) FROM pg_stat_activity WHERE query LIKE '%(600)'";
   InPanel(job);
   EXPECT_EQ(AsRoot(running + " AND usename = 'keeper'"), "1\n");

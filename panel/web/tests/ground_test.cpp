@@ -75,7 +75,9 @@ TEST_F(Ground, EachServerTakesItsFeaturesAndLeavesTheRestToTheNext) {
       {"sok=ok&cgi=on&scripts=off", "front: http; back: nothing"},
       {"sok=ok&cgi=on&mode=cgi", "front: cgi http php; back: cgi php at 127.0.0.1:8080"},
   };
-  for (const auto& [query, told] : cases) EXPECT_EQ(Call(query).GetNode("/doc/told").Str(), told) << query;
+  // No site is made, whose folders would have to be closed.
+  for (const auto& [query, told] : cases)
+    EXPECT_EQ(Call(query + std::string("&skip_wwwskel=on")).GetNode("/doc/told").Str(), told) << query;
 }
 
 TEST_F(Ground, ANameThatIsAPathNamesNoFile) {
