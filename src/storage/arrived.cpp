@@ -90,12 +90,14 @@ done)";
 
 void ShowFolders(const std::string& user, const std::string& folder, const StringSet& lists) {
   // Newer ones begin with "V", a tab and "2": then a tab stands between a folder's name and that of one in it.
-  constexpr char script[] = R"sh(for list; do
+  // There is none yet in a box that was deleted and made anew.
+  constexpr char script[] = R"sh(umask 077
+for list; do
   box=$(cd "$(dirname "$list")" && pwd) && shown=${box%/*}/subscriptions name=${box##*/}
-  [ "$name" != "${name#.}" ] && [ -f "$shown" ] || continue
+  [ "$name" != "${name#.}" ] && [ -f "${box%/*}/dovecot-uidlist" ] || continue
   name=${name#.}
-  [ "$(head -c 3 "$shown")" != "$(printf 'V\t2')" ] || name=$(printf %s "$name" | tr . '\t')
-  grep -qxF -e "$name" "$shown" || printf '%s\n' "$name" >>"$shown"
+  [ "$(head -c 3 "$shown" 2>/dev/null)" != "$(printf 'V\t2')" ] || name=$(printf %s "$name" | tr . '\t')
+  grep -sqxF -e "$name" "$shown" || printf '%s\n' "$name" >>"$shown"
 done)sh";
   RunOn({"sh", "-c", script, "sh"}, user, folder, lists);
 }

@@ -230,6 +230,10 @@ chown -R nobody .; cd ../../..; save nobody F 2026-01-04 home data)sh"),
   Run(lose + older);
   Restore(all + " --present completed", {Place("home"), Place("home")});
   EXPECT_EQ(Run(look), "V\t2\n\nNew\nGone\tIn\n");
+  // The box was deleted by mistake, and made anew so that letters arrive.
+  Run("cd home/data/box; rm -r .[GH]* subscriptions");
+  Restore(all, {Place("home")});
+  EXPECT_EQ(Run("sort home/data/box/subscriptions"), "Gone.In\nHidden\n");
 }
 
 /// He gets back what a wrong rule has thrown away, and has deleted that in the panel.
