@@ -95,9 +95,14 @@ void AddLetters(const std::string& user, const std::string& home, const std::str
   Folder maildir = box.GetFolder(Maildir);
   if (!maildir) maildir = box.MkFolder(Maildir, axo_file::Attrs(0700, axo_user::Uid(user), axo_user::Gid(user)));
   // More letters may have come to the old server since, and mail programs know their numbers.
-  backup2::SkipNumbers(user, letters.name(), backup2::LetterLists(user, letters.name()));
+  StringSet lists = backup2::LetterLists(user, letters.name());
+  backup2::SkipNumbers(user, letters.name(), lists);
+  // Mail programs show the new folders, too: the list that stands here names only the others.
+  const bool all = maildir.Info("subscriptions").IsMissed();
+  std::erase_if(lists, [&](const auto& list) { return all || !maildir.Info(str::CGetWord(list, '/')).IsMissed(); });
   backup2::Letters known(home);
   MoveMissing(letters, maildir, axo_file::ConcatPath(path, Maildir), known);
+  backup2::ShowFolders(user, maildir.name(), lists);
 }
 
 }  // namespace userimport

@@ -151,11 +151,18 @@ int SyncUserFiles::Result() {
            " -print0 | LC_ALL=C tar -cf - --quoting-style=literal --anchored" + excluded + " --null -T -";
   };
   const std::string known = letters ? axo_file::ConcatPath(target_.directory, letters.name()) : "";
+  const std::string& home = target_.directory;
+  const StringSet standing = home.empty() ? StringSet() : backup2::LetterLists(user_, home);
   const int files = Copy(ssh, members("!"), overwrite_, known);
   const int logs = Copy(ssh, members(""), false, "");
-  // Until the domains lead here more letters come to the old server, and mail programs know their numbers.
-  if (const std::string& home = target_.directory; !home.empty())
-    backup2::SkipNumbers(user_, home, backup2::LetterLists(user_, home));
+  // Until the domains lead here more letters come to the old server, and mail programs know their numbers. Whoever has
+  // made a folder there meanwhile sees it here: the list of those that are shown stays.
+  if (!home.empty()) {
+    StringSet lists = backup2::LetterLists(user_, home);
+    backup2::SkipNumbers(user_, home, lists);
+    std::erase_if(lists, [&standing](const std::string& list) { return standing.contains(list); });
+    if (!standing.empty()) backup2::ShowFolders(user_, home, lists);
+  }
   return files ? files : logs == ChangedMeanwhile ? 0 : logs;
 }
 

@@ -127,16 +127,18 @@ TEST(Letters, MoveBesideThoseThatAreThere) {
       "full/box/.maildir/tmp full/box/.maildir/.Sent/cur && echo letter >come/cur/1.a && ln come/cur/1.a come/cur/2.a "
       "&& ln come/cur/1.a come/.Old/cur/3.a && touch come/new/4.a come/.Sent/cur/5.a come/.Sent/cur/6.a && "
       "echo '3 V7 N4 Gff' >come/dovecot-uidlist && echo '3 V1600000000 N4 Gee' >come/.Sent/dovecot-uidlist && "
+      "cp come/.Sent/dovecot-uidlist come/.Old && echo Hers >full/box/.maildir/subscriptions && "
       "cd full/box/.maildir && touch cur/0.x:2,S cur/4.a:2,S && echo here >.Sent/cur/5.a && "
       "echo \"3 V$(date +%s) N1 Gaa\" >dovecot-uidlist && echo '3 V1500000000 N2 Gbb' >.Sent/dovecot-uidlist");
   const std::string here = std::filesystem::current_path();
   userimport::AddLetters("root", here + "/full", "box", axo_file::safe::Folder("come"));
-  EXPECT_EQ(Shell("cd full/box/.maildir && find . -type f ! -name '*list' -printf '%P %n %s\n' | sort").text,
+  EXPECT_EQ(Shell("cd full/box/.maildir && find . -path '*/cur/*' -printf '%P %n %s\n' | sort").text,
             ".Old/cur/3.a 3 7\n.Sent/cur/5.a 1 5\n.Sent/cur/6.a 1 0\ncur/0.x:2,S 1 0\ncur/1.a 3 7\ncur/2.a 3 7\n"
             "cur/4.a:2,S 1 0\n");
   // Mail programs know the letters by these numbers. A box that was just made has none that anybody knows.
   EXPECT_EQ(Shell("cd full/box/.maildir && cut -d' ' -f2 dovecot-uidlist .Sent/dovecot-uidlist").text,
             "V7\nV1500000000\n");
+  EXPECT_EQ(testkit::ReadFile("full/box/.maildir/subscriptions"), "Hers\nOld\n") << "which mail programs show";
 }
 
 struct SyncFiles : testkit::Secluded {
@@ -172,6 +174,12 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
                   "stat -c %a%U . www/shut")
                 .text,
             "old\nhidden\nlive\n/etc/shadow\npage\n-rf\n700games\n700games\n");
+  // He has made a folder there since.
+  testkit::Must(
+      "cd homes && echo Hers >new/subscriptions && mkdir old/.Later && cp old/dovecot-uidlist old/.Later && "
+      "chown -R games old/.Later new/subscriptions");
+  EXPECT_EQ(copy(false), "0");
+  EXPECT_EQ(testkit::ReadFile("homes/new/subscriptions"), "Hers\nLater\n");
   testkit::Must(
       "cd homes && mkdir -p old/box/.sieve new/box/.sieve && echo discard >old/box/.dovecot.sieve && "
       "echo keep >new/box/.dovecot.sieve && chown -R games old/box new/box");
