@@ -153,10 +153,13 @@ TEST_F(Certs, AKillLeavesNoHalf) {
   Sh("chown www-data:www-data /var/www/httpd-cert; chmod 750 /var/www/httpd-cert");
   Must("periodic");
   EXPECT_EQ(Sh("stat -c '%a %U' /var/www/httpd-cert"), "200 root\n");
-  // While all could write there, a customer has led his folder to one of root's.
-  Sh("mkdir /root/led; cd /var/www/httpd-cert; rm -r ida; ln -s /root/led ida; chown -h 1000 ida");
+  // While all could write there, a customer has led his folder to a neighbour's, or one of root's.
+  Sh("cd /var/www/httpd-cert; mv ida /root/led; ln -s /root/led ida; chown -h 1000 ida");
+  EXPECT_EQ(Refusal("sslcert.prolong sok=ok su=ida elid=shop" + Pem("crt", "next.crt")), "crtfile_not_exists");
+  Restart();
+  EXPECT_THAT(Must("sslcert"), Not(HasSubstr("ida")));
   Must(Import("ida", "next", "next", "a"));
-  EXPECT_EQ(Sh("ls /root/led"), "");
+  EXPECT_EQ(Sh("ls /root/led"), "shop.crt\nshop.key\n");
   EXPECT_EQ(Files("ida"), "next.crt next.key");
 }
 
