@@ -242,7 +242,8 @@ TEST_F(Neighbours, RulesAreCheckedAndComeBackFromWhatTheirFormsSay) {
   Must(copy);
   EXPECT_EQ(Sh("cat " + home + "copy/.sieve/*"), Sh("cat " + home + "ann/.sieve/*"));
 
-  // A webmail's filters, which it has Dovecot put there and follow.
+  // A webmail's filters, which it has Dovecot put there and follow. That looks for new boxes once a second.
+  ASSERT_TRUE(Soon("doveadm user -f home ann@rules.example", "/ann"));
   Sh("rm " + home + "ann/.dovecot.sieve; echo 'stop;' | doveadm sieve put -a -u ann@rules.example mine");
   Must(add + "name=more");
   EXPECT_THAT(Sh("cat " + home + "ann/.dovecot.sieve"), testing::ContainsRegex("\"mine\";\ninclude .*rule-" + id));
