@@ -73,4 +73,9 @@ void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner
   if (const std::lock_guard lock(access); result < 0) killed.insert(owner);
 }
 
+bool IsPlanted(const std::string& path) {
+  const axo_file::Info link(path, axo_file::NoFollow | axo_file::IgnoreMissed);
+  return !link.IsMissed() && link.IsLink() && link.Owner() >= 100;  // below that Debian numbers its own accounts
+}
+
 }  // namespace home_files

@@ -22,4 +22,8 @@ bool Return(const axo_file::safe::Folder& folder, const std::string& owner, std:
 /// Guides for WordPress let the web server in by the files' group alone ("chmod 750"). Here it is in nobody's.
 void LetServersIn(const axo_file::safe::Folder& folder, const std::string& owner, const std::string& group);
 
+/// Whether a customer's link stands there, from when an administrator had all of /var/www open to him. It can lead to
+/// any folder of root's, or to a neighbour's. An administrator's own is the web server's after "chown -R www-data".
+bool IsPlanted(const std::string& path);
+
 }  // namespace home_files

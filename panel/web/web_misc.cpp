@@ -8,6 +8,7 @@
 #include <template/template.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/home_files.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 #include <web/bulk_change.h>
@@ -61,10 +62,7 @@ std::string PhpMailer(const std::string& webmaster) {
 std::string LogPath(const std::string& site, const char* ending) {
   const std::string folder = ConcatPath(axo_cf::GetPath("DefaultHomeDir"), "httpd-logs");
   const axo_file::Attrs unlisted(0711, 0, 0);
-  // A customer's link, from when all could write there, can lead to any folder of root's. An administrator's stays, also
-  // after "chown -R www-data".
-  const axo_file::Info link(folder, axo_file::NoFollow | axo_file::IgnoreMissed);
-  if (!link.IsMissed() && link.IsLink() && link.Owner() >= 100) axo_file::RemoveFile(folder);
+  if (home_files::IsPlanted(folder)) axo_file::RemoveFile(folder);
   if (!axo_file::Exists(folder)) {
     axo_file::MkDir(axo_file::SplitPath(folder).first);
     axo_file::MkDir(folder, &unlisted);

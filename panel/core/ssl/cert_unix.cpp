@@ -9,6 +9,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/unfinished.h>
+#include <tvocommonbase/home_files.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -87,17 +88,10 @@ std::string Readable(const std::string& name) {
   return str::puny::TryDecode(name).value_or(name);
 }
 
-/// Whether a customer's link stands there, from when all could write to the store. It can lead to a neighbour's
-/// certificates, or to any folder of root's.
-bool IsPlanted(const std::string& path) {
-  const axo_file::Info link(path, axo_file::NoFollow | axo_file::IgnoreMissed);
-  return !link.IsMissed() && link.IsLink() && link.Owner() >= 100;
-}
-
 // Hidden files belong to no certificate: they are what jobs have set aside.
 std::vector<File> Files(const std::string& directory) {
   std::vector<File> files;
-  if (IsPlanted(directory)) return files;
+  if (home_files::IsPlanted(directory)) return files;
   for (axo_file::Dir dir(directory, axo_file::IgnoreMissed); dir.Read();) {
     const auto info = dir.Info(axo_file::IgnoreMissed);
     if (dir.HasPrefix(".") || info.IsMissed() || !info.IsFile()) continue;
@@ -193,7 +187,7 @@ void RequireAccepted(const std::string& crt, const std::string& chain) {
 
 std::string RequireFile(const SSLCertParam& cert, const std::string& role, const char* error) {
   const std::string path = cert.Path(role);
-  if (!axo_file::Exists(path) || IsPlanted(axo_file::SplitPath(path).first)) throw axo_err::Error(error);
+  if (!axo_file::Exists(path) || home_files::IsPlanted(axo_file::SplitPath(path).first)) throw axo_err::Error(error);
   return path;
 }
 
@@ -256,7 +250,7 @@ void SSLUserCertList::LoadUserCert() {
 void SSLUserCertList::CreateDir() {
   SafeSection section(lock_);
   for (const std::string& path : {StoreRoot, directory_})
-    if (IsPlanted(path)) axo_file::RemoveFile(path);
+    if (home_files::IsPlanted(path)) axo_file::RemoveFile(path);
   // The folder above the store holds the homes as well, and must not get the store's mode.
   const std::pair<std::string, int> folders[] = {
       {axo_file::SplitPath(StoreRoot).first, 0755}, {StoreRoot, 0200}, {directory_, 0600}};
