@@ -5,6 +5,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/userrights/store.h>
+#include <tvocommonbase/home_files.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -79,7 +80,8 @@ std::string SSLCertParam::Path(const std::string& role) const {
 }
 
 std::string SSLCertParam::Text(const std::string& role) const {
-  return axo_file::ReadE(Path(role));
+  const std::string path = Path(role);
+  return home_files::IsPlanted(path) ? "" : axo_file::ReadE(path);
 }
 
 std::string SSLCertParam::Names() const {

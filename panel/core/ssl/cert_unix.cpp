@@ -344,9 +344,9 @@ void SSLUserCertList::EditCRT(const std::string& crt, const std::string& cacrt) 
   if (!*fits) throw axo_err::Error("not_valid_private_key").add_param("input", "crt");
   std::string chain = cacrt.empty() ? ChainBehind(crt) : cacrt;
   CheckChain(chain);
-  const std::string kept = old.Path("ssl_cacrt");
   if (chain.empty()) {
-    chain = axo_file::Exists(kept) ? "\n" + axo_file::Read(kept) : ChainBehind(old.crt);
+    const std::string kept = old.Text("ssl_cacrt");
+    chain = kept.empty() ? ChainBehind(old.crt) : "\n" + kept;
     // Authorities change theirs every few months. With the old one browsers often help themselves, but phones, mail
     // servers and payment services refuse the site. Who has signed his own needs none.
     if (!chain.empty() && !HoldsIssuer(crt + "\n" + chain, crt))

@@ -161,6 +161,10 @@ TEST_F(Certs, AKillLeavesNoHalf) {
   Must(Import("ida", "next", "next", "a"));
   EXPECT_EQ(Sh("ls /root/led"), "shop.crt\nshop.key\n");
   EXPECT_EQ(Files("ida"), "next.crt next.key");
+  // Or one of its files, which he reads in the form.
+  Sh("cd /var/www/httpd-cert/ida; ln -s /etc/shadow next.ca; chown -h 1000 next.ca");
+  Restart();
+  EXPECT_THAT(Must("sslcert.edit elid=ida%#%next"), AllOf(HasSubstr("BEGIN CERT"), Not(HasSubstr("root:"))));
 }
 
 TEST_F(Certs, OtherModulesLearnThePaths) {
