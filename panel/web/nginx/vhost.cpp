@@ -245,6 +245,7 @@ bool VHost::ProcessPHP(bool found) {
   const char* const front_page = HasOwnTemplate() ? "/index.php$is_args$args" : "@front_page";
   Set("NOT_FOUND", found && mode == FpmMode ? front_page : "=404");
   Set("SHOWN_FILE", found && mode == FpmMode && !HasOwnTemplate() ? "$shown_file" : "$uri");
+  Set("SHOWN_SCRIPT", HasOwnTemplate() ? "$uri" : "$shown_script");
   Set("MISSING_SCRIPT", HasOwnTemplate() ? "=404" : "@missing_script");
   if (found && mode == FpmMode) {
     Set("REDIRECT_TO_PHPFPM", "on");

@@ -46,7 +46,7 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   for (const bool suspended : {false, true}) {
     Sh(R"(sed -i -e 's/ "from=.*"//' -e '/front-page;/d' -e /visitor/d -e '/^\t\trecursive_error/,/^\t\t}/d' )"
        R"(-e 's/@front_page/$front_page?$page_args$args/' -e 's/$shown_file/$uri/' )"
-       R"(-e 's/@missing_script/=404/' -e 's/-f $shtml_file/$own_file ~ "\\.shtml$"/' )"
+       R"(-e 's/$shown_script @missing_script/$uri =404/' -e 's/-f $shtml_file/$own_file ~ "\\.shtml$"/' )"
        R"(-e 's/^\tif (-f $forbidden_file) {/\tset $front_page \/index.php;\n\tif (-f $front_root\/index.php) {\n)"
        R"(\t\tset $front_page \/index.php;\n\t}\n\tset $own_file "";\n\tif (-f $document_root$uri) {\n)"
        R"(\t\tset $own_file $uri;\n\t}\n\tif ($own_file ~* "\\.(cgi|pl)$") {/' )" +
@@ -63,7 +63,8 @@ TEST_F(PhpFpm, AnUpdateSparesExistingSitesMostLooksForFiles) {
   EXPECT_EQ(Sh("cat " + own), "location /part { try_files $uri $uri/ @front_page; }\n")
       << "copied from the site's file";
   // An own template, copied from such a version's, is gone.
-  Sh(R"(sed -i -e '/front-page;/d' -e 's/@front_page/\/index.php/' -e 's/@missing_script/=404/' )" + file);
+  Sh(R"(sed -i -e '/front-page;/d' -e 's/@front_page/\/index.php/' -e 's/$shown_script @missing_script/$uri =404/' )" +
+     file);
   Must("webdomain.diraccess.delete plid=slow.example elid=/");
   Edit("slow.example", "charset=utf-8");
   EXPECT_THAT(Get("http://slow.example/none.php"), HasSubstr(" 404 "));
@@ -162,6 +163,14 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"Deny from all\n", "/team.txt", " 403 "},  // of an automatic subdomain, whose folder it closes
       {"Deny from all\n<Files *.zip>\nAllow from all\n</Files>\n", "/backup/all.zip", "Of all"},
       {"RedirectMatch 403 ^/docs/\n" + missing + "RewriteRule ^ index.php [L]\n", "/docs/team.yml", " 403 "},
+      // And scripts, by their names alone.
+      {"<Files about.php>\nRequire all denied\n</Files>\n", "/about.php/x", " 403 "},
+      {"<Files about.php>\nDeny from all\n</Files>\n" + on + "RewriteRule ^us$ about.php [L]\n", "/us", " 403 "},
+      {"<Files about.php>\nDeny from all\nAllow from 10.9.9.9\n</Files>\n", "/about.php", "/about.php hears []"},
+      {"<FilesMatch \"\\.(php|py)$\">\nDeny from all\n</FilesMatch>\n", "/about.php/a%3Fb?a=1",
+       R"(/about.php/a?b hears {"a":"1"})"},
+      {on + "RewriteRule ^(api|vendor)/ - [F]\n", "/api/http.php", " 403 "},
+      {on + "RewriteCond %{REMOTE_ADDR} !=10.9.9.9\nRewriteRule ^about - [F]\n", "/about.php", "/about.php hears []"},
   };
   for (const auto& [rules, address, answer] : cases) {
     Put("rules.example", ".htaccess", rules);
@@ -169,6 +178,15 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   }
   Put("rules.example", ".htaccess", missing + "RewriteRule ^ index.php [L]\n");
   EXPECT_THAT(Get("http://rules.example/cart", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
+  // For one page many guides have a password asked, and the list came along from the former server.
+  Put("rules.example", ".htaccess",
+      "<Files about.php>\nAuthType Basic\nAuthUserFile /home/acct/lists/.staff\nRequire user ann\n</Files>\n");
+  Put("rules.example", "../../lists/.staff",
+      Sh("for name in eve ann; do echo $name:$(openssl passwd -apr1 secret); done"));
+  for (const char* login : {"", "-u eve:secret", "-u ann:wrong"})
+    EXPECT_THAT(Get("http://rules.example/about.php/x", login), HasSubstr(" 401 ")) << login;
+  EXPECT_THAT(Get("http://rules.example/about.php", "-u ann:secret -d paid=yes"),
+              HasSubstr(R"(/about.php hears {"paid":"yes"})"));
   Put("rules.example", ".htaccess", on + "RewriteRule ^(.+)/$ /$1 [R=301,L]\n");
   EXPECT_THAT(Get("http://rules.example/paid/"), HasSubstr("http://rules.example/paid\r"));
   // So phones find a calendar.

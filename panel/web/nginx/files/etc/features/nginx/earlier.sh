@@ -60,6 +60,9 @@ if [ ! -e etc/templates/nginx-vhosts.template ]; then
   mend 'try_files $uri $uri/ @front_page;' -e 's/^\tset $static_file $uri;/\tset $static_file $shown_file;/' \
     -e 's|^\t\ttry_files $uri $uri/ @front_page;|\t\ttry_files $shown_file $uri/ @front_page;|'
 
+  # Nor did they ask it about scripts.
+  mend 'try_files $uri @missing_script;' 's|try_files $uri @missing_script;|try_files $shown_script @missing_script;|'
+
   # They refused a folder for which a .htaccess names a page, such as a cloud's /apps/files/.
   add 'error_page 403 = @front_page;' 'try_files $shown_file $uri/ @front_page;' '/^\t\ttry_files $shown_file /i\
 \t\trecursive_error_pages on;\n\t\tif (-d $request_filename) {\n\t\t\terror_page 403 = @front_page;\n\t\t}'

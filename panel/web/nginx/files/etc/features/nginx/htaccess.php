@@ -45,7 +45,7 @@ function is_for($word, $words, $name) {
 function read_rules($file, $uri) {
 	$found = $conditions = $sections = array();
 	$text = is_file($file) ? file_get_contents($file, false, null, 0, 1000000) : '';
-	$known = '/^\s*(<|Re(write|direct|quire)|Deny|Allow|DirectoryIndex|FallbackResource|ErrorDocument\s+404)/i';
+	$known = '/^\s*(<|Re(write|direct|quire)|Deny|Allow|Satisfy|Auth|DirectoryIndex|FallbackResource|ErrorDocument\s+404)/i';
 	foreach (preg_split('/[\r\n]+/', preg_replace('/\\\\\r?\n/', ' ', $text)) as $line) {
 		if (!preg_match($known, $line)) continue;
 		if (strpos(ltrim($line), '<') === 0) $line = rtrim($line, "> \t");
@@ -57,14 +57,30 @@ function read_rules($file, $uri) {
 		if (strpos($word, '</') === 0) {
 			array_pop($sections);
 		} elseif ($word[0] === '<') {
-			$holds = is_for($word, $words + array(''), basename($uri));
-			$sections[] = $holds && strpos($word, '<files') === 0 ? 'files' : (bool)$holds;
+			$words += array('');
+			$holds = is_for($word, $words, basename($uri)) ? true : false;
+			if ($holds && strpos($word, '<files') === 0) {
+				// Intruders leave files that close all scripts but theirs. Where these did nothing, nobody has missed a script.
+				$is_for_all = preg_match('/\.php$/', $uri) && is_for($word, $words, 'any.php');
+				$holds = $is_for_all ? false : 'files';
+			}
+			$sections[] = $holds;
 		} elseif (in_array(false, $sections, true)) {
 			continue;
 		} elseif (in_array($word, array('deny', 'allow', 'require'))) {
 			$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second");
-			$to_nobody = $word === 'deny' || preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second");
+			$to_nobody = $word === 'deny' || (preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second") &&
+				$_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']); // jobs ask for wp-cron.php
 			if ($closes || !$to_nobody) $found[$in_files ? 'file_closed' : 'closed'] = (bool)$closes;
+			if (!$in_files || $word !== 'require' || $closes) continue;
+			if (preg_match('/^(valid-user|user|group)$/i', $first)) $found['logins'] = $words;
+			else $found['others'] = true;
+		} elseif ($word === 'satisfy') {
+			$found['others'] = strtolower($first) === 'any';
+		} elseif ($word === 'authtype') {
+			$found['basic'] = strtolower($first) === 'basic';
+		} elseif ($word === 'authuserfile') {
+			$found['list'] = $first;
 		} elseif ($in_files) {
 			continue;
 		} elseif ($word === 'rewriteengine') {
@@ -88,6 +104,27 @@ function read_rules($file, $uri) {
 		}
 	}
 	return $found;
+}
+
+/** A password as "htpasswd" has it in a line that has this one. */
+function hashed($password, $line) {
+	if (strpos($line, '{SHA}') === 0) return '{SHA}' . base64_encode(sha1($password, true));
+	if (!preg_match('/^\$apr1\$([^$]{0,8})/', $line, $found)) return crypt($password, $line);
+	$salt = $found[1];
+	$length = strlen($password);
+	$hash = md5($password . $salt . $password, true);
+	$text = "$password\$apr1\$$salt" . substr(str_repeat($hash, $length / 16 + 1), 0, $length);
+	for ($i = $length; $i > 0; $i >>= 1) $text .= $i & 1 ? "\0" : $password[0];
+	$hash = md5($text, true);
+	for ($i = 0; $i < 1000; $i++) {
+		$text = ($i % 3 ? $salt : '') . ($i % 7 ? $password : '');
+		$hash = md5($i & 1 ? $password . $text . $hash : $hash . $text . $password, true);
+	}
+	$mixed = "\0\0" . $hash[11];
+	foreach (array(5, 15, 14, 13, 12) as $i => $last) $mixed .= $hash[4 - $i] . $hash[10 - $i] . $hash[$last];
+	$letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/';
+	$own = './0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz';
+	return "\$apr1\$$salt\$" . strtr(strrev(substr(base64_encode($mixed), 2)), $letters, $own);
 }
 
 class Address {
@@ -141,6 +178,54 @@ class Address {
 		if (!file_exists($this->root . self::script($this->uri)) || preg_match('/[?\x00-\x1f]/', $this->uri))
 			return $asked === '/' ? self::CLOSED : self::MISSING;
 		return $this->uri . ($this->query === '' ? '' : "?$this->query");
+	}
+
+	/**
+	 * Whether a .htaccess closes the page by its name, or a script by a rule. It may lie above the root, which is a folder of
+	 * the site for an automatic subdomain. Rules with conditions don't count: these can be about an address of years ago.
+	 */
+	function is_closed($is_script) {
+		$page = $this->root . self::script($this->uri);
+		$reads_rules = $is_script;
+		for ($folder = $page; $page !== "$this->root/index.php" && strlen($folder) > 1;) {
+			$folder = dirname($folder);
+			$found = read_rules("$folder/.htaccess", $page);
+			if ($reads_rules && isset($found['rules'])) {
+				if (!empty($found['on']) && $this->forbid($found['rules'], substr($page, strlen($folder) + 1))) return true;
+				$reads_rules = false;
+			}
+			if (isset($found['file_closed'])) return $found['file_closed'] || !self::lets_in($found, $folder);
+		}
+		return false;
+	}
+
+	/** Whether a rule closes this script, and not nearly all. */
+	private function forbid($rules, $script) {
+		foreach ($rules as $rule) {
+			list($pattern, , $flags, $conditions) = $rule;
+			if ($conditions || !$this->matches($script, $pattern, $flags, $this->in_rule)) continue;
+			if (isset($flags['F'])) return !preg_grep("\1$pattern\1", array('any.php', 'any/any.php'));
+			if (isset($flags['L'])) break;
+		}
+		return false;
+	}
+
+	/** Whoever is to log in does so here. Nobody was asked before 2027, so who is in an older list may have forgotten it. */
+	private static function lets_in($found, $folder) {
+		if (!isset($found['logins'], $found['list']) || empty($found['basic']) || !empty($found['others'])) return true;
+		$list = $found['list'];
+		// One that came along from another server lies below this folder, or one above, as it did there.
+		for ($end = $list; $end && !is_file($list); $end = strstr(substr($end, 1), '/'))
+			for ($place = $folder; strlen($place) > 1 && !is_file($list); $place = dirname($place)) $list = $place . $end;
+		if (!is_file($list) || filectime($list) < strtotime('2027-01-01')) return true;
+		$_SERVER += array('PHP_AUTH_USER' => '', 'PHP_AUTH_PW' => '');
+		foreach (file($list) as $line) {
+			list($name, $hash) = explode(':', trim($line)) + array('', '');
+			$is_meant = strtolower($found['logins'][0]) !== 'user' || in_array($name, $found['logins'], true);
+			if ($is_meant && $name === $_SERVER['PHP_AUTH_USER'] && hashed($_SERVER['PHP_AUTH_PW'], $hash) === $hash) return true;
+		}
+		header('WWW-Authenticate: Basic realm="Password"', true, 401);
+		exit('This page asks for a password.');
 	}
 
 	/** The rules of the nearest folder that has any. */
@@ -344,8 +429,12 @@ class Address {
 }
 
 error_reporting(0); // a warning would go to the visitor, in place of the answer
-$address = new Address($_SERVER['DOCUMENT_ROOT'], $_SERVER['DOCUMENT_URI'], $_SERVER['QUERY_STRING']);
-$page = $address->page();
+$asked = $_SERVER['DOCUMENT_URI'];
+$is_script = preg_match('/\.ph(p\d*|tml)$/', $asked) && is_file($_SERVER['DOCUMENT_ROOT'] . $asked);
+if ($is_script) header('X-Named-Page: @php'); // so it runs also when this one fails
+$address = new Address($_SERVER['DOCUMENT_ROOT'], $asked, $_SERVER['QUERY_STRING']);
+$page = $is_script ? '@php' : $address->page();
+if ($address->is_closed($is_script)) $page = Address::CLOSED;
 // nginx asks again for what it doesn't reach: his scripts can read more than the web server.
 if ($page === $_SERVER['NAMED_BEFORE'] && $page !== Address::MISSING) $page = Address::CLOSED;
 header_remove(); // a session's, where all scripts begin one
