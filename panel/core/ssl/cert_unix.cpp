@@ -250,7 +250,7 @@ void SSLUserCertList::LoadUserCert() {
 void SSLUserCertList::CreateDir() {
   SafeSection section(lock_);
   for (const std::string& path : {StoreRoot, directory_})
-    if (home_files::IsPlanted(path)) axo_file::RemoveFile(path);
+    if (home_files::IsPlanted(path)) throw axo_file::Fail("open", path);  // all sites' certificates may be behind it
   // The folder above the store holds the homes as well, and must not get the store's mode.
   const std::pair<std::string, int> folders[] = {
       {axo_file::SplitPath(StoreRoot).first, 0755}, {StoreRoot, 0200}, {directory_, 0600}};

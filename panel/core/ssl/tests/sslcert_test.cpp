@@ -158,6 +158,8 @@ TEST_F(Certs, AKillLeavesNoHalf) {
   EXPECT_EQ(Refusal("sslcert.prolong sok=ok su=ida elid=shop" + Pem("crt", "next.crt")), "crtfile_not_exists");
   Restart();
   EXPECT_THAT(Must("sslcert"), Not(HasSubstr("ida")));
+  EXPECT_EQ(Refusal(Import("ida", "next", "next", "a")), "file open");
+  Sh("rm /var/www/httpd-cert/ida");
   Must(Import("ida", "next", "next", "a"));
   EXPECT_EQ(Sh("ls /root/led"), "shop.crt\nshop.key\n");
   EXPECT_EQ(Files("ida"), "next.crt next.key");
