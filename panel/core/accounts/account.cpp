@@ -2,6 +2,7 @@
 #include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
@@ -99,6 +100,20 @@ bool IsInSudoers(const std::string& name) {
   return false;
 }
 
+/// Whether a database server asks whoever has that account for no password of its own. An administrator who is gone can
+/// have left that there, with his rights.
+bool IsInDatabases(const std::string& name) {
+  const std::string in_mariadb = R"sql(SELECT User FROM mysql.global_priv WHERE Priv REGEXP '"(unix_socket|pam)"')sql";
+  const std::string in_postgresql =
+      "SELECT rolname FROM pg_roles WHERE rolsuper OR rolreplication OR rolname::text IN"
+      " (SELECT unnest(user_name) FROM pg_hba_file_rules WHERE type = 'local' AND auth_method = 'peer')";
+  const std::string ask = "cd /; mariadb -Ne " + axo_proc::Escape(in_mariadb) +
+                          "; PGOPTIONS=-csearch_path=pg_catalog runuser -u postgres -- psql -XAtqc " +
+                          axo_proc::Escape(in_postgresql) + " postgres";
+  const std::string names = axo_proc::Execute(ask, axo_proc::Execute::OutPipe).SetTimeout(20).Str();
+  return str::Split<StringSet>(names, "\n").contains(name);
+}
+
 }  // namespace
 
 std::string GoodName(std::string name) {
@@ -108,7 +123,7 @@ std::string GoodName(std::string name) {
 }
 
 bool IsReserved(const std::string& name, bool returns) {
-  return (!returns && IsForOthers(name)) || IsInSudoers(name);
+  return (!returns && IsForOthers(name)) || IsInSudoers(name) || IsInDatabases(name);
 }
 
 std::string ConfFile(const std::string& name) {

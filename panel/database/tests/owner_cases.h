@@ -39,6 +39,16 @@ TEST_F(Owners, NoConnectionOutlivesTheRightToIt) {
   EXPECT_TRUE(IsGone());
 }
 
+TEST_F(Owners, GetNoAccountWhoseFormerOwnerHasALogInWithoutAPassword) {
+  const std::string chief = mysql ? "chief@localhost" : "chief";
+  AsRoot("CREATE USER " + chief + (mysql ? " IDENTIFIED VIA unix_socket" : " SUPERUSER"));
+  AddDatabase("clerk", "ann");
+  EXPECT_TRUE(Refused("user.edit sok=ok name=chief passwd=chief-Secret-1", "reserved"));
+  AsRoot("DROP USER " + chief);
+  AddUser("chief", "");
+  AddUser("clerk", "");  // hers asks for one
+}
+
 TEST_F(Owners, AreSuspendedAndListedWhileTheServerIsDown) {
   AddUser("ida", "limit_db=9 limit_db_users=9");
   for (const char* name : {"late", "gone"}) AddDatabase(name, "ida");
