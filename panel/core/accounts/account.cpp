@@ -114,6 +114,13 @@ bool IsInDatabases(const std::string& name) {
   return str::Split<StringSet>(names, "\n").contains(name);
 }
 
+/// Whether an administrator has a pool of PHP-FPM of that name: a customer's sites would get none, and that one's
+/// settings would be his to change.
+bool IsOthersPool(const std::string& name) {
+  const std::string pool = axo_file::ReadE(axo_file::ConcatPath(axo_cf::GetPath("fpm-pool.d"), name + ".conf"));
+  return !pool.empty() && pool.find(axo_file::ConcatPath(axo_cf::GetPath("fpm-sock.d"), name + ".sock")) == pool.npos;
+}
+
 }  // namespace
 
 std::string GoodName(std::string name) {
@@ -123,7 +130,7 @@ std::string GoodName(std::string name) {
 }
 
 bool IsReserved(const std::string& name, bool returns) {
-  return (!returns && IsForOthers(name)) || IsInSudoers(name) || IsInDatabases(name);
+  return (!returns && IsForOthers(name)) || IsInSudoers(name) || IsInDatabases(name) || IsOthersPool(name);
 }
 
 std::string ConfFile(const std::string& name) {

@@ -265,6 +265,13 @@ TEST_F(Pools, PhpStaysWhileASiteRunsItAndAPoolGoesWithItsUser) {
   EXPECT_TRUE(Has("bob.example", "memory_limit", "66M"));
 }
 
+TEST_F(Pools, AnAdministratorsOwnGoesToNoCustomerOfItsName) {
+  const std::string pools = "/etc/php/8.2/fpm/pool.d/";
+  Sh("sed 's/www/wiki/; s/php8.2-fpm.sock/wiki.sock/' " + pools + "www.conf >" + pools + "wiki.conf");
+  EXPECT_THAT(Call("user.edit sok=ok name=wiki passwd=secret1").text, HasSubstr("reserved"));
+  Sh("rm " + pools + "wiki.conf");
+}
+
 TEST_F(Pools, NobodyElseGoesWithoutPhpWhenAnAccountWasRemovedByHand) {
   const std::string mode = "php_mode_fcgi_nginxfpm";
   for (const std::string user : {"gil", "hal"}) {
