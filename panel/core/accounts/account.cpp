@@ -71,13 +71,13 @@ bool IsForOthers(const std::string& name) {
   // So do other makers' packages, and guides. On a copy of the server cloud-init gives "debian" root's rights. And
   // root's tar gives what it unpacks to who is called like its packer, such as a build service's "runner".
   static const auto others = str::Split<StringSet>(
-      "circleci container-mysql couchdb dd-agent debian ec2-instance-connect ecs-assist-user elasticsearch git grafana "
-      "graylog iojs jenkins jicofo jvb kibana logstash matrix-synapse microk8s minio-user mongodb neo4j newrelic nginx "
-      "odoo opensearch ossec panvera-phpmyadmin promtail pure-ftpd rundeck runner solr splunk splunkfwd ssm-user "
-      "telegraf vagrant vsts wazuh wheel",
+      "alloy circleci container-mysql couchdb dd-agent debian ec2-instance-connect ecs-assist-user elasticsearch git "
+      "grafana graylog iojs jenkins jicofo jvb kibana logstash loki matrix-synapse microk8s minio-user mongodb neo4j "
+      "newrelic nginx odoo opensearch ossec panvera-phpmyadmin promtail pure-ftpd rundeck runner solr splunk splunkfwd "
+      "ssm-user telegraf vagrant vector vsts wazuh wheel",
       " ");
-  // Debian's newer ones begin with "_".
-  static const StringVector beginnings = {"_", "debian-", "gitlab-", "gnt-", "php-bin-", "systemd-"};
+  // Debian's newer ones begin with "_", and those of uWSGI's services with "www-".
+  static const StringVector beginnings = {"_", "debian-", "gitlab-", "gnt-", "php-bin-", "systemd-", "www-"};
   return folders.contains(name) || packages.contains(name) || others.contains(name) ||
          std::ranges::any_of(beginnings, [&](const std::string& beginning) { return name.starts_with(beginning); });
 }
