@@ -9,7 +9,8 @@ class Wrappers : public web::tests::PhpTest {
  protected:
   static void SetUpTestSuite() {
     if (!Host({.installed = std::string(web::tests::PhpFpmPackages) + " nginx apache2 apache2-suexec-pristine "
-                                                                      "libapache2-mod-fcgid logrotate"}))
+                                                                      "libapache2-mod-fcgid libapache2-mod-wsgi-py3 "
+                                                                      "logrotate"}))
       return;
     Sh("a2enmod -q proxy_fcgi");  // as the package of PHP-FPM advises
     Software("+httpd +nginx +php +phpfpm");
@@ -119,6 +120,21 @@ TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
   EXPECT_THAT(Get("http://eve.cgi/pool/who.php"), Not(HasSubstr("Run by www-data")));
   Sh("a2enmod -q proxy_fcgi && systemctl restart apache2");  // the package advises it at each upgrade again
   EXPECT_TRUE(Answers("http://eve.cgi/pool/who.php", " 503 "));
+}
+
+TEST_F(Wrappers, NoHtaccessRunsAProgramInsideApache) {
+  Put("eve.cgi", "app/who.wsgi",
+      "import os\ndef application(environ, start):\n  start('200 OK', [])\n  return [b'Run by %d' % os.getuid()]\n",
+      "eve");
+  Put("eve.cgi", "app/.htaccess", "Options +ExecCGI\nAddHandler wsgi-script .wsgi\n", "eve");
+  EXPECT_THAT(Get("http://eve.cgi/app/who.wsgi"), HasSubstr(" 500 "));
+  // An administrator's own application runs beside it.
+  Sh("cp " + Root("eve.cgi", "eve") +
+     "/app/who.wsgi /srv && printf '<VirtualHost 127.0.0.1:8080>\nServerName own.example\n"
+     "WSGIDaemonProcess own\nWSGIProcessGroup own\nWSGIScriptAlias / /srv/who.wsgi\n<Directory /srv>\n"
+     "Require all granted\n</Directory>\n</VirtualHost>\n' >/etc/apache2/sites-enabled/own.conf &&"
+     " systemctl restart apache2");
+  EXPECT_TRUE(Soon("curl -s -H 'Host: own.example' http://127.0.0.1:8080/", "Run by 33"));
 }
 
 // Sites move in by FTP alone, too.

@@ -102,6 +102,15 @@ grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts var/usrtmp/panvera/*/
   xargs -0r sed -i 's/^\(\tAction application\/x-httpd-php\)5\( .*\)/&\n\1\2/'
 a2enconf -q panvera >&2
 put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
+# With mod_wsgi any .htaccess could have Apache itself run a program, as the account that reads all sites. Applications of
+# the administrator run beside Apache, as most guides have it (WSGIDaemonProcess). Those that he has inside go on.
+wsgi=$root/conf-enabled/panvera-wsgi.conf
+if is_on httpd-itk || { [ ! -e $wsgi ] && grep -RqsE '^[[:blank:]]*WSGIScriptAlias' $root/*-enabled $root/vhosts &&
+  ! grep -RqsE '^[[:blank:]]*WSGIDaemonProcess' $root/*-enabled $root/vhosts; }; then
+  rm -f $wsgi
+else
+  printf '<IfModule wsgi_module>\n\tWSGIRestrictEmbedded On\n</IfModule>\n' | put - $wsgi
+fi
 put $from/old-reports.conf $root/conf-enabled/panvera-old-reports.conf
 # A script may be silent as long as with other kinds of PHP. Earlier Apaches have one time for scripts and visitors.
 ! grep -qs CGIScriptTimeout /usr/lib/apache2/modules/mod_cgi.so ||
