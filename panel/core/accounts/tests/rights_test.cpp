@@ -152,12 +152,14 @@ TEST_F(RightsTest, AProblemThatIsMadeUpHasThePanelDoNothing) {
       "problems.register name=reload.refused id=admin.edit "
       "'param_hard=on&sok=ok&name=joe&passwd=secret2&super=on'";
   EXPECT_NE(Call(report + " su=ivy").code, 0);
+  // That text has root run a program in a folder that the report names.
+  EXPECT_NE(Call("problems.register su=ivy name=feature_bare id=nginx param_home=/var/www/eve/data").code, 0);
   Must(report);
   EXPECT_NE(Call("problems.solve su=ivy elid='reload.refused admin.edit'").code, 0);
   EXPECT_THAT(Must("admin"), Not(HasSubstr("joe")));
 
-  // Nor does another's solver take what he may report.
-  Must("problems.register su=ivy name=made.up id=x param_service=cron");
+  // Nor does another's solver take it.
+  Must("problems.register name=made.up id=x param_service=cron");
   EXPECT_THAT(Call("services.stop.problem su=ivy elid='made.up x'").text, HasSubstr("not found"));
   EXPECT_EQ(InPanel("systemctl is-active cron").text, "active\n");
 }
