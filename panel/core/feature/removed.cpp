@@ -25,24 +25,36 @@ void LookForNft() {
     tvo_api::DeleteProblem(type, name);
 }
 
-// Guides for a forgotten password have people write one of these words, and to take it out again is forgotten in turn: no
-// program on this server needs a password any more to do all that an administrator of the databases does.
-void LookForOpenDatabases() {
-  constexpr char type[] = "feature_open", name[] = "databases";
-  const std::string blank = "[[:blank:]]+", word = "[^[:blank:]]+" + blank;
-  const std::string here = "((127[.]|::1|0[.]0|::/0|localhost|samehost|all)[^[:blank:]]*" + blank + ")?";
-  const std::string lines = "^[[:blank:]]*((local|host[a-z]*)" + blank + word + "(all|postgres)" + blank + here +
-                            "trust|skip.grant.tables)[[:blank:]]*(#|$)";
-  const std::string files = str::Trim(axo_proc::Execute({"grep", "-rslE", "--include=pg_hba.conf", "--include=*.cnf",
-                                                         lines, "/etc/postgresql", "/etc/mysql"},
-                                                        axo_proc::Execute::OutPipe)
-                                          .Str());
+/// Tells which files have such a line, until none has.
+void TellOfLines(const char* type, const char* name, const StringVector& places, const std::string& line) {
+  StringVector search = {"grep", "-rslE", line};
+  search.insert(search.end(), places.begin(), places.end());
+  const std::string files = str::Trim(axo_proc::Execute(search, axo_proc::Execute::OutPipe).Str());
   if (files.empty())
     tvo_api::DeleteProblem(type, name);
   else
     tvo_api::RegisterProblem(type, name, tvo_api::ProblemError, 0)
         .add_param("files", str::Replace(files, "\n", ", "))
         .Post();
+}
+
+// Guides for a forgotten password have people write one of these words, and to take it out again is forgotten in turn: no
+// program on this server needs a password any more to do all that an administrator of the databases does.
+void LookForOpenDatabases() {
+  const std::string blank = "[[:blank:]]+", word = "[^[:blank:]]+" + blank;
+  const std::string here = "((127[.]|::1|0[.]0|::/0|localhost|samehost|all)[^[:blank:]]*" + blank + ")?";
+  TellOfLines("feature_open", "databases", {"--include=pg_hba.conf", "--include=*.cnf", "/etc/postgresql", "/etc/mysql"},
+              "^[[:blank:]]*((local|host[a-z]*)" + blank + word + "(all|postgres)" + blank + here +
+                  "trust|skip.grant.tables)[[:blank:]]*(#|$)");
+}
+
+// Laravel's guide has Supervisor write a log into the application's folder, others have systemd read its settings there, or
+// nginx what a plug-in writes. All of them do so as root, whoever the program runs as, and follow its owner's links.
+void LookForFilesInHomes() {
+  TellOfLines("feature_homes", "root", {"/etc/apache2", "/etc/nginx", "/etc/supervisor", "/etc/systemd/system"},
+              "^[[:blank:]]*([Ii]nclude[A-Za-z]*|std(out|err)_logfile[[:blank:]]*=|EnvironmentFile=|"
+              "Standard(Output|Error)=[a-z]+:)[-\"'[:blank:]]*" +
+                  axo_cf::GetPath("DefaultHomeDir") + "/[^/]+/data/");
 }
 
 // Who wants a server's first settings back is told everywhere to purge its package and to install it anew, or answers
@@ -92,6 +104,7 @@ struct CheckRemoved : tvo_api::Action {
     for (const auto& name : cured) tvo_api::DeleteProblem(Problem, name);
     LookForNft();
     LookForOpenDatabases();
+    LookForFilesInHomes();
     LookForSettings(catalog);
   }
 };

@@ -181,6 +181,18 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
     Must("feature.removed");
     EXPECT_EQ(Must("-o xml problems").find("main/pg_hba.conf has") != std::string::npos, is_open) << line;
   }
+  // Or one for queues, or for a program of a user's.
+  InPanel("mkdir -p /etc/supervisor/conf.d");
+  const std::pair<std::string, bool> services[] = {{"stdout_logfile=/var/www/ann/data/app/worker.log", true},
+                                                   {"command=php /var/www/ann/data/app/artisan queue:work", false},
+                                                   {"StandardOutput=append:/var/www/ann/data/app.log", true},
+                                                   {"EnvironmentFile=-/etc/app.env", false},
+                                                   {"include /var/www/ann/data/www/shop.example/nginx.conf;", true}};
+  for (const auto& [line, is_open] : services) {
+    InPanel("echo '" + line + "' >/etc/supervisor/conf.d/app.conf");
+    Must("feature.removed");
+    EXPECT_EQ(Must("-o xml problems").find("conf.d/app.conf names") != std::string::npos, is_open) << line;
+  }
 }
 
 TEST_F(FeatureTest, DockersOwnPackageIsDockerToo) {
