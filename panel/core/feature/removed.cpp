@@ -48,13 +48,21 @@ void LookForOpenDatabases() {
                   "trust|skip.grant.tables)[[:blank:]]*(#|$)");
 }
 
-// Laravel's guide has Supervisor write a log into the application's folder, others have systemd read its settings there, or
-// nginx what a plug-in writes. All of them do so as root, whoever the program runs as, and follow its owner's links.
+// Laravel's guide has Supervisor write a log into the application's folder, others have systemd read its settings
+// there, or nginx what a plug-in writes. All of them do so as root, whoever the program runs as, and follow its owner's
+// links. And many put the lines for Cron, as applications tell them, into root's table.
 void LookForFilesInHomes() {
-  TellOfLines("feature_homes", "root", {"/etc/apache2", "/etc/nginx", "/etc/supervisor", "/etc/systemd/system"},
-              "^[[:blank:]]*([Ii]nclude[A-Za-z]*|std(out|err)_logfile[[:blank:]]*=|EnvironmentFile=|"
-              "Standard(Output|Error)=[a-z]+:)[-\"'[:blank:]]*" +
-                  axo_cf::GetPath("DefaultHomeDir") + "/[^/]+/data/");
+  const std::string blank = "[[:blank:]]+", word = "[^[:blank:]]+" + blank;
+  const std::string home = axo_cf::GetPath("DefaultHomeDir") + "/[^/[:blank:]]+/data/";
+  const std::string setting = "([Ii]nclude[A-Za-z]*|std(out|err)_logfile[[:blank:]]*=|EnvironmentFile=|"
+                              "Standard(Output|Error)=[a-z]+:)[-\"'[:blank:]]*" + home;
+  const std::string time = "(@[a-z]+|[0-9*/,-]+(" + blank + "[^[:blank:]]+){4})" + blank + "(root" + blank + ")?";
+  const std::string program = "([^[:blank:]]*/)?(php|python|node|bash|sh)[0-9.]*" + blank + "(-" + word + ")*";
+  const std::string job = "(" + program + ")?" + home + "|cd" + blank + home + "[^;&]*[;&]+[[:blank:]]*" + program;
+  TellOfLines("feature_homes", "root",
+              {"/etc/apache2", "/etc/cron.d", "/etc/crontab", "/etc/nginx", "/etc/supervisor", "/etc/systemd/system",
+               "/var/spool/cron/crontabs/root"},
+              "^[[:blank:]]*(" + setting + "|" + time + "(" + job + "))");
 }
 
 // Who wants a server's first settings back is told everywhere to purge its package and to install it anew, or answers

@@ -181,17 +181,25 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
     Must("feature.removed");
     EXPECT_EQ(Must("-o xml problems").find("main/pg_hba.conf has") != std::string::npos, is_open) << line;
   }
-  // Or one for queues, or for a program of a user's.
-  InPanel("mkdir -p /etc/supervisor/conf.d");
-  const std::pair<std::string, bool> services[] = {{"stdout_logfile=/var/www/ann/data/app/worker.log", true},
-                                                   {"command=php /var/www/ann/data/app/artisan queue:work", false},
-                                                   {"StandardOutput=append:/var/www/ann/data/app.log", true},
-                                                   {"EnvironmentFile=-/etc/app.env", false},
-                                                   {"include /var/www/ann/data/www/shop.example/nginx.conf;", true}};
-  for (const auto& [line, is_open] : services) {
-    InPanel("echo '" + line + "' >/etc/supervisor/conf.d/app.conf");
+  // Or one for queues, or for a program of a user's, and the same as it should be.
+  const std::string home = "/var/www/ann/data/app/", services = "/etc/supervisor/app.conf", jobs = "/etc/cron.d/app";
+  const std::tuple<std::string, std::string, bool> paths[] = {
+      {services, "stdout_logfile=" + home + "worker.log", true},
+      {services, "command=php " + home + "artisan queue:work", false},
+      {services, "StandardOutput=append:" + home + "app.log", true},
+      {services, "EnvironmentFile=-/etc/app.env", false},
+      {services, "include " + home + "nginx.conf;", true},
+      {jobs, "* * * * * root cd " + home + " && php artisan schedule:run", true},
+      {jobs, "* * * * * ann cd " + home + " && php artisan schedule:run", false},
+      {jobs, "*/5 * * * * /usr/bin/php -q " + home + "cron.php", true},
+      {jobs, "@daily runuser -u ann -- php " + home + "cron.php", false},
+      {jobs, "5 4 * * * tar czf /root/app.tgz " + home, false}};
+  InPanel("mkdir -p /etc/supervisor");
+  for (const auto& [file, line, is_open] : paths) {
+    InPanel("echo '" + line + "' >" + file);
     Must("feature.removed");
-    EXPECT_EQ(Must("-o xml problems").find("conf.d/app.conf names") != std::string::npos, is_open) << line;
+    EXPECT_EQ(Must("-o xml problems").find(file + " names") != std::string::npos, is_open) << line;
+    InPanel("rm " + file);
   }
 }
 
