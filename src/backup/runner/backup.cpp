@@ -77,7 +77,7 @@ class BackupRun {
   bool ClaimAll();
   bool ClaimLate(const Storage& storage);
   std::string Claimed() const;
-  bool LacksBase(const backup_type::BackupTypeBase& kind) const;
+  std::string Base(const backup_type::BackupTypeBase& kind) const;
   void Prepare(std::list<Data>& items, backup_type::BackupTypeBase& kind);
   void SaveItem(Record& record, const std::string& key);
   void WriteNote();
@@ -185,23 +185,24 @@ void BackupRun::ChooseId() {
   }
 }
 
-// A storage that is new, or was down that night, could restore nothing until the next full backup. Neither could one
-// whose disk wasn't mounted then, or isn't now, though our records say otherwise. One that is down now has to wait, or
-// every night would be full.
-bool BackupRun::LacksBase(const backup_type::BackupTypeBase& kind) const {
+// The newest backup that each storage has with all that it builds on: one that was down for a night could restore
+// nothing from later ones. Nothing where a storage is new, or lacks even the full backup, as when its disk wasn't mounted
+// then, or isn't now. One that is down now has to wait, or every night would be full.
+std::string BackupRun::Base(const backup_type::BackupTypeBase& kind) const {
   StringList chain;
   try {
     kind.ParentDependencies(kind.GetBaseBackup(plan_.id(), ""), &chain);
   } catch (const EBackup& e) {
     AXO_LOG(logger, WARNING, "No backup can build on the last one: %s", e.what());
-    return true;
+    return {};
   }
-  return std::any_of(chain.begin(), chain.end(), [this](const std::string& id) {
+  const auto missing = std::ranges::find_if(chain, [this](const std::string& id) {
     const Record record(id, false);
-    return std::any_of(claims_.begin(), claims_.end(), [&](const auto& claim) {
+    return std::ranges::any_of(claims_, [&](const auto& claim) {
       return !record.IsInStorage(claim.first) || !record.IsAmong(stored_.at(claim.first));
     });
   });
+  return missing == chain.begin() ? "" : *std::prev(missing);
 }
 
 void BackupRun::Prepare(std::list<Data>& items, backup_type::BackupTypeBase& kind) {
@@ -303,8 +304,9 @@ void BackupRun::Start() {
 
     const std::string plan_type = plan_.get("backup_type");
     const auto kind = Singleton<backup_type::Types>::Instance().Create(plan_type);
-    type_ = kind->ShouldDoFullBackup(plan_.id()) || LacksBase(*kind) ? "full" : plan_type;
-    if (type_ != "full") parent_ = kind->GetBaseBackup(plan_.id(), "");
+    // When a full one is made, the others before it go: none is made before its time without need.
+    if (!kind->ShouldDoFullBackup(plan_.id())) parent_ = Base(*kind);
+    type_ = parent_.empty() ? "full" : plan_type;
     Prepare(items, *kind);
 
     StringVector keys;

@@ -583,13 +583,15 @@ TEST_F(BackupRunner, ABackupBuildsOnWhatAllStoragesHave) {
   EXPECT_THAT(Restore("user-bob--").text, HasSubstr("<ok/>"));
   EXPECT_EQ(InPanel(home + "ls t; cat t/*").text, "added\nchanged\nnew\nsecond\n");
 
-  // One that misses a whole night.
-  InPanel("mv /srv/tiny/here /srv/tiny/away; touch /srv/tiny/here");
+  // One that misses a whole night. A full backup after it would cost all incremental ones before it.
+  InPanel("mv /srv/tiny/here /srv/tiny/away; touch /srv/tiny/here; " + home + "echo night >t/missed; chown bob: t/*");
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
   EXPECT_EQ(type(), "inc\n");
   InPanel("rm /srv/tiny/here; mv /srv/tiny/away /srv/tiny/here");
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
-  EXPECT_EQ(type(), "full\n");
+  EXPECT_EQ(type(), "inc\n");
+  EXPECT_EQ(InPanel("tar tzf $(ls /srv/tiny/here/backup_" + Newest() + "/bob/user-*.tgz) | grep -c t/missed").text,
+            "1\n");
 
   // A disk that isn't mounted for a night, and hides what was stored in its place when it is back.
   for (const char* disk : {"mount -t tmpfs none /srv/tiny/here", "umount /srv/tiny/here"}) {
