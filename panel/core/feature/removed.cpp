@@ -50,7 +50,7 @@ void LookForOpenDatabases() {
 
 // Laravel's guide has Supervisor write a log into the application's folder, others have systemd read its settings
 // there, or nginx what a plug-in writes. All of them do so as root, whoever the program runs as, and follow its owner's
-// links. And many put the lines for Cron, as applications tell them, into root's table.
+// links. And many put the lines for Cron, as applications tell them, into root's table, or have it dump a database there.
 void LookForFilesInHomes() {
   const std::string blank = "[[:blank:]]+", word = "[^[:blank:]]+" + blank;
   const std::string home = axo_cf::GetPath("DefaultHomeDir") + "/[^/[:blank:]]+/data/";
@@ -58,7 +58,8 @@ void LookForFilesInHomes() {
                               "Standard(Output|Error)=[a-z]+:)[-\"'[:blank:]]*" + home;
   const std::string time = "(@[a-z]+|[0-9*/,-]+(" + blank + "[^[:blank:]]+){4})" + blank + "(root" + blank + ")?";
   const std::string program = "([^[:blank:]]*/)?(php|python|node|bash|sh)[0-9.]*" + blank + "(-" + word + ")*";
-  const std::string job = "(" + program + ")?" + home + "|cd" + blank + home + "[^;&]*[;&]+[[:blank:]]*" + program;
+  const std::string job = "(" + program + ")?" + home + "|cd" + blank + home + "[^;&]*[;&]+[[:blank:]]*" + program +
+                          "|([^[:blank:]]*/)?(mysql|mariadb-|pg_)dump[^;&]*>[[:blank:]]*" + home;
   TellOfLines("feature_homes", "root",
               {"/etc/apache2", "/etc/cron.d", "/etc/crontab", "/etc/nginx", "/etc/supervisor", "/etc/systemd/system",
                "/var/spool/cron/crontabs/root"},

@@ -193,6 +193,7 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
       {jobs, "* * * * * ann cd " + home + " && php artisan schedule:run", false},
       {jobs, "*/5 * * * * /usr/bin/php -q " + home + "cron.php", true},
       {jobs, "@daily runuser -u ann -- php " + home + "cron.php", false},
+      {jobs, "5 4 * * * mysqldump ann_shop | gzip > " + home + "shop.sql.gz", true},
       {jobs, "5 4 * * * tar czf /root/app.tgz " + home, false}};
   InPanel("mkdir -p /etc/supervisor");
   for (const auto& [file, line, is_open] : paths) {
