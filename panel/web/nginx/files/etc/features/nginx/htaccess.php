@@ -45,7 +45,7 @@ function is_for($word, $words, $name) {
 function read_rules($file, $uri) {
 	$found = $conditions = $sections = array();
 	$text = is_file($file) ? file_get_contents($file, false, null, 0, 1000000) : '';
-	$known = '/^\s*(<|Re(write|direct|quire)|Deny|Allow|Satisfy|Auth|DirectoryIndex|FallbackResource|ErrorDocument\s+404)/i';
+	$known = '/^\s*(<|Re(write|direct|quire)|Deny|Allow|Satisfy|Auth|Options|Dir|Fallback|ErrorDocument\s+404)/i';
 	foreach (preg_split('/[\r\n]+/', preg_replace('/\\\\\r?\n/', ' ', $text)) as $line) {
 		if (!preg_match($known, $line)) continue;
 		if (strpos(ltrim($line), '<') === 0) $line = rtrim($line, "> \t");
@@ -95,6 +95,8 @@ function read_rules($file, $uri) {
 		} elseif (strpos($word, 'redirect') === 0) {
 			$redirect = read_redirect($word, $words + array(''), $uri);
 			if ($redirect) $found['redirects'][] = $redirect;
+		} elseif ($word === 'options' && preg_match('/(^|[ +-])multiviews/i', implode(' ', $words), $sign)) {
+			$found['any_ending'] = $sign[1] !== '-';
 		} elseif ($word === 'directoryindex') {
 			$found['first_pages'] = $words;
 		} elseif ($word === 'fallbackresource') {
@@ -113,7 +115,7 @@ function hashed($password, $line) {
 	$salt = $found[1];
 	$length = strlen($password);
 	$hash = md5($password . $salt . $password, true);
-	$text = "$password\$apr1\$$salt" . substr(str_repeat($hash, $length / 16 + 1), 0, $length);
+	$text = "$password\$apr1\$$salt" . substr(str_repeat($hash, (int)($length / 16) + 1), 0, $length);
 	for ($i = $length; $i > 0; $i >>= 1) $text .= $i & 1 ? "\0" : $password[0];
 	$hash = md5($text, true);
 	for ($i = 0; $i < 1000; $i++) {
@@ -389,6 +391,9 @@ class Address {
 
 	/** Where no rule leads elsewhere: the front page, as applications need it, unless the rules name pages. */
 	private function usual_page($found) {
+		foreach (empty($found['any_ending']) ? array() : array('.php', '.html', '.htm') as $ending)
+			if (is_file($this->file . $ending))
+				return substr($this->file . $ending . substr($this->root . $this->uri, strlen($this->file)), strlen($this->root));
 		if ($found['page'] !== '') return self::tidy("/$found[page]");
 		$targets = '';
 		foreach ($found['on'] ? $found['rules'] : array() as $rule)
