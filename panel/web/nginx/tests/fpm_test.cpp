@@ -179,6 +179,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   }
   Put("rules.example", ".htaccess", missing + "RewriteRule ^ index.php [L]\n");
   EXPECT_THAT(Get("http://rules.example/cart", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
+  Put("rules.example", ".htaccess", "ErrorDocument 404 /about.php\n");
+  EXPECT_THAT(Get("http://rules.example/none"), AllOf(HasSubstr(" 404 "), HasSubstr("/about.php hears")));
   // For one page many guides have a password asked, and the list came along from the former server.
   Put("rules.example", ".htaccess",
       "<Files about.php>\nAuthType Basic\nAuthUserFile /home/acct/lists/.staff\nRequire user ann\n</Files>\n");

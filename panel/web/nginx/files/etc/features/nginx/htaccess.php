@@ -101,8 +101,8 @@ function read_rules($file, $uri) {
 			$found['first_pages'] = $words;
 		} elseif ($word === 'fallbackresource') {
 			$found['page'] = $first === 'disabled' ? '' : $first;
-		} elseif ($word === 'errordocument' && preg_match('/^\/([\w\/-]+\/)?index\.(php|html?)$/', $second)) {
-			$found['page'] = $second; // not a mere message
+		} elseif ($word === 'errordocument' && preg_match('/^\/[\w.\/-]+$/', $second)) { // not a mere message
+			$found[preg_match('/\/index\.(php|html?)$/', $second) ? 'page' : 'missing_page'] = $second;
 		}
 	}
 	return $found;
@@ -138,6 +138,7 @@ class Address {
 	private $folder; // the deepest that is there
 	private $front_page; // the nearest index.php
 	private $file; // what Apache takes it for: the path up to the first part that is no folder
+	public $missing_page = ''; // the site's own for 404
 	private $variables = array();
 	private $in_rule = array(); // $0 to $9
 	private $in_condition = array(); // %0 to %9
@@ -249,6 +250,7 @@ class Address {
 			$found = $own + $found;
 		}
 		$this->folder = rtrim($folder, '/');
+		if (isset($found['missing_page']) && is_file($this->root . $found['missing_page'])) $this->missing_page = $found['missing_page'];
 		return $found;
 	}
 
@@ -395,6 +397,7 @@ class Address {
 			if (is_file($this->file . $ending))
 				return substr($this->file . $ending . substr($this->root . $this->uri, strlen($this->file)), strlen($this->root));
 		if ($found['page'] !== '') return self::tidy("/$found[page]");
+		if ($this->missing_page !== '' && !$found['on']) return self::MISSING;
 		$targets = '';
 		foreach ($found['on'] ? $found['rules'] : array() as $rule)
 			if (!isset($rule[2]['R']) && !strpos($rule[1], '://')) $targets .= " $rule[1]";
@@ -442,6 +445,7 @@ $page = $is_script ? '@php' : $address->page();
 if ($address->is_closed($is_script)) $page = Address::CLOSED;
 // nginx asks again for what it doesn't reach: his scripts can read more than the web server.
 if ($page === $_SERVER['NAMED_BEFORE'] && $page !== Address::MISSING) $page = Address::CLOSED;
+if ($page === Address::MISSING) $page .= $address->missing_page;
 header_remove(); // a session's, where all scripts begin one
 header('Content-Type:'); // it would be that of the page
 header("X-Named-Page: $page");
