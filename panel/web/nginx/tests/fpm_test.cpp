@@ -171,6 +171,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"<FilesMatch \"\\.(php|py)$\">\nDeny from all\n</FilesMatch>\n", "/about.php/a%3Fb?a=1",
        R"(/about.php/a?b hears {"a":"1"})"},
       {on + "RewriteRule ^(api|vendor)/ - [F]\n", "/api/http.php", " 403 "},
+      {"Redirect 301 /api/old.php /new\nRedirect 403 /api/\n", "/api/http.php", " 403 "},
       {on + "RewriteCond %{REMOTE_ADDR} !=10.9.9.9\nRewriteRule ^about - [F]\n", "/about.php", "/about.php hears []"},
   };
   for (const auto& [rules, address, answer] : cases) {

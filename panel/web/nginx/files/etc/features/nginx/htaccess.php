@@ -188,11 +188,13 @@ class Address {
 	 * the site for an automatic subdomain. Rules with conditions don't count: these can be about an address of years ago.
 	 */
 	function is_closed($is_script) {
-		$page = $this->root . self::script($this->uri);
+		$uri = self::script($this->uri);
+		$page = $this->root . $uri;
 		$reads_rules = $is_script;
-		for ($folder = $page; $page !== "$this->root/index.php" && strlen($folder) > 1;) {
+		for ($folder = $page; $uri !== '/index.php' && strlen($folder) > 1;) {
 			$folder = dirname($folder);
-			$found = read_rules("$folder/.htaccess", $page);
+			$found = read_rules("$folder/.htaccess", $uri);
+			if ($is_script && isset($found['redirects']) && $this->forbid($found['redirects'], $uri)) return true;
 			if ($reads_rules && isset($found['rules'])) {
 				if (!empty($found['on']) && $this->forbid($found['rules'], substr($page, strlen($folder) + 1))) return true;
 				$reads_rules = false;
@@ -207,7 +209,8 @@ class Address {
 		foreach ($rules as $rule) {
 			list($pattern, , $flags, $conditions) = $rule;
 			if ($conditions || !$this->matches($script, $pattern, $flags, $this->in_rule)) continue;
-			if (isset($flags['F'])) return !preg_grep("\1$pattern\1", array('any.php', 'any/any.php'));
+			if (isset($flags['F']) || isset($flags['G']) || (isset($flags['R']) && $flags['R'] >= 400))
+				return !preg_grep("\1$pattern\1", array('any.php', '/any.php', 'any/any.php'));
 			if (isset($flags['L'])) break;
 		}
 		return false;
