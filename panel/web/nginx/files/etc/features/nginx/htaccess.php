@@ -71,12 +71,14 @@ function read_rules($file, $uri) {
 			$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second");
 			$to_nobody = $word === 'deny' || (preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second") &&
 				$_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']); // jobs ask for wp-cron.php
-			if ($closes || !$to_nobody) $found[$in_files ? 'file_closed' : 'closed'] = (bool)$closes;
-			if (!$in_files || $word !== 'require' || $closes) continue;
-			if (preg_match('/^(valid-user|user|group)$/i', $first)) $found['logins'] = $words;
-			else $found['others'] = true;
+			if ($in_files && preg_match('/^(valid-user|user|group)$/i', $first)) {
+				$found['logins'] = $words;
+			} elseif ($closes || !$to_nobody) {
+				$found[$in_files ? 'file_closed' : 'closed'] = (bool)$closes;
+				if ($in_files && !$closes) $found['others'] = $word;
+			}
 		} elseif ($word === 'satisfy') {
-			$found['others'] = strtolower($first) === 'any';
+			$found['any'] = strtolower($first) === 'any';
 		} elseif ($word === 'authtype') {
 			$found['basic'] = strtolower($first) === 'basic';
 		} elseif ($word === 'authuserfile') {
@@ -199,7 +201,7 @@ class Address {
 				if (!empty($found['on']) && $this->forbid($found['rules'], substr($page, strlen($folder) + 1))) return true;
 				$reads_rules = false;
 			}
-			if (isset($found['file_closed'])) return $found['file_closed'] || !self::lets_in($found, $folder);
+			if (isset($found['file_closed']) || isset($found['logins'])) return !self::lets_in($found, $folder);
 		}
 		return false;
 	}
@@ -218,7 +220,9 @@ class Address {
 
 	/** Whoever is to log in does so here. Nobody was asked before 2027, so who is in an older list may have forgotten it. */
 	private static function lets_in($found, $folder) {
-		if (!isset($found['logins'], $found['list']) || empty($found['basic']) || !empty($found['others'])) return true;
+		if (!isset($found['logins'], $found['list']) || empty($found['basic'])) return empty($found['file_closed']);
+		// Some addresses may need no password.
+		if (isset($found['others']) && ($found['others'] === 'require' || !empty($found['any']))) return true;
 		$list = $found['list'];
 		// One that came along from another server lies below this folder, or one above, as it did there.
 		for ($end = $list; $end && !is_file($list); $end = strstr(substr($end, 1), '/'))
@@ -253,7 +257,8 @@ class Address {
 			$found = $own + $found;
 		}
 		$this->folder = rtrim($folder, '/');
-		if (isset($found['missing_page']) && is_file($this->root . $found['missing_page'])) $this->missing_page = $found['missing_page'];
+		$page = isset($found['missing_page']) ? $found['missing_page'] : '';
+		if (is_file($this->root . $page)) $this->missing_page = $page;
 		return $found;
 	}
 
