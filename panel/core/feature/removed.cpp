@@ -25,9 +25,9 @@ void LookForNft() {
     tvo_api::DeleteProblem(type, name);
 }
 
-/// Tells which files have such a line, until none has.
+/// Tells which files there have such a line, until none has. Among the places stands how grep is to read it.
 void TellOfLines(const char* type, const char* name, const StringVector& places, const std::string& line) {
-  StringVector search = {"grep", "-rslE", line};
+  StringVector search = {"grep", "-rsl", "-e", line};
   search.insert(search.end(), places.begin(), places.end());
   const std::string files = str::Trim(axo_proc::Execute(search, axo_proc::Execute::OutPipe).Str());
   if (files.empty())
@@ -43,7 +43,8 @@ void TellOfLines(const char* type, const char* name, const StringVector& places,
 void LookForOpenDatabases() {
   const std::string blank = "[[:blank:]]+", word = "[^[:blank:]]+" + blank;
   const std::string here = "((127[.]|::1|0[.]0|::/0|localhost|samehost|all)[^[:blank:]]*" + blank + ")?";
-  TellOfLines("feature_open", "databases", {"--include=pg_hba.conf", "--include=*.cnf", "/etc/postgresql", "/etc/mysql"},
+  TellOfLines("feature_open", "databases",
+              {"-E", "--include=pg_hba.conf", "--include=*.cnf", "/etc/postgresql", "/etc/mysql"},
               "^[[:blank:]]*((local|host[a-z]*)" + blank + word + "(all|postgres)" + blank + here +
                   "trust|skip.grant.tables)[[:blank:]]*(#|$)");
 }
@@ -61,9 +62,14 @@ void LookForFilesInHomes() {
   const std::string job = "(" + program + ")?" + home + "|cd" + blank + home + "[^;&]*[;&]+[[:blank:]]*" + program +
                           "|([^[:blank:]]*/)?(mysql|mariadb-|pg_)dump[^;&]*>[[:blank:]]*" + home;
   TellOfLines("feature_homes", "root",
-              {"/etc/apache2", "/etc/cron.d", "/etc/crontab", "/etc/nginx", "/etc/supervisor", "/etc/systemd/system",
-               "/var/spool/cron/crontabs/root"},
+              {"-E", "/etc/apache2", "/etc/cron.d", "/etc/crontab", "/etc/nginx", "/etc/supervisor",
+               "/etc/systemd/system", "/var/spool/cron/crontabs/root"},
               "^[[:blank:]]*(" + setting + "|" + time + "(" + job + "))");
+  // The whole file is one line here: what names no user runs as root.
+  TellOfLines("feature_homes", "service",
+              {"-zP", "--exclude-dir=*.service.d", "/etc/supervisor", "/etc/systemd/system"},
+              "(?s)^(?!.*\\n[Uu]ser *=).*\\n(ExecStart|WorkingDirectory|command|directory) *=[-@ ]*(" + program + ")?" +
+                  home);
 }
 
 // Who wants a server's first settings back is told everywhere to purge its package and to install it anew, or answers

@@ -182,13 +182,17 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
     EXPECT_EQ(Must("-o xml problems").find("main/pg_hba.conf has") != std::string::npos, is_open) << line;
   }
   // Or one for queues, or for a program of a user's, and the same as it should be.
-  const std::string home = "/var/www/ann/data/app/", services = "/etc/supervisor/app.conf", jobs = "/etc/cron.d/app";
+  const std::string home = "/var/www/ann/data/app/", services = "/etc/supervisor/app.conf", jobs = "/etc/cron.d/app",
+                    unit = "/etc/systemd/system/app.service";
   const std::tuple<std::string, std::string, bool> paths[] = {
       {services, "stdout_logfile=" + home + "worker.log", true},
-      {services, "command=php " + home + "artisan queue:work", false},
+      {services, "[program:app]\\ncommand=php " + home + "artisan queue:work", true},
+      {services, "[program:app]\\ncommand=php " + home + "artisan queue:work\\nuser=ann", false},
       {services, "StandardOutput=append:" + home + "app.log", true},
       {services, "EnvironmentFile=-/etc/app.env", false},
       {services, "include " + home + "nginx.conf;", true},
+      {unit, "[Service]\\nExecStart=/usr/bin/node " + home + "server.js", true},
+      {unit, "[Service]\\nUser=ann\\nExecStart=/usr/bin/node " + home + "server.js", false},
       {jobs, "* * * * * root cd " + home + " && php artisan schedule:run", true},
       {jobs, "* * * * * ann cd " + home + " && php artisan schedule:run", false},
       {jobs, "*/5 * * * * /usr/bin/php -q " + home + "cron.php", true},
@@ -197,7 +201,7 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
       {jobs, "5 4 * * * tar czf /root/app.tgz " + home, false}};
   InPanel("mkdir -p /etc/supervisor");
   for (const auto& [file, line, is_open] : paths) {
-    InPanel("echo '" + line + "' >" + file);
+    InPanel("printf '" + line + "\\n' >" + file);
     Must("feature.removed");
     EXPECT_EQ(Must("-o xml problems").find(file + " names") != std::string::npos, is_open) << line;
     InPanel("rm " + file);
