@@ -7,6 +7,7 @@
 #include <libaxo/axostr.h>
 
 #include <cstdio>
+#include <sstream>
 
 namespace tvopriv_sysuser_unix {
 namespace {
@@ -43,6 +44,19 @@ void KeepCompiledScripts() try {
   }
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, ERROR, "Root's programs may run customers' scripts: %s", error.what());
+}
+
+// What the memory has no room for waits there: passwords, private keys, others' letters. Many a guide makes that file
+// without closing it, and the kernel takes it all the same.
+void CloseSwapFiles() try {
+  std::istringstream swaps(axo_file::ReadAny("/proc/swaps"));
+  for (std::string line; std::getline(swaps, line);) {
+    const std::string path = str::GetWord(line);
+    const axo_file::Info file(path, axo_file::NoFollow | axo_file::IgnoreMissed);
+    if (!file.IsMissed() && file.IsFile() && file.GetAttrs().mode() & 077) axo_file::Attrs(0600).SafeSet(path);
+  }
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Customers may read what others' programs have in memory: %s", error.what());
 }
 
 // PostgreSQL's clients and ssh look for Kerberos' tickets, by themselves in a file of /tmp whose name everybody knows.
@@ -91,6 +105,7 @@ void CloseRootsPrograms() try {
 void GuardRootsPrograms() {
   KeepTemporaryFiles();
   KeepCompiledScripts();
+  CloseSwapFiles();
   KeepTickets();
   CloseRootsPrograms();
 }

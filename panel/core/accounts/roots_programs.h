@@ -2,8 +2,9 @@
 
 namespace tvopriv_sysuser_unix {
 
-/// Keeps customers from what root's programs run, read or replace in the folders for temporary files, and from programs
-/// by which they would leave their group. To be called at the start and each minute: packages and administrators undo it.
+/// Keeps customers from what root's programs run, read or replace in the folders for temporary files, or have in memory,
+/// and from programs by which they would leave their group. To be called at the start and each minute: packages and
+/// administrators undo it.
 void GuardRootsPrograms();
 
 }  // namespace tvopriv_sysuser_unix

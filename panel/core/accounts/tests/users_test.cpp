@@ -173,8 +173,10 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   Must("periodic");
   EXPECT_EQ(InPanel("stat -c '%a %U' " + compiled + "; ls /tmp/pear").text, "755 root\n755 root\n755 root\n");
   EXPECT_EQ(InPanel("stat -c %a " + php + program + " /tmp").text, "551\n700\n555\n1777\n");
-  InPanel("chmod -R 750 /var/www/php-bin");
+  InPanel("touch /srv/swapfile; chmod 644 /srv/swapfile; printf 'Filename Type\n/srv/swapfile file 8 0 -2\n' >/run/swaps");
+  InPanel("mount --bind /run/swaps /proc/swaps; chmod -R 750 /var/www/php-bin");
   Must("periodic");
+  EXPECT_EQ(InPanel("umount /proc/swaps; stat -c %a /srv/swapfile").text, "600\n") << "all programs' memory is there";
   EXPECT_EQ(InPanel("stat -c %a " + php + "; rm -r /var/www/php-bin*").text, "551\n700\n") << "Apache can't pass";
   for (const std::string change : {"-aG", "-g"}) {
     InPanel("usermod " + change + " www-data eve; runuser -u eve -- sleep 98 >/dev/null 2>&1 &");
