@@ -25,10 +25,8 @@ void LookForNft() {
     tvo_api::DeleteProblem(type, name);
 }
 
-/// Tells which files there have such a line, until none has. Among the places stands how grep is to read it.
-void TellOfLines(const char* type, const char* name, const StringVector& places, const std::string& line) {
-  StringVector search = {"grep", "-rsl", "-e", line};
-  search.insert(search.end(), places.begin(), places.end());
+/// Tells which files this command finds, until it finds none.
+void TellOfFiles(const char* type, const char* name, const StringVector& search) {
   const std::string files = str::Trim(axo_proc::Execute(search, axo_proc::Execute::OutPipe).Str());
   if (files.empty())
     tvo_api::DeleteProblem(type, name);
@@ -36,6 +34,13 @@ void TellOfLines(const char* type, const char* name, const StringVector& places,
     tvo_api::RegisterProblem(type, name, tvo_api::ProblemError, 0)
         .add_param("files", str::Replace(files, "\n", ", "))
         .Post();
+}
+
+/// Of those that have such a line. Among the places stands how grep is to read it.
+void TellOfLines(const char* type, const char* name, const StringVector& places, const std::string& line) {
+  StringVector search = {"grep", "-rsl", "-e", line};
+  search.insert(search.end(), places.begin(), places.end());
+  TellOfFiles(type, name, search);
 }
 
 // Guides for a forgotten password have people write one of these words, and to take it out again is forgotten in turn: no
@@ -70,6 +75,16 @@ void LookForFilesInHomes() {
               {"-zP", "--exclude-dir=*.service.d", "/etc/supervisor", "/etc/systemd/system"},
               "(?s)^(?!.*\\n[Uu]ser *=).*\\n(ExecStart|WorkingDirectory|command|directory) *=[-@ ]*(" + program + ")?" +
                   home);
+}
+
+// What an administrator's own job saves each night is open to all, as a shell makes files. So this looks as a customer
+// does, who reaches no home. Whoever can write to a folder, as in /tmp, could name any file there.
+void LookForOpenBackups() {
+  TellOfFiles("feature_readable", "backups",
+              str::Words("nice -n 19 timeout -s KILL 60 setpriv --reuid 65533 --regid 65533 --groups axosecure "
+                         "find / -maxdepth 4 ( -path /dev -o -path /proc -o -path /run -o -path /snap -o -path /sys "
+                         "-o -path /tmp -o -path /usr -o -path /var/[!b]* ) -prune -o "
+                         "-type f -readable ( -name *.sql.[bgxz]* -o -path *backup*.sql ) -print -quit"));
 }
 
 // Who wants a server's first settings back is told everywhere to purge its package and to install it anew, or answers
@@ -120,6 +135,7 @@ struct CheckRemoved : tvo_api::Action {
     LookForNft();
     LookForOpenDatabases();
     LookForFilesInHomes();
+    LookForOpenBackups();
     LookForSettings(catalog);
   }
 };

@@ -174,8 +174,11 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   EXPECT_EQ(InPanel("stat -c '%a %U' " + compiled + "; ls /tmp/pear").text, "755 root\n755 root\n755 root\n");
   EXPECT_EQ(InPanel("stat -c %a " + php + program + " /tmp").text, "551\n700\n555\n1777\n");
   InPanel("touch /srv/swapfile; chmod 644 /srv/swapfile; printf 'Filename Type\n/srv/swapfile file 8 0 -2\n' >/run/swaps");
+  InPanel("chgrp root /etc/cron.daily; chmod 755 /etc/cron.daily; echo password >/etc/cron.daily/own");
   InPanel("mount --bind /run/swaps /proc/swaps; chmod -R 750 /var/www/php-bin");
   Must("periodic");
+  EXPECT_EQ(InPanel("runuser -u eve -- cat /etc/cron.daily/own 2>&-; runuser -u games -- cat /etc/cron.daily/own").text,
+            "password\n");
   EXPECT_EQ(InPanel("umount /proc/swaps; stat -c %a /srv/swapfile").text, "600\n") << "all programs' memory is there";
   EXPECT_EQ(InPanel("stat -c %a " + php + "; rm -r /var/www/php-bin*").text, "551\n700\n") << "Apache can't pass";
   for (const std::string change : {"-aG", "-g"}) {

@@ -206,6 +206,14 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
     EXPECT_EQ(Must("-o xml problems").find(file + " names") != std::string::npos, is_open) << line;
     InPanel("rm " + file);
   }
+
+  // An administrator's own copy of all databases.
+  InPanel("mkdir -p /backup/mysql; echo >/backup/mysql/all.sql.gz");
+  Must("feature.removed");
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("can read /backup/mysql/all.sql.gz"));
+  InPanel("chmod 700 /backup");
+  Must("feature.removed");
+  EXPECT_THAT(Must("-o xml problems"), Not(HasSubstr("all.sql.gz")));
 }
 
 TEST_F(FeatureTest, DockersOwnPackageIsDockerToo) {
