@@ -24,7 +24,7 @@ sed "s/__ADDRESSES__/*:80$addresses/" etc/templates/default/nginx-closed-host.co
   put_once - /etc/nginx/conf.d/panel-host.conf
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 put $from/panvera-catalog.conf /etc/nginx/conf.d/panvera-catalog.conf
-for part in front-page htaccess.php visitor; do put $from/$part /etc/nginx/vhosts-includes/$part; done
+for part in htaccess.php visitor front-page; do put $from/$part /etc/nginx/vhosts-includes/$part; done
 for lines in catalog challenges includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
 # An administrator's error pages for all sites wouldn't count beside one of a site.
 if grep -qs '^[[:space:]]*error_page' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf; then
