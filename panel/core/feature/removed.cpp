@@ -59,15 +59,16 @@ void LookForOpenDatabases() {
 // links. And many put the lines for Cron, as applications tell them, into root's table, or have it dump a database there.
 void LookForFilesInHomes() {
   const std::string blank = "[[:blank:]]+", word = "[^[:blank:]]+" + blank;
-  const std::string home = axo_cf::GetPath("DefaultHomeDir") + "/[^/[:blank:]]+/data/";
+  const std::string homes = axo_cf::GetPath("DefaultHomeDir"), home = homes + "/[^/[:blank:]]+/data/";
   const std::string setting = "([Ii]nclude[A-Za-z]*|std(out|err)_logfile[[:blank:]]*=|EnvironmentFile=|"
-                              "Standard(Output|Error)=[a-z]+:)[-\"'[:blank:]]*" + home;
+                              "Standard(Output|Error)=[a-z]+:|auto_(ap|pre)pend_file[[:blank:]]*=)[-\"'[:blank:]]*" +
+                              home;
   const std::string time = "(@[a-z]+|[0-9*/,-]+(" + blank + "[^[:blank:]]+){4})" + blank + "(root" + blank + ")?";
   const std::string program = "([^[:blank:]]*/)?(php|python|node|bash|sh)[0-9.]*" + blank + "(-" + word + ")*";
   const std::string job = "(" + program + ")?" + home + "|cd" + blank + home + "[^;&]*[;&]+[[:blank:]]*" + program +
                           "|([^[:blank:]]*/)?(mysql|mariadb-|pg_)dump[^;&]*>[[:blank:]]*" + home;
   TellOfLines("feature_homes", "root",
-              {"-E", "/etc/apache2", "/etc/cron.d", "/etc/crontab", "/etc/nginx", "/etc/supervisor",
+              {"-E", "/etc/apache2", "/etc/cron.d", "/etc/crontab", "/etc/nginx", "/etc/php", "/etc/supervisor",
                "/etc/systemd/system", "/var/spool/cron/crontabs/root"},
               "^[[:blank:]]*(" + setting + "|" + time + "(" + job + "))");
   // The whole file is one line here: what names no user runs as root.
@@ -75,6 +76,9 @@ void LookForFilesInHomes() {
               {"-zP", "--exclude-dir=*.service.d", "/etc/supervisor", "/etc/systemd/system"},
               "(?s)^(?!.*\\n[Uu]ser *=).*\\n(ExecStart|WorkingDirectory|command|directory) *=[-@ ]*(" + program + ")?" +
                   home);
+  // For "node", where a user has installed it for himself.
+  TellOfFiles("feature_homes", "program",
+              {"find", "/usr/local/bin", "/usr/local/sbin", "/usr/bin", "-lname", homes + "/*/data/*"});
 }
 
 // What an administrator's own job saves each night is open to all, as a shell makes files. So this looks as a customer

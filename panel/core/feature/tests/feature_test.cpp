@@ -193,19 +193,23 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
       {services, "include " + home + "nginx.conf;", true},
       {unit, "[Service]\\nExecStart=/usr/bin/node " + home + "server.js", true},
       {unit, "[Service]\\nUser=ann\\nExecStart=/usr/bin/node " + home + "server.js", false},
+      {"/etc/php/app.ini", "auto_prepend_file = '\\''" + home + "wordfence-waf.php'\\''", true},
       {jobs, "* * * * * root cd " + home + " && php artisan schedule:run", true},
       {jobs, "* * * * * ann cd " + home + " && php artisan schedule:run", false},
       {jobs, "*/5 * * * * /usr/bin/php -q " + home + "cron.php", true},
       {jobs, "@daily runuser -u ann -- php " + home + "cron.php", false},
       {jobs, "5 4 * * * mysqldump ann_shop | gzip > " + home + "shop.sql.gz", true},
       {jobs, "5 4 * * * tar czf /root/app.tgz " + home, false}};
-  InPanel("mkdir -p /etc/supervisor");
+  InPanel("mkdir -p /etc/supervisor /etc/php");
   for (const auto& [file, line, is_open] : paths) {
     InPanel("printf '" + line + "\\n' >" + file);
     Must("feature.removed");
     EXPECT_EQ(Must("-o xml problems").find(file + " names") != std::string::npos, is_open) << line;
     InPanel("rm " + file);
   }
+  InPanel("ln -s " + home + "bin/node /usr/local/bin/node");
+  Must("feature.removed");
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("/usr/local/bin/node names"));
 
   // An administrator's own copy of all databases.
   InPanel("mkdir -p /backup/mysql; echo >/backup/mysql/all.sql.gz");
