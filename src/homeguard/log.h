@@ -7,6 +7,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
+#include <string_view>
 
 /// Whether a link, pipe or folder is a customer's. After "chown -R www-data /var/www" an administrator's is the web
 /// server's.
@@ -25,7 +26,9 @@ inline int OpenByWebServer(const char* path, int flags, mode_t mode) {
   char other[PATH_MAX];
   const char* const name = std::strrchr(path, '/');
   std::snprintf(other, sizeof other, "%.*s", name ? static_cast<int>(name - path) : 0, path);
-  if (lstat(other, &there) == 0 && S_ISLNK(there.st_mode) && IsCustomers(there) && unlink(other) == 0)
+  // An administrator's applications elsewhere have such links of their own.
+  if (std::string_view(other).ends_with("/httpd-logs") && lstat(other, &there) == 0 && S_ISLNK(there.st_mode) &&
+      IsCustomers(there) && unlink(other) == 0)
     mkdir(other, 0711);
   const bool is_odd = lstat(path, &there) == 0 && !S_ISREG(there.st_mode) && !S_ISCHR(there.st_mode);
   if (is_odd && !IsCustomers(there)) return open(0);

@@ -140,6 +140,10 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   Must("cloudflare.periodic");
   Sh("grep -q ^real_ip_header /etc/nginx/conf.d/cloudflare.conf");
 
+  // An application of his own has its logs behind a link, as Capistrano makes it.
+  Sh("cd /srv; mkdir shared; ln -s shared log; chown -h 1234 log; "
+     "echo 'access_log /srv/log/own.log;' >/etc/nginx/conf.d/own-log.conf; systemctl restart nginx");
+  EXPECT_EQ(Sh("readlink /srv/log; rm /etc/nginx/conf.d/own-log.conf"), "shared\n");
   // When the disk is full he deletes all logs.
   Sh("rm -rf /var/log/* && sbin/keeprules.sh && systemctl restart nginx");
 
