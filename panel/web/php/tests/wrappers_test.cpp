@@ -128,6 +128,12 @@ TEST_F(Wrappers, NoHtaccessRunsAProgramInsideApache) {
       "eve");
   Put("eve.cgi", "app/.htaccess", "Options +ExecCGI\nAddHandler wsgi-script .wsgi\n", "eve");
   EXPECT_THAT(Get("http://eve.cgi/app/who.wsgi"), HasSubstr(" 500 "));
+  // Nor to tell a password, where an administrator has log-ins by LDAP.
+  Sh("a2enmod -q authnz_ldap && systemctl restart apache2");
+  Put("eve.cgi", "ldap/page.php", "<?php echo 'A page';", "eve");
+  Put("eve.cgi", "ldap/.htaccess", "AuthLDAPBindPassword \"exec:/usr/bin/touch /var/lock/apache2/ran\"\n", "eve");
+  EXPECT_THAT(Get("http://eve.cgi/ldap/page.php"), Not(HasSubstr("A page")));
+  EXPECT_EQ(InPanel("ls /var/lock/apache2").text.find("ran"), std::string::npos);
   // An administrator's own application runs beside it.
   Sh("cp " + Root("eve.cgi", "eve") +
      "/app/who.wsgi /srv && printf '<VirtualHost 127.0.0.1:8080>\nServerName own.example\n"
