@@ -218,6 +218,10 @@ TEST_F(Pools, AMasterEndsWhenNobodyMayOrWantsToAskAndBeginsAnew) {
   Sh("systemctl stop cron; chmod 777 /var/www/php-fpm; systemctl restart php8.2-fpm");  // which needs no next look
   EXPECT_TRUE(Soon(Curl(page), "Run by eve"));
   Sh("systemctl start cron");
+  // An administrator's own pool stays.
+  Sh("cd /var/www/php-fpm; python3 -c 'import socket; socket.socket(1).bind(\"own.sock\")'; chmod 660 own.sock; "
+     "chown www-data own.sock");
+  EXPECT_EQ(Sh(tidy + "; cd /var/www/php-fpm; find own.sock -delete -print"), "own.sock\n");
   Sh("rm /var/www/php-fpm/eve.sock");  // no backup has it
   EXPECT_TRUE(Soon(tidy + "; " + Curl(page), "Run by eve"));
 

@@ -42,7 +42,8 @@ names() {
 # there. After an administrator's "chmod -R 777 /var/www" a customer can have put his own socket in the place of a neighbour's,
 # and would go on getting that one's visitors, or a link to a folder of root's in that of this folder: all is made anew.
 own_folder() {
-  [ -z "$(find $sockets -maxdepth 1 '(' -perm -2 -o ! -user root ')' 2>/dev/null)" ] || rm -rf $sockets
+  # An administrator's own pool may listen there, too, as the web server's account.
+  [ -z "$(find $sockets -maxdepth 1 '(' -perm -2 -o -uid +99 -o -type d ! -user root ')' 2>/dev/null)" ] || rm -rf $sockets
   if [ ! -g $sockets ]; then
     user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf || true)
     install -d -m 2711 -g "$(id -g "${user:-www-data}")" $sockets
