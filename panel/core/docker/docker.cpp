@@ -53,9 +53,15 @@ void Run(StringMap parameters) {
   line +=
       " -e TZ=_time_zone_ --hostname _name_ --name _name_ -v _install_dir_:/var/lib/mysql"
       " -v _conf_dir_:/etc/mysql/conf.d ";
-  line += parameters.contains("port") ? "-p " + Escape(HostAndPort(parameters["host"], parameters["port"])) + ":3306"
-                                      : "-e MYSQL_ALLOW_EMPTY_PASSWORD=1 --network none";
-  line += " -d _image_";
+  if (parameters.contains("port")) {
+    StringSet addresses{parameters["host"]};
+    // Sites know it by the loopback's, and would be down when it is opened to others.
+    if (parameters["host"] != "0.0.0.0") addresses.insert("127.0.0.1");
+    for (const auto& address : addresses) line += "-p " + Escape(HostAndPort(address, parameters["port"])) + ":3306 ";
+  } else {
+    line += "-e MYSQL_ALLOW_EMPTY_PASSWORD=1 --network none ";
+  }
+  line += "-d _image_";
   if (VersionGreaterOrEqual("mysql", "8.0", parameters["image"]))
     line += " --default-authentication-plugin=mysql_native_password";
   parameters["time_zone"] = TimeZone();

@@ -5,6 +5,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdarg>
 #include <cstdio>
@@ -65,7 +66,11 @@ bool IsInUse(const ContainerCursor& server) {
 }
 
 int FreePort(const std::string& host) {
-  const auto busy = [&](int port) { return axo_net::SockAddr(host, port).IsBusy(axo_net::SockAddr::Tcp); };
+  const auto busy = [&](int port) {
+    return std::ranges::any_of(StringSet{host, "127.0.0.1"}, [port](const std::string& address) {
+      return axo_net::SockAddr(address, port).IsBusy(axo_net::SockAddr::Tcp);
+    });
+  };
   for (int port = FirstPort; port <= 0xFFFF; ++port)
     if (!busy(port) && !IsRecorded("port", str::Str(port))) return port;
   throw axo_err::Value("host", host);  // not an address of this machine

@@ -184,7 +184,9 @@ TEST_F(Container, RefusesWhatWouldHarmOthers) {
 
 TEST_F(Container, IsRebuiltForAnotherNameOrAddress) {
   Must("db.server.edit sok=ok elid=box name=crate remote_access=on ip_select=192.0.2.1");
-  EXPECT_EQ(Containers(), "crate 192.0.2.1:3310->3306/tcp\n");
+  const std::string both = "crate 127.0.0.1:3310->3306/tcp, 192.0.2.1:3310->3306/tcp\n";
+  EXPECT_EQ(Containers(), both);
+  EXPECT_TRUE(ShopWorks()) << "sites know it by this address";
   EXPECT_FALSE(ShopWorksFromOutside());
   const std::string user = "db.users.edit su=ann 'plid=shop->crate' elid=shop ";
   Must(user + "sok=ok remote_access=on addr_list=192.0.2.2");
@@ -195,7 +197,7 @@ TEST_F(Container, IsRebuiltForAnotherNameOrAddress) {
 
   // The page refuses the password after the rebuilding.
   EXPECT_NE(Failure("db.server.edit sok=ok elid=crate name=box remote_access=off password=wrong"), "");
-  EXPECT_EQ(Containers(), "crate 192.0.2.1:3310->3306/tcp\n");
+  EXPECT_EQ(Containers(), both);
   EXPECT_TRUE(ShopWorksFromOutside());
 }
 
@@ -214,7 +216,7 @@ TEST_F(Container, StartsBeforeItsAddressIsThere) {
   InPanel("ip addr add 192.0.2.9/24 dev eth0");
   Must("db.server.edit sok=ok elid=crate remote_access=on ip_select=192.0.2.9");
   InPanel("ip addr del 192.0.2.9/24 dev eth0; systemctl restart docker");
-  EXPECT_EQ(Containers(), "crate 192.0.2.9:3310->3306/tcp\n");
+  EXPECT_EQ(Containers(), "crate 127.0.0.1:3310->3306/tcp, 192.0.2.9:3310->3306/tcp\n");
   InPanel("ip addr add 192.0.2.9/24 dev eth0");
   EXPECT_TRUE(Soon(Shop("SELECT n FROM t", "192.0.2.9"), "7"));
   Must("db.server.edit sok=ok elid=crate remote_access=on ip_select=192.0.2.1");
@@ -227,7 +229,8 @@ TEST_F(Container, IsPutBackAfterAKill) {
   InPanel("timeout 60 sh -c 'until docker container inspect half; do :; done'; " + CrashPanel);
   Restart();
   const bool renamed = Must("db.server").find("half") != std::string::npos;
-  EXPECT_EQ(Containers(), renamed ? "half 127.0.0.1:3310->3306/tcp\n" : "crate 192.0.2.1:3310->3306/tcp\n");
+  EXPECT_EQ(Containers(), renamed ? "half 127.0.0.1:3310->3306/tcp\n"
+                                  : "crate 127.0.0.1:3310->3306/tcp, 192.0.2.1:3310->3306/tcp\n");
   EXPECT_TRUE(ShopWorks(renamed ? "127.0.0.1" : "192.0.2.1"));
 }
 
