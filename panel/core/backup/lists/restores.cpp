@@ -7,10 +7,10 @@
 #include <core/accounts/sysuser.h>
 #include <core/backup/state.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axohash.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
-#include <libaxo/axostr_random.h>
 #include <libaxo/axotask.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
@@ -37,7 +37,7 @@ std::string QueueOf(const std::string& customer) {
   return Queue + "#" + customer;
 }
 
-/// Of a restore of chosen files, whose id is his name and a number.
+/// Of a restore of chosen files, whose id is his name and what stands for the files.
 std::string CustomerOf(const std::string& id) {
   return id.substr(0, id.rfind('.'));
 }
@@ -135,11 +135,10 @@ void RestoreUserData(const tvo_api::Session& ses, const backup2::BackupToken& to
   const std::string lists = GetRestoreListDir(ses), user = GetOwner(ses.auth);
   const axo_file::Attrs closed(0700);
   axo_file::MkDir(lists, &closed);
-  std::string id, list;
-  do {
-    id = ses.auth.name() + "." + str::hex::Encode(str::Random(4));
-    list = axo_file::ConcatPath(lists, id);
-  } while (axo_file::Exists(list));
+  // The same order once more, as by a second click, would take back what is written after the first.
+  const std::string digest = axo_hash::Hash(axo_hash::htMd5).Update(chosen);
+  const std::string id = ses.auth.name() + "." + str::hex::Encode(digest), list = axo_file::ConcatPath(lists, id);
+  if (IsRestoring(id)) throw axo_err::Exists("restore", ses.Param("elid"));
   new axo_job::CreateFile(list, chosen);
 
   Restore restore{id, user, {"--files", list}, token.GetParam("arch_password")};

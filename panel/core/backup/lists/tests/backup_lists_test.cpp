@@ -80,7 +80,10 @@ TEST_F(BackupListsTest, ACustomerRestoresWhatHeChooses) {
   EXPECT_EQ(browser.Errors(), "");
 
   Must("db.delete su=ann elid=" + Key("shop"));
-  Must("backup2.list.db.restore su=ann plid=2026-01-04/.system elid=db.mysql.shop");
+  // A second click would take back what is written once it is there.
+  const std::string order = "backup2.list.db.restore su=ann plid=2026-01-04/.system elid=db.mysql.shop";
+  Must(order);
+  EXPECT_THAT(Call(order).text, HasSubstr("being restored already"));
   EXPECT_TRUE(Soon("mariadb -N shop -e 'SELECT n FROM t'", "7"));
 }
 
