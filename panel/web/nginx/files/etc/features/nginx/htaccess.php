@@ -45,7 +45,8 @@ function is_for($word, $words, $name) {
 function read_rules($file, $uri) {
 	$found = $conditions = $sections = array();
 	$text = is_file($file) ? file_get_contents($file, false, null, 0, 1000000) : '';
-	$known = '/^\s*(<|Re(write|direct|quire)|Deny|Allow|Satisfy|Auth|Options|Dir|Fallback|ErrorDocument\s+404)/i';
+	// Some keep out thousands of addresses.
+	$known = '/^\s*(<|Re(write|direct|quire(?!\s+not))|Deny\s+from\s+all|Allow|Satisfy|Auth|Options|Dir|Fallback|Error)/i';
 	foreach (preg_split('/[\r\n]+/', preg_replace('/\\\\\r?\n/', ' ', $text)) as $line) {
 		if (!preg_match($known, $line)) continue;
 		if (strpos(ltrim($line), '<') === 0) $line = rtrim($line, "> \t");
@@ -103,7 +104,7 @@ function read_rules($file, $uri) {
 			$found['first_pages'] = $words;
 		} elseif ($word === 'fallbackresource') {
 			$found['page'] = $first === 'disabled' ? '' : $first;
-		} elseif ($word === 'errordocument' && preg_match('/^\/[\w.\/-]+$/', $second)) { // not a mere message
+		} elseif ("$word $first" === 'errordocument 404' && preg_match('/^\/[\w.\/-]+$/', $second)) { // not a mere message
 			$found[preg_match('/\/index\.(php|html?)$/', $second) ? 'page' : 'missing_page'] = $second;
 		}
 	}
