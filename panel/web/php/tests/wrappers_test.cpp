@@ -141,6 +141,10 @@ TEST_F(Wrappers, NoHtaccessRunsAProgramInsideApache) {
      "Require all granted\n</Directory>\n</VirtualHost>\n' >/etc/apache2/sites-enabled/own.conf &&"
      " systemctl restart apache2");
   EXPECT_TRUE(Soon("curl -s -H 'Host: own.example' http://127.0.0.1:8080/", "Run by 33"));
+  // One from before the panel goes on where no line says so, also if he meant it to.
+  Sh("rm /etc/apache2/conf-enabled/panvera-wsgi.conf && sed -i /WSGIProcessGroup/d /etc/apache2/sites-enabled/own.conf");
+  Software("+httpd");
+  EXPECT_TRUE(Soon("curl -s -H 'Host: own.example' http://127.0.0.1:8080/", "Run by 33"));
 }
 
 // Sites move in by FTP alone, too.

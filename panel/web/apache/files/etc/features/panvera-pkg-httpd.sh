@@ -103,10 +103,10 @@ grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts var/usrtmp/panvera/*/
 a2enconf -q panvera >&2
 put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
 # With mod_wsgi any .htaccess could have Apache itself run a program, as the account that reads all sites. Applications of
-# the administrator run beside Apache, as most guides have it (WSGIDaemonProcess). Those that he has inside go on.
+# the administrator run beside Apache, as most guides have it (WSGIProcessGroup). Those that he has inside go on.
 wsgi=$root/conf-enabled/panvera-wsgi.conf
-if is_on httpd-itk || { [ ! -e $wsgi ] && grep -RqsE '^[[:blank:]]*WSGIScriptAlias' $root/*-enabled $root/vhosts &&
-  ! grep -RqsE '^[[:blank:]]*WSGIDaemonProcess' $root/*-enabled $root/vhosts; }; then
+if is_on httpd-itk || { [ ! -e $wsgi ] && grep -RlsZE '^[[:blank:]]*WSGIScriptAlias' $root/*-enabled $root/vhosts |
+  xargs -0r grep -LE '^[^#]*(WSGIProcessGroup|process-group=)' | grep -q .; }; then
   rm -f $wsgi
 else
   printf '<IfModule wsgi_module>\n\tWSGIRestrictEmbedded On\n</IfModule>\n' | put - $wsgi
