@@ -76,19 +76,20 @@ void LookForFilesInHomes() {
               {"-zP", "--exclude-dir=*.service.d", "/etc/supervisor", "/etc/systemd/system"},
               "(?s)^(?!.*\\n[Uu]ser *=).*\\n(ExecStart|WorkingDirectory|command|directory) *=[-@ ]*(" + program + ")?" +
                   home);
-  // For "node", where a user has installed it for himself.
+  // For "node", where a user has installed it for himself, and for what an application has for nginx or Supervisor.
   TellOfFiles("feature_homes", "program",
-              {"find", "/usr/local/bin", "/usr/local/sbin", "/usr/bin", "-lname", homes + "/*/data/*"});
+              {"find", "/etc", "/usr/local/bin", "/usr/local/sbin", "/usr/bin", "-lname", homes + "/*/data/*"});
 }
 
 // What an administrator's own job saves each night is open to all, as a shell makes files. So this looks as a customer
-// does, who reaches no home. Whoever can write to a folder, as in /tmp, could name any file there.
+// does. Whoever can write to a folder, as in /tmp or his home, could name any file there.
 void LookForOpenBackups() {
   TellOfFiles("feature_readable", "backups",
               str::Words("nice -n 19 timeout -s KILL 60 setpriv --reuid 65533 --regid 65533 --groups axosecure "
                          "find / -maxdepth 4 ( -path /dev -o -path /proc -o -path /run -o -path /snap -o -path /sys "
-                         "-o -path /tmp -o -path /usr -o -path /var/[!b]* ) -prune -o "
-                         "-type f -readable ( -name *.sql.[bgxz]* -o -path *backup*.sql ) -print -quit"));
+                         "-o -path /tmp -o -path /usr -o -path /var/[!b]* -o -path " +
+                         axo_cf::GetPath("DefaultHomeDir") +
+                         " ) -prune -o -type f ( -name *.sql.[bgxz]* -o -path *backup*.sql ) -readable -print -quit"));
 }
 
 // Who wants a server's first settings back is told everywhere to purge its package and to install it anew, or answers

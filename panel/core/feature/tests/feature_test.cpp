@@ -207,9 +207,9 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
     EXPECT_EQ(Must("-o xml problems").find(file + " names") != std::string::npos, is_open) << line;
     InPanel("rm " + file);
   }
-  InPanel("ln -s " + home + "bin/node /usr/local/bin/node");
+  InPanel("ln -s " + home + "bin/node /usr/local/bin/node; ln -s " + home + "deploy/app.conf /etc/supervisor");
   Must("feature.removed");
-  EXPECT_THAT(Must("-o xml problems"), HasSubstr("/usr/local/bin/node names"));
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("/etc/supervisor/app.conf, /usr/local/bin/node names"));
 
   // An administrator's own copy of all databases.
   InPanel("mkdir -p /backup/mysql; echo >/backup/mysql/all.sql.gz");
