@@ -11,10 +11,11 @@ class ActionProblemsSettings : public FormAction {
   void Set(Session& ses, const std::string& elid) const override;
 };
 
-/// Lets programs outside of the panel report problems.
+/// Lets programs outside of the panel report problems. What a report says is done by its solver, with the panel's own
+/// rights, or by who reads it: some texts have root type a command, with a folder that the report names.
 class ActionRegisterProblem : public Action {
  public:
-  ActionRegisterProblem() : Action("problems.register", 0xE0000000) {}
+  ActionRegisterProblem() : Action("problems.register", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override;
 };
 
