@@ -64,7 +64,7 @@ void CloseSwapFiles() try {
 void CloseSettings() {
   account::Run(str::Words("find /etc/crontab /etc/cron.d /etc/cron.hourly /etc/cron.daily /etc/cron.weekly "
                           "/etc/cron.monthly /etc/fail2ban /etc/fstab -maxdepth 0 ! -type l -group root -perm -4 "
-                          "-exec chgrp axosecure {} + -exec chmod g= {} +"));
+                          "-exec chmod g= {} + -exec chgrp axosecure {} +"));
 }
 
 // PostgreSQL's clients and ssh look for Kerberos' tickets, by themselves in a file of /tmp whose name everybody knows.
