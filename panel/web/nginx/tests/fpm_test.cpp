@@ -191,6 +191,9 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
     EXPECT_THAT(Get("http://rules.example/about.php/x", login), HasSubstr(" 401 ")) << login;
   EXPECT_THAT(Get("http://rules.example/about.php", "-u ann:secret -d paid=yes"),
               HasSubstr(R"(/about.php hears {"paid":"yes"})"));
+  Put("rules.example", "jobs.php", "<?php touch('started');");
+  Sh(R"(bash -c 'printf "GET /jobs.php HTTP/1.0\r\nHost: rules.example\r\n\r\n" >/dev/tcp/192.0.2.1/80')");
+  EXPECT_TRUE(Soon("find /var/www -path '*/rules.example/*'", "started")) << "whoever asked had hung up";
   Put("rules.example", ".htaccess", on + "RewriteRule ^(.+)/$ /$1 [R=301,L]\n");
   EXPECT_THAT(Get("http://rules.example/paid/"), HasSubstr("http://rules.example/paid\r"));
   // So phones find a calendar.
