@@ -36,6 +36,11 @@ struct Call {
   StringMap params;
 };
 
+/// Lines of a script or a file that was written on Windows end with "\r\n". Nobody could log in with such a password.
+void DropEnd(std::string& value, const std::string& end) {
+  if (str::EndsWith(value, end)) value.pop_back();
+}
+
 bool Parse(int argc, char** argv, Call& call) {
   for (int i = 1; i < argc; ++i) {
     const std::string word = argv[i];
@@ -45,9 +50,11 @@ bool Parse(int argc, char** argv, Call& call) {
       call.func = word;
     } else if (const auto mark = word.find('='); mark != std::string::npos && mark > 0 && !call.func.empty()) {
       std::string value = word.substr(mark + 1);
+      DropEnd(value, "\r");
       if (value == "@") {
         value.assign(std::istreambuf_iterator<char>(std::cin), {});
-        if (str::EndsWith(value, "\n")) value.pop_back();
+        DropEnd(value, "\n");
+        DropEnd(value, "\r");
       }
       call.params[word.substr(0, mark)] = value;
     } else {

@@ -113,6 +113,14 @@ TEST_F(AccountTest, CanBeMadeWhenCronHasStartedThePanel) {
   Must("user.delete elid=cleo");
 }
 
+TEST_F(AccountTest, TakesItsPasswordFromAFileThatWasWrittenOnWindows) {
+  InPanel("printf 'secret1\\r\\n' | sbin/axoctl -m panvera user.edit sok=ok name=cleo passwd=@");
+  EXPECT_EQ(Call("whoami authinfo=cleo:secret1").code, 0);
+  InPanel("sbin/axoctl -m panvera user.edit sok=ok elid=cleo 'passwd=secret2\r'");
+  EXPECT_EQ(Call("whoami authinfo=cleo:secret2").code, 0);
+  Must("user.delete elid=cleo");
+}
+
 TEST_F(AccountTest, OfASuperAdministratorHasRootsPower) {
   Must("admin.edit sok=ok name=ann passwd=secret1");
   EXPECT_EQ(Call("whoami authinfo=ann:secret1").code, 0);
