@@ -238,7 +238,8 @@ class EventDockerInterfaceIp : public tvo_api::Event {
     if (!ses.IsSubmitted()) return;
     const std::string own = str::Join(OwnAddresses(ses), " ");
     if (own.empty()) return;
-    if (!ses.Param("elid").empty() && !ses.Has("remote_access")) return;  // his addresses stay
+    if (!ses.Param("elid").empty() && (!ses.Has("remote_access") || ses.Checked("hide_remote_access")))
+      return;  // his addresses stay
     if (ses.Checked("remote_access")) {
       if (!str::Trim(ses.Param("addr_list")).empty())
         ses.SetParam("addr_list", str::Trim(ses.Param("addr_list")) + " " + own);

@@ -191,6 +191,7 @@ TEST_F(Container, IsRebuiltForAnotherNameOrAddress) {
   const std::string user = "db.users.edit su=ann 'plid=shop->crate' elid=shop ";
   Must(user + "sok=ok remote_access=on addr_list=192.0.2.2");
   Must(user + "sok=ok password=shop-secret");
+  Must(user + "sok=ok hide_remote_access=on remote_access=off addr_list=");  // as a page does that doesn't show them
   EXPECT_THAT(Must(user), HasSubstr("addr_list: 192.0.2.2\n"));
   EXPECT_TRUE(ShopWorksFromOutside());
   EXPECT_TRUE(ShopWorks("192.0.2.1"));
