@@ -18,6 +18,8 @@ TEST_F(Sites, ANameAndAnOwnerMakeASiteThatAnswers) {
   EXPECT_THAT(Get("http://plain.example/"), HasSubstr("<h1>plain.example</h1>"));
   Put("plain.example", "viewer.mjs", "export {};");
   EXPECT_THAT(Get("http://plain.example/viewer.mjs"), HasSubstr("/javascript"));
+  Put("plain.example", "concert.ics", "BEGIN:VCALENDAR");
+  EXPECT_THAT(Get("http://plain.example/concert.ics"), HasSubstr("text/calendar"));
   for (const char* address : {Ip4, Ip6})
     for (const std::string& url : {"http://" + name, "https://" + name, std::string("http://other.example")})
       EXPECT_THAT(Get(url, "", address), HasSubstr(page)) << url << " at " << address;

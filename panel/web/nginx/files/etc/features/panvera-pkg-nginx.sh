@@ -40,6 +40,9 @@ grep -qs '^[[:space:]]*expires' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf |
 # Debian's list lacks them, and browsers run no module of another type.
 grep -qsw mjs /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   echo 'types { application/javascript mjs; }' | put - /etc/nginx/conf.d/mjs.conf
+# Nor do phones offer to note an event or an address.
+grep -qsw ics /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
+  echo 'types { text/calendar ics; text/vcard vcf; }' | put - /etc/nginx/conf.d/ics.conf
 for kind in fastcgi proxy; do
   grep -qsE "^[[:space:]]*${kind}_(buffer|busy|read)" /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
     sed "s/@KIND@/$kind/" $from/answers.conf | put - /etc/nginx/conf.d/$kind-answers.conf
