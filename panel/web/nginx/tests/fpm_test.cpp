@@ -206,6 +206,9 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   Sh("cp -a /var/www/bob /srv; echo Elsewhere >/srv/bob/data/www/rules.example/team.txt; cp " + file +
      " /root; sed -i s,/var/www/bob,/srv/bob, " + file + "; systemctl reload nginx");
   EXPECT_TRUE(Answers("http://rules.example/team.txt", "Elsewhere"));
+  Sh("mkdir /srv/tools; cp /srv/bob/data/www/rules.example/about.php /srv/tools/tool.php; "
+     "sed -i 's,^\troot .*,\troot /srv/tools;,' " + file + "; systemctl reload nginx");
+  EXPECT_TRUE(Answers("http://rules.example/tool.php", "/tool.php hears"));
   Sh("mv /root/rules.example.conf " + file + "; rm -r /srv/bob; systemctl reload nginx");
   EXPECT_TRUE(Answers("http://rules.example/team.txt", "For the team"));
   As("bob", "chmod 700 " + Root("rules.example") + "/backup");
