@@ -182,6 +182,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   EXPECT_THAT(Get("http://rules.example/cart", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
   Put("rules.example", ".htaccess", "ErrorDocument 404 /about.php\n");
   EXPECT_THAT(Get("http://rules.example/none"), AllOf(HasSubstr(" 404 "), HasSubstr("/about.php hears")));
+  Put("rules.example", "docs/.htaccess", "Options +Indexes\n");
+  EXPECT_THAT(Get("http://rules.example/docs/"), HasSubstr("href=\"team.yml\""));
   // For one page many guides have a password asked, and the list came along from the former server.
   Put("rules.example", ".htaccess",
       "<Files about.php>\nAuthType Basic\nAuthUserFile /home/acct/lists/.staff\nRequire user ann\n</Files>\n");

@@ -98,8 +98,9 @@ function read_rules($file, $uri) {
 		} elseif (strpos($word, 'redirect') === 0) {
 			$redirect = read_redirect($word, $words + array(''), $uri);
 			if ($redirect) $found['redirects'][] = $redirect;
-		} elseif ($word === 'options' && preg_match('/(^|[ +-])multiviews/i', implode(' ', $words), $sign)) {
-			$found['any_ending'] = $sign[1] !== '-';
+		} elseif ($word === 'options') {
+			foreach (array('multiviews', 'indexes') as $option)
+				if (preg_match("/(^|[ +-])$option/i", implode(' ', $words), $sign)) $found[$option] = $sign[1] !== '-';
 		} elseif ($word === 'directoryindex') {
 			$found['first_pages'] = $words;
 		} elseif ($word === 'fallbackresource') {
@@ -172,6 +173,7 @@ class Address {
 				if (strpos($page, '/') !== 0) $page = $asked . $page; // a program that lists files has one for all folders
 				if (is_file($this->root . $page)) $this->uri = $page;
 			}
+			if ($this->uri === $asked && !empty($rules['indexes']) && empty($rules['closed'])) return '@list';
 			if ($this->uri === $asked && $asked !== '/') return self::CLOSED;
 		}
 		if ($this->uri === $asked && !is_file($this->root . $asked)) $this->uri = $this->usual_page($rules);
@@ -250,6 +252,7 @@ class Address {
 			if (!is_dir($this->file)) break;
 			if ($part !== '') $folder .= "$part/";
 			$own = read_rules("$this->file/.htaccess", $this->uri);
+			if ($part === '') unset($own['indexes']); // it has shown nobody what else lies there
 			// WordPress writes its own only where it sees Apache. Those of a site around it aren't for its pages.
 			if (is_file("$this->file/wp-load.php")) $own += array('on' => true);
 			if (isset($own['on']) || isset($own['rules']))
@@ -402,7 +405,7 @@ class Address {
 
 	/** Where no rule leads elsewhere: the front page, as applications need it, unless the rules name pages. */
 	private function usual_page($found) {
-		foreach (empty($found['any_ending']) ? array() : array('.php', '.html', '.htm') as $ending)
+		foreach (empty($found['multiviews']) ? array() : array('.php', '.html', '.htm') as $ending)
 			if (is_file($this->file . $ending))
 				return substr($this->file . $ending . substr($this->root . $this->uri, strlen($this->file)), strlen($this->root));
 		if ($found['page'] !== '') return self::tidy("/$found[page]");
