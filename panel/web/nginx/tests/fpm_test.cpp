@@ -173,6 +173,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {on + "RewriteRule ^(api|vendor)/ - [F]\n", "/api/http.php", " 403 "},
       {"Redirect 301 /api/old.php /new\nRedirect 403 /api/\n", "/api/http.php", " 403 "},
       {on + "RewriteCond %{REMOTE_ADDR} !=10.9.9.9\nRewriteRule ^about - [F]\n", "/about.php", "/about.php hears []"},
+      {on + "RewriteCond %{REMOTE_ADDR} =192.0.2.2\nRewriteRule ^about - [L]\nRewriteRule ^about - [F]\n", "/about.php",
+       "/about.php hears []"},
   };
   for (const auto& [rules, address, answer] : cases) {
     Put("rules.example", ".htaccess", rules);

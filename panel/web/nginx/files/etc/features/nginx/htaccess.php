@@ -194,7 +194,7 @@ class Address {
 	 */
 	function is_closed($is_script) {
 		$uri = self::script($this->uri);
-		$page = $this->root . $uri;
+		$this->file = $page = $this->root . $uri;
 		$reads_rules = $is_script;
 		for ($folder = $page; $uri !== '/index.php' && strlen($folder) > 1;) {
 			$folder = dirname($folder);
@@ -211,12 +211,15 @@ class Address {
 
 	/** Whether a rule closes this script, and not nearly all. */
 	private function forbid($rules, $script) {
-		foreach ($rules as $rule) {
-			list($pattern, , $flags, $conditions) = $rule;
-			if ($conditions || !$this->matches($script, $pattern, $flags, $this->in_rule)) continue;
-			if (isset($flags['F']) || isset($flags['G']) || (isset($flags['R']) && $flags['R'] >= 400))
-				return !preg_grep("\1$pattern\1", array('any.php', '/any.php', 'any/any.php'));
-			if (isset($flags['L'])) break;
+		for ($i = 0; $i < count($rules); $i++) {
+			list($pattern, $target, $flags, $conditions) = $rules[$i];
+			if (!$this->matches($script, $pattern, $flags, $this->in_rule)) continue;
+			$closes = isset($flags['F']) || isset($flags['G']) || (isset($flags['R']) && $flags['R'] >= 400);
+			// Those may come first whom it lets in.
+			if ($conditions && ($closes || $target !== '-' || !$this->allow($conditions))) continue;
+			if ($closes) return !preg_grep("\1$pattern\1", array('any.php', '/any.php', 'any/any.php'));
+			if (isset($flags['S'])) $i += (int)$flags['S'];
+			if (isset($flags['L']) || isset($flags['END'])) break;
 		}
 		return false;
 	}
