@@ -50,12 +50,13 @@ std::string AclEntry(int tag, int rights, gid_t id = ACL_UNDEFINED_ID) {
   return {reinterpret_cast<const char*>(&entry), sizeof entry};
 }
 
+constexpr char AclName[] = "system.posix_acl_access";
+
 /// Gives a folder's owner, its group and one more group these rights, and all others none. Those whom an administrator
 /// has let in by an ACL still pass. False where the file system has no ACLs.
 bool SetAcl(int folder, int of_owner, int of_group, gid_t passing) {
-  constexpr char list[] = "system.posix_acl_access";
   std::string old(XATTR_SIZE_MAX, '\0'), users, groups;
-  const ssize_t size = fgetxattr(folder, list, old.data(), old.size());
+  const ssize_t size = fgetxattr(folder, AclName, old.data(), old.size());
   for (ssize_t at = sizeof(posix_acl_xattr_header); at < size; at += sizeof(posix_acl_xattr_entry)) {
     const std::string entry = old.substr(at, sizeof(posix_acl_xattr_entry));
     if (entry[0] == ACL_USER) users += entry;
@@ -67,7 +68,31 @@ bool SetAcl(int folder, int of_owner, int of_group, gid_t passing) {
   acl += AclEntry(ACL_USER_OBJ, of_owner) + users + AclEntry(ACL_GROUP_OBJ, of_group) + groups;
   if (!users.empty() || !groups.empty()) acl += AclEntry(ACL_MASK, ACL_EXECUTE);
   acl += AclEntry(ACL_OTHER, 0);
-  return fsetxattr(folder, list, acl.data(), acl.size(), 0) == 0;
+  return fsetxattr(folder, AclName, acl.data(), acl.size(), 0) == 0;
+}
+
+/// Keeps all customers but its owner out of a folder, whatever everybody may do there. Else, once an administrator has
+/// followed a guide's "chmod -R 755 /var/www", a neighbour's program that waits for it would be in at once, and stay.
+/// Where the file system has no ACLs, only the rights count.
+void BarCustomers(const axo_file::safe::Folder& folder, uid_t owner) {
+  const std::string bar = AclEntry(ACL_GROUP, 0, SecureGroup);
+  std::string acl(XATTR_SIZE_MAX, '\0');
+  const ssize_t size = fgetxattr(folder.fd(), AclName, acl.data(), acl.size());
+  if (size < 0 && errno != ENODATA) return;
+  acl.resize(std::max<ssize_t>(size, 0));
+  if (acl.find(bar) != std::string::npos) return;
+  const int rights = folder.Info().GetAttrs().mode(), of_group = rights >> 3 & 7;
+  if (acl.empty()) {
+    const posix_acl_xattr_header version{POSIX_ACL_XATTR_VERSION};
+    acl.assign(reinterpret_cast<const char*>(&version), sizeof version);
+    acl += AclEntry(ACL_USER_OBJ, rights >> 6 & 7) + AclEntry(ACL_GROUP_OBJ, of_group) + AclEntry(ACL_MASK, of_group) +
+           AclEntry(ACL_OTHER, rights & 7);
+  }
+  acl.insert(acl.size() - 2 * sizeof(posix_acl_xattr_entry), bar);
+  // Those guides also have "chown -R www-data": his sites go on meanwhile.
+  acl.insert(sizeof(posix_acl_xattr_header) + sizeof(posix_acl_xattr_entry),
+             AclEntry(ACL_USER, rights >> 6 & 7, owner));
+  fsetxattr(folder.fd(), AclName, acl.data(), acl.size(), 0);
 }
 
 /// The members of a group, as the server's own file names them.
@@ -185,6 +210,7 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
                   (IsNeighbours(info, uid) && !IsOpen(info))))
     throw axo_err::Error("Something else stands at " + path);
   if (!is_his || IsOpen(info)) Close(top, around ? Passable : 0710, uid);
+  BarCustomers(top, uid);
   if (const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder())
     MendHome(name, uid, own, info, look);
   if (!is_member) Change({"usermod", "-a", "-G", SecureGroupName, "--", name});
@@ -268,8 +294,9 @@ void ClosePhpFolders(const std::string& path, bool temporary) {
       // After "chmod -R 750" Apache would no longer pass to the program.
       if ((info.GetAttrs().mode() & (temporary ? 077 : 027)) != (temporary ? 0 : 1))
         axo_file::Attrs(temporary ? 0700 : 0551).SafeSet(users.FullName());
-      if (temporary) continue;
       const axo_file::safe::Folder folder(users.FullName());
+      if (temporary) BarCustomers(folder, info.Owner());
+      if (temporary) continue;
       for (const auto& [name, rights] : {std::pair("php", 0555), std::pair("php.ini", 0400)}) {
         const auto file = folder.Info(name);
         if (!file.IsMissed() && file.IsFile() && file.Owner() == info.Owner() && file.GetAttrs().mode() != rights)
@@ -277,6 +304,13 @@ void ClosePhpFolders(const std::string& path, bool temporary) {
       }
     } catch (const axo_err::Error&) {  // he is changing it himself; the next round looks again
     }
+}
+
+/// After a "chmod -R 755" every customer reads the logs of all, with the keys in their addresses. And they aren't
+/// rotated any more, which is done as their owner. `listed` tells that it has been there.
+void CloseLogFiles(const std::string& path, bool listed) {
+  Run({"find", path, "-type", "f", "!", "-perm", listed ? "660" : "-60", "-exec", "chmod", "660", "{}", "+"});
+  if (listed) axo_file::Attrs(0711).SafeSet(path);
 }
 
 // After a 777 customers could put a link to any file in the place of a log, which root opens. Many a guide has
@@ -292,8 +326,11 @@ void CloseLogs(const std::string& path) try {
     const auto folder = folders.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     const std::string name = folders.name();
     const bool php = name == "php-bin" || name.starts_with("php-bin-");
-    if (folder.IsMissed() || !folder.IsDir() || !(php || name == "httpd-logs")) continue;
+    if (folder.IsMissed() || !folder.IsDir()) continue;
+    if (name == "http-cert" || name == "httpd-cert") BarCustomers(axo_file::safe::Folder(folders.FullName()), 0);
+    if (!php && name != "httpd-logs") continue;
     keep_out(folders.FullName(), folder.GetAttrs(), php);
+    if (name == "httpd-logs") CloseLogFiles(folders.FullName(), folder.GetAttrs().mode() & 04);
     if (php) ClosePhpFolders(folders.FullName(), name == "php-bin-tmp");
   }
 } catch (const axo_err::Error& error) {

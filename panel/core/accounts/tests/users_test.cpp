@@ -115,7 +115,8 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_EQ(InPanel(std::string("stat -c '%a %U:%G' ") + c.top).text, c.rights) << name;
   }
   // A container's server, such as that of WordPress' image, is in no group of this system's.
-  InPanel("cp /bin/sleep /opt/apache2; systemd-run unshare -pf setpriv --reuid www-data --clear-groups /opt/apache2 999");
+  InPanel(
+      "cp /bin/sleep /opt/apache2; systemd-run unshare -pf setpriv --reuid www-data --clear-groups /opt/apache2 999");
   ASSERT_TRUE(Soon("pgrep -x -u www-data apache2"));
   // An earlier version's home, in which the web servers pass as everybody does, and what administrators make of one.
   for (const std::string change :
@@ -149,8 +150,9 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   for (int round = 0; round < 10; ++round) Must("periodic");
   EXPECT_EQ(InPanel("stat -c %U /var/www/eve/data/late").text, "eve\n");
   // A container can have that number, too.
-  InPanel("install -d -o 4321 /var/www/eve/data/db; unshare -m sh -c 'mount --bind /var/www/eve/data/db /srv; exec sleep "
-          "99' >/dev/null 2>&1 & echo $! >/tmp/container; sleep 1");
+  InPanel(
+      "install -d -o 4321 /var/www/eve/data/db; unshare -m sh -c 'mount --bind /var/www/eve/data/db /srv; exec sleep "
+      "99' >/dev/null 2>&1 & echo $! >/tmp/container; sleep 1");
   for (int round = 0; round < 10; ++round) Must("periodic");
   EXPECT_EQ(InPanel("kill $(cat /tmp/container); stat -c %u /var/www/eve/data/db; rmdir /var/www/eve/data/db").text,
             "4321\n");
@@ -163,6 +165,18 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   InPanel("mkdir /srv/roots; mv /var/www/eve /var/www/x; ln -s /srv/roots /var/www/eve; chmod 777 /var/www");
   Must("periodic");
   EXPECT_EQ(InPanel("stat -c %U /srv/roots; rm /var/www/eve; mv /var/www/x /var/www/eve").text, "root\n");
+  // Guides have administrators open it to everybody, and a neighbour's program may wait for that.
+  InPanel(
+      "mkdir -p /var/www/httpd-cert /var/www/php-bin-tmp/eve; chown eve /var/www/php-bin-tmp/eve;"
+      "install -m 660 -g eve /dev/null /var/www/httpd-logs/eve.log");
+  Must("periodic");
+  InPanel("chown -R www-data:www-data /var/www; chmod -R 755 /var/www");
+  EXPECT_FALSE(enters("abe"));
+  EXPECT_TRUE(enters("eve"));
+  for (const std::string folder : {"httpd-cert", "php-bin-tmp/eve"})
+    EXPECT_NE(InPanel("runuser -u abe -- ls /var/www/" + folder).code, 0) << folder;
+  Must("periodic");
+  EXPECT_EQ(InPanel("cd /var/www/httpd-logs; stat -c %a . eve.log; rm eve.log").text, "711\n660\n");
   // Beside the homes.
   const std::string php = "/var/www/php-bin/eve /var/www/php-bin-tmp/eve ", program = "/var/www/php-bin/eve/php";
   InPanel("mkdir -p " + php + "; touch " + program);
@@ -211,7 +225,7 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
                {"docker", "reserved"},
                {"netdata", "reserved"},
                {"turnserver", "reserved"},  // the package is called coturn
-               {"debian", "reserved"},  // cloud-init makes it root on a copy of the server
+               {"debian", "reserved"},      // cloud-init makes it root on a copy of the server
                {"runner", "reserved"},
                {"letsencrypt", "reserved"},
                {"_rspamd", "reserved"},
