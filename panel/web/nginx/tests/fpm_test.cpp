@@ -221,11 +221,14 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   Sh("rm " + Root("rules.example") + "/index.*");
   Put("rules.example", ".htaccess", on + "RewriteRule !^public/ public%{REQUEST_URI} [L]\n");
   EXPECT_THAT(Get("http://rules.example/"), HasSubstr("/public/index.php hears"));
-  // He may bound his scripts to some folders.
-  Sh("echo 'php_value[open_basedir] = \"/var/www/bob\"' >>/etc/php/8.2/fpm/pool.d/bob.conf && systemctl reload "
-     "php8.2-fpm");
+  // He may bound his scripts to some folders, and have each begin with one that guards his forms.
+  Put("rules.example", "guard.php",
+      "<?php if ($_SERVER['REQUEST_METHOD'] === 'POST' && !$_POST) exit(http_response_code(403));");
+  Sh("printf 'php_value[%s] = %s\n' open_basedir /var/www/bob auto_prepend_file " + Root("rules.example") +
+     "/guard.php >>/etc/php/8.2/fpm/pool.d/bob.conf && systemctl reload php8.2-fpm");
   Put("rules.example", ".htaccess", "Redirect 301 /old /new\n");
   EXPECT_TRUE(Answers("http://rules.example/old", "http://rules.example/new"));
+  EXPECT_THAT(Get("http://rules.example/about.php", "-d paid=yes"), HasSubstr("/about.php hears"));
   // An administrator shows lists of files.
   Sh("echo 'autoindex on;' >/etc/nginx/vhosts-resources/rules.example/own.conf && systemctl reload nginx");
   EXPECT_TRUE(Answers("http://rules.example/", "Index of /"));

@@ -25,6 +25,9 @@ sed "s/__ADDRESSES__/*:80$addresses/" etc/templates/default/nginx-closed-host.co
 put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 put $from/panvera-catalog.conf /etc/nginx/conf.d/panvera-catalog.conf
 for part in htaccess.php visitor front-page; do put $from/$part /etc/nginx/vhosts-includes/$part; done
+# What a customer has run before each of his scripts, such as a guard of their forms, isn't for htaccess.php.
+printf 'auto_prepend_file = none\nauto_append_file = none\nsession.auto_start = off\n' |
+  put - /etc/nginx/vhosts-includes/.user.ini
 for lines in catalog challenges includes; do put $from/$lines.conf /etc/nginx/vhosts-includes/$lines.conf; done
 # An administrator's error pages for all sites wouldn't count beside one of a site.
 if grep -qs '^[[:space:]]*error_page' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf; then
