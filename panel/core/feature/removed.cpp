@@ -82,14 +82,13 @@ void LookForFilesInHomes() {
 }
 
 // What an administrator's own job saves each night is open to all, as a shell makes files. So this looks as a customer
-// does. Whoever can write to a folder, as in /tmp or his home, could name any file there.
+// does, who reaches no home. Whoever can write to a folder, as in /tmp, could name any file there.
 void LookForOpenBackups() {
   TellOfFiles("feature_readable", "backups",
               str::Words("nice -n 19 timeout -s KILL 60 setpriv --reuid 65533 --regid 65533 --groups axosecure "
                          "find / -maxdepth 4 ( -path /dev -o -path /proc -o -path /run -o -path /snap -o -path /sys "
-                         "-o -path /tmp -o -path /usr -o -path /var/[!b]* -o -path " +
-                         axo_cf::GetPath("DefaultHomeDir") +
-                         " ) -prune -o -type f ( -name *.sql.[bgxz]* -o -path *backup*.sql ) -readable -print -quit"));
+                         "-o -path /tmp -o -path /usr -o -path /var/[!b]* ) -prune -o "
+                         "-type f ( -name *.sql.[bgxz]* -o -path *backup*.sql ) -readable -print -quit"));
 }
 
 // Who wants a server's first settings back is told everywhere to purge its package and to install it anew, or answers
