@@ -82,6 +82,16 @@ TEST_F(MariaDb, ListensWhereItsSettingsSayThoughDebianHasSystemdListen) {
   EXPECT_EQ(Root("SET time_zone = 'Europe/Berlin'"), "");  // as sites do
 }
 
+// Forums have people open them when it doesn't start.
+TEST_F(MariaDb, ItsFilesAreClosedToCustomersAgain) {
+  for (const std::string next : {"etc/features/panvera-pkg-mysql.sh on", "systemctl restart mariadb"}) {
+    InPanel("chmod -R 755 /var/lib/mysql; " + next);
+    for (const std::string file : {"mysql", "ib_logfile0"})
+      EXPECT_NE(InPanel("runuser -u nobody -- test -r /var/lib/mysql/" + file).code, 0) << next << file;
+    EXPECT_EQ(Root("SELECT 1"), "1\n");
+  }
+}
+
 // Sites and programs from before the panel log in by it.
 TEST_F(MariaDb, RootKeepsThePasswordThatHeHadBeforeThePanel) {
   const std::string own = "mysql_native_password USING PASSWORD(\"own\")";

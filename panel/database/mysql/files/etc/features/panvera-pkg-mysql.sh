@@ -13,7 +13,12 @@ on)
   # open, also once nobody uses them: nobody else gets a connection, a new table, or the answer to a larger query.
   # And when scripts take all memory, the kernel ends the largest process: on a small server that is this one, for all
   # sites.
-  printf '[Service]\nLimitNOFILE=524288\nOOMScoreAdjust=-600\n' |
+  #
+  # For one that doesn't start, forums have people run "chmod -R 755 /var/lib/mysql": all customers would read all databases
+  # from then on.
+  close='find /var/lib/mysql/mysql -maxdepth 0 -perm /7 | grep -q . && chmod -R o= /var/lib/mysql/*'
+  sh -c "$close" || true
+  printf '[Service]\nLimitNOFILE=524288\nOOMScoreAdjust=-600\nExecStartPre=-+/bin/sh -c "%s"\n' "$close" |
     put - /etc/systemd/system/mariadb.service.d/panvera-files.conf
   # As it comes, it keeps 128 MB of all tables together in memory, and large shops wait for the disk at each page. A part of
   # what the server has beyond 2 GB is for them.
