@@ -14,9 +14,9 @@ on)
   # And when scripts take all memory, the kernel ends the largest process: on a small server that is this one, for all
   # sites.
   #
-  # For one that doesn't start, forums have people run "chmod -R 755 /var/lib/mysql": all customers would read all databases
-  # from then on.
-  close='find /var/lib/mysql/mysql -maxdepth 0 -perm /7 | grep -q . && chmod -R o= /var/lib/mysql/*'
+  # For one that doesn't start, forums have people run "chmod -R 755 /var/lib/mysql", or 777: all customers would read all
+  # databases from then on, or put others in their place.
+  close='chmod o-w /var/lib/mysql; find /var/lib/mysql/mysql -maxdepth 0 -perm /7 | grep -q . && chmod -R o= /var/lib/mysql/*'
   sh -c "$close" || true
   printf '[Service]\nLimitNOFILE=524288\nOOMScoreAdjust=-600\nExecStartPre=-+/bin/sh -c "%s"\n' "$close" |
     put - /etc/systemd/system/mariadb.service.d/panvera-files.conf
