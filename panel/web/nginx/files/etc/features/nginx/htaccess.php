@@ -72,6 +72,7 @@ function read_rules($file, $uri) {
 			$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second");
 			$to_nobody = $word === 'deny' || (preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second") &&
 				$_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']); // jobs ask for wp-cron.php
+			if (!$in_files && $word !== 'deny') $found['for_some'] = !preg_match('/ all( granted)?$/i', "$word $first $second");
 			if ($in_files && preg_match('/^(valid-user|user|group)$/i', $first)) {
 				$found['logins'] = $words;
 			} elseif ($closes || !$to_nobody) {
@@ -173,7 +174,8 @@ class Address {
 				if (strpos($page, '/') !== 0) $page = $asked . $page; // a program that lists files has one for all folders
 				if (is_file($this->root . $page)) $this->uri = $page;
 			}
-			if ($this->uri === $asked && !empty($rules['indexes']) && empty($rules['closed'])) return '@list';
+			$is_for_all = empty($rules['closed']) && empty($rules['for_some']) && empty($rules['list']);
+			if ($this->uri === $asked && !empty($rules['indexes']) && $is_for_all) return '@list';
 			if ($this->uri === $asked && $asked !== '/') return self::CLOSED;
 		}
 		if ($this->uri === $asked && !is_file($this->root . $asked)) $this->uri = $this->usual_page($rules);
