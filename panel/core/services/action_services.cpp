@@ -284,9 +284,10 @@ void MarkPaused(const std::string& name, bool paused) {
 }
 
 void ValidateSrvElid(const Session& ses, const std::string& name) {
-  // Whoever chose what stands behind an "@" would tell a program of root's what to do. The list has no such names.
+  // Whoever chose what stands behind an "@" would tell a program of root's what to do. The list has no such names, nor
+  // any with a blank: by a sentence "Problems" would tell root himself.
   std::string checked = name;
-  if (!test::FileName(checked) || name.find_first_of("*?[@") != std::string::npos || name.starts_with('-'))
+  if (!test::FileName(checked) || name.find_first_of("*?[@ ") != std::string::npos || name.starts_with('-'))
     throw axo_err::Value("elid", name);
   // Each order to the first flushes all rules, and for a moment a customer's program gets what a cloud tells about the
   // server, such as root's password. Without the others, only who has root's shell or the console gets the panel back.
