@@ -71,17 +71,17 @@ bool SetAcl(int folder, int of_owner, int of_group, gid_t passing) {
   return fsetxattr(folder, AclName, acl.data(), acl.size(), 0) == 0;
 }
 
-/// Keeps all customers but its owner out of a folder, whatever everybody may do there. Else, once an administrator has
-/// followed a guide's "chmod -R 755 /var/www", a neighbour's program that waits for it would be in at once, and stay.
-/// Where the file system has no ACLs, only the rights count.
-void BarCustomers(const axo_file::safe::Folder& folder, uid_t owner) {
+/// Keeps all customers but its owner out of a folder or socket, whatever everybody may do there. Else, once an
+/// administrator has followed a guide's "chmod -R 755 /var/www", a neighbour's program that waits for it would be in at
+/// once, and stay. Where the file system has no ACLs, only the rights count.
+void BarCustomers(const std::string& path, uid_t owner = 0) {
   const std::string bar = AclEntry(ACL_GROUP, 0, SecureGroup);
   std::string acl(XATTR_SIZE_MAX, '\0');
-  const ssize_t size = fgetxattr(folder.fd(), AclName, acl.data(), acl.size());
+  const ssize_t size = getxattr(path.c_str(), AclName, acl.data(), acl.size());
   if (size < 0 && errno != ENODATA) return;
   acl.resize(std::max<ssize_t>(size, 0));
   if (acl.find(bar) != std::string::npos) return;
-  const int rights = folder.Info().GetAttrs().mode(), of_group = rights >> 3 & 7;
+  const int rights = axo_file::Info(path, axo_file::IgnoreMissed).GetAttrs().mode(), of_group = rights >> 3 & 7;
   if (acl.empty()) {
     const posix_acl_xattr_header version{POSIX_ACL_XATTR_VERSION};
     acl.assign(reinterpret_cast<const char*>(&version), sizeof version);
@@ -92,7 +92,7 @@ void BarCustomers(const axo_file::safe::Folder& folder, uid_t owner) {
   // Those guides also have "chown -R www-data": his sites go on meanwhile.
   acl.insert(sizeof(posix_acl_xattr_header) + sizeof(posix_acl_xattr_entry),
              AclEntry(ACL_USER, rights >> 6 & 7, owner));
-  fsetxattr(folder.fd(), AclName, acl.data(), acl.size(), 0);
+  setxattr(path.c_str(), AclName, acl.data(), acl.size(), 0);
 }
 
 /// The members of a group, as the server's own file names them.
@@ -210,7 +210,7 @@ void CloseHome(const std::string& name, const std::string& home, uid_t uid, bool
                   (IsNeighbours(info, uid) && !IsOpen(info))))
     throw axo_err::Error("Something else stands at " + path);
   if (!is_his || IsOpen(info)) Close(top, around ? Passable : 0710, uid);
-  BarCustomers(top, uid);
+  BarCustomers("/proc/self/fd/" + str::Str(top.fd().fd()), uid);
   if (const auto own = usual ? top.GetFolder(home.substr(path.size() + 1)) : axo_file::safe::Folder())
     MendHome(name, uid, own, info, look);
   if (!is_member) Change({"usermod", "-a", "-G", SecureGroupName, "--", name});
@@ -294,9 +294,9 @@ void ClosePhpFolders(const std::string& path, bool temporary) {
       // After "chmod -R 750" Apache would no longer pass to the program.
       if ((info.GetAttrs().mode() & (temporary ? 077 : 027)) != (temporary ? 0 : 1))
         axo_file::Attrs(temporary ? 0700 : 0551).SafeSet(users.FullName());
-      const axo_file::safe::Folder folder(users.FullName());
-      if (temporary) BarCustomers(folder, info.Owner());
+      if (temporary) BarCustomers(users.FullName(), info.Owner());
       if (temporary) continue;
+      const axo_file::safe::Folder folder(users.FullName());
       for (const auto& [name, rights] : {std::pair("php", 0555), std::pair("php.ini", 0400)}) {
         const auto file = folder.Info(name);
         if (!file.IsMissed() && file.IsFile() && file.Owner() == info.Owner() && file.GetAttrs().mode() != rights)
@@ -327,7 +327,7 @@ void CloseLogs(const std::string& path) try {
     const std::string name = folders.name();
     const bool php = name == "php-bin" || name.starts_with("php-bin-");
     if (folder.IsMissed() || !folder.IsDir()) continue;
-    if (name == "http-cert" || name == "httpd-cert") BarCustomers(axo_file::safe::Folder(folders.FullName()), 0);
+    if (name == "http-cert" || name == "httpd-cert") BarCustomers(folders.FullName());
     if (!php && name != "httpd-logs") continue;
     keep_out(folders.FullName(), folder.GetAttrs(), php);
     if (name == "httpd-logs") CloseLogFiles(folders.FullName(), folder.GetAttrs().mode() & 04);
@@ -353,6 +353,9 @@ void Close(const axo_file::safe::Folder& top, int rights, uid_t uid) {
 }
 
 void GuardHomes() {
+  // Forums tell whose nginx answers 502, or who may not use Docker, to run "chmod 666" on their sockets: by these every
+  // customer would be www-data, or root.
+  for (const char* path : {"/run/php", "/run/docker.sock"}) BarCustomers(path);
   CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));  // first: then nobody changes what stands there
   CloseHomes();
 }

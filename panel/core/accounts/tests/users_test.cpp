@@ -177,6 +177,21 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
     EXPECT_NE(InPanel("runuser -u abe -- ls /var/www/" + folder).code, 0) << folder;
   Must("periodic");
   EXPECT_EQ(InPanel("cd /var/www/httpd-logs; stat -c %a . eve.log; rm eve.log").text, "711\n660\n");
+  // Nor does a "chmod 666" open to customers what makes them www-data or root.
+  const std::string listen = "import socket, time; s = [socket.socket(socket.AF_UNIX) for i in range(2)];"
+                             "s[0].bind('/run/docker.sock'); s[1].bind('/run/php/a.sock'); [i.listen() for i in s];"
+                             "time.sleep(20)";
+  InPanel("mkdir -p /run/php; (setsid python3 -c " + testkit::Quote(listen) + " >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Soon("test -S /run/php/a.sock"));
+  Must("periodic");
+  InPanel("chmod 666 /run/docker.sock /run/php/a.sock");
+  for (const std::string socket : {"docker.sock", "php/a.sock"}) {
+    const std::string connect =
+        " -- python3 -c 'import socket; socket.socket(socket.AF_UNIX).connect(\"/run/" + socket + "\")'";
+    EXPECT_EQ(InPanel("runuser -u nobody" + connect).code, 0) << socket;
+    EXPECT_NE(InPanel("runuser -u eve" + connect).code, 0) << socket;
+  }
+  InPanel("rm /run/docker.sock /run/php/a.sock");
   // Beside the homes.
   const std::string php = "/var/www/php-bin/eve /var/www/php-bin-tmp/eve ", program = "/var/www/php-bin/eve/php";
   InPanel("mkdir -p " + php + "; touch " + program);
