@@ -74,8 +74,7 @@ void Import4::FixRemoteEmailFileAccess(std::shared_ptr<axo_rpc::SSH> ssh) {
     for (const auto& step : steps) {
       const std::string change = "find " + axo_proc::Escape(account.home) + " -type " + step.kind +
                                  " -print0 | xargs -0 -r chmod " + step.mode + " --";
-      const std::string said =
-          ssh->Execute("su -s /bin/sh " + axo_proc::Escape(name) + " -c " + axo_proc::Escape(change) + " 2>&1").Str();
+      const std::string said = ssh->Execute(userimport::AsUser(name, change) + " 2>&1").Str();
       if (ssh->Result() != 0)
         AXO_LOG(logger, ERROR, "failed to chmod remote email %s of user '%s' (owner '%s'): '%s'", step.what,
                 name.c_str(), username_.c_str(), said.c_str());

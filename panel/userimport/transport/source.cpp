@@ -124,6 +124,10 @@ axo_rpc::SSH Shell(const Login& login) {
   return ssh;
 }
 
+std::string AsUser(const std::string& user, const std::string& command) {
+  return "env -i PATH=\"$PATH\" su -s /bin/sh " + axo_proc::Escape(user) + " -c " + axo_proc::Escape(command);
+}
+
 std::string OpenSession(const Login& login) {
   AXO_LOG(logger, INFO, "Authorizing on remote host");
   static Opened opened;

@@ -29,6 +29,10 @@ std::string HostOf(std::string url);
 /// Its shell, not connected yet. Whoever answers there later with another key than at the first time is refused.
 axo_rpc::SSH Shell(const Login& login);
 
+/// A line for root's shell there, by which one of its users runs this. He can read his programs' environment, so they
+/// have nothing of root's.
+std::string AsUser(const std::string& user, const std::string& command);
+
 /// Opens an administrator's session and returns its id. Throws Error("userimport", "server_connect", url) for whatever
 /// fails of it, but axo_client::Fail("peer_key") for a panel that isn't the known one, and Error("userimport",
 /// "second_factor", user) when that panel wants a code too. A session ends after an hour without use: when a query is

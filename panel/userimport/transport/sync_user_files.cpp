@@ -224,7 +224,7 @@ void SyncUserFiles::MakeWay(axo_rpc::SSH& ssh) const {
 }
 
 std::string SyncUserFiles::AsUser(const std::string& command) const {
-  return "su -s /bin/sh " + axo_proc::Escape(user_) + " -c " + axo_proc::Escape(Line(source_.directory, command));
+  return userimport::AsUser(user_, Line(source_.directory, command));
 }
 
 int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite, const std::string& letters) {

@@ -167,7 +167,12 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
     return std::to_string(result) + files.Output();
   };
   testkit::Must("echo '3 V7 N4 Gff' >homes/old/dovecot-uidlist && chown games homes/old/dovecot-uidlist");
+  testkit::Must(
+      "mkdir bin && printf '#!/bin/sh\necho \"$OWN\" >>homes/told\nexec /bin/tar \"$@\"\n' >bin/tar && "
+      "sed -i \"s|homes|$PWD/homes|\" bin/tar && install -m 666 /dev/null homes/told && chmod +x bin/tar && "
+      "echo \"export OWN=secret PATH=$PWD/bin:\\$PATH\" >/root/.bashrc");
   EXPECT_EQ(copy(false), "0");
+  EXPECT_EQ(Shell("sort -u homes/told; rm /root/.bashrc").text, "\n") << "he reads what root's shell there has set";
   EXPECT_THAT(testkit::ReadFile("homes/new/dovecot-uidlist"), testing::ContainsRegex("^3 V7 N[2-9]........ Gff"))
       << "until the mail domain leads here more letters come there";
   EXPECT_EQ(Shell("cd homes/new && cat www/page .mail/letter logs/access; readlink link www/site; ls -- -rf; "
