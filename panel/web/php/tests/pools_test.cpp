@@ -105,7 +105,7 @@ TEST_F(Pools, CompiledScriptsOfFormerSitesLeaveTheHome) {
   Put("bob.example", "old.php", "<?php echo 'Compiled';");
   As("bob", "touch -d 2026-01-01 " + Root("bob.example") + "/old.php");  // a fresh file isn't cached
   ASSERT_TRUE(Answers("http://bob.example/old.php", "Compiled"));
-  const std::string clean = "eval \"$(crontab -l | grep phpcaches | cut -f2)\"; ",
+  const std::string clean = "crontab -l | grep phpcaches | cut -f2 | env -i PATH=/usr/bin:/bin sh; ",
                     compiled = "/var/www/bob/data/bin-tmp/*/";
   EXPECT_THAT(Sh(clean + "find " + compiled), HasSubstr("old.php.bin"));
   // An intruder's had the date of what comes back.

@@ -10,10 +10,11 @@ umask 077
 await_turn avcheck 2
 mkdir -p "$(dirname "$1")"
 
-# The scanner is the user's own process. He can halt it, and would keep the turn if that came with it.
+# The scanner is the user's own process. He can halt it, and would keep the turn if that came with it. Nor does he get the
+# environment, for root's cron may have started the panel, with an administrator's passwords.
 scan() {
   status=0
-  (cd / && nice timeout -s KILL 6h runuser -u "$2" -- sh -c "$3") 2>&1 </dev/null || status=$?
+  (cd / && nice timeout -s KILL 6h env -i PATH="$PATH" runuser -u "$2" -- sh -c "$3") 2>&1 </dev/null || status=$?
   echo $status >"$1.status"
 }
 # He can also have it say as much as he likes, which no quota would count.

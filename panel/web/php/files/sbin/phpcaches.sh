@@ -11,11 +11,12 @@ since='8 days ago'
 for user in ${1:-$(getent group axosecure | cut -d: -f4 | tr , ' ')}; do
   home=$(getent passwd "$user" | cut -d: -f6)
   [ -d "$home" ] || continue
-  # The folders are his, and may be links. And he can halt what runs as him.
-  nice timeout -s KILL 10m runuser -u "$user" -- find "$home/bin-tmp/" "$home/mod-tmp/" \
+  # The folders are his, and may be links. And he can halt what runs as him, and read its environment: an administrator
+  # may have set the passwords of his own jobs in root's table.
+  nice timeout -s KILL 10m env -i PATH="$PATH" runuser -u "$user" -- find "$home/bin-tmp/" "$home/mod-tmp/" \
     -path '*-tmp/????????????????????????????????/*' '(' -name '*.bin' ! -newermt "$since" -o -type d -empty ')' -delete \
     </dev/null >/dev/null 2>&1 || :
-  nice timeout -s KILL 10m runuser -u "$user" -- find "/var/www/php-bin-tmp/$user/" \
+  nice timeout -s KILL 10m env -i PATH="$PATH" runuser -u "$user" -- find "/var/www/php-bin-tmp/$user/" \
     -type f -atime +30 -mtime +30 -delete </dev/null >/dev/null 2>&1 || :
 done
 if [ $# != 0 ]; then
