@@ -141,6 +141,11 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
     EXPECT_THAT(Get("http://php.example/photos/" + photo), HasSubstr("6 * 7; ?><!--#echo"));
   }
 
+  // Guides switch to PHP-FPM so, and the text of scripts holds the databases' passwords.
+  Sh("a2dismod -q php8.2 && systemctl restart apache2");
+  EXPECT_TRUE(Answers("http://php.example/index.php", " 503 "));
+  Sh("a2enmod -q php8.2 && systemctl restart apache2");
+
   Put("php.example", ".htaccess",
       "php_flag engine on\n<Files index.php>\nSetHandler application/x-httpd-php\n</Files>\n");
   Edit("php.example", "php=off");
