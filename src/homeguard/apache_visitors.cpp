@@ -178,11 +178,15 @@ int apr_file_gets(char* line, int room, void* file) {
 }
 
 /// By "exec:" a .htaccess names a program that tells a password, as for a log-in by LDAP. It would run as the server's
-/// own account, which reads all sites. No other program has no environment, but mod_md's, whose thread serves nobody.
+/// own account, which reads all sites. Others start here too: the hooks of an administrator's
+/// Subversion, and what mod_md tells of its certificates.
 int apr_proc_create(void* process, const char* program, const char* const* arguments, const char* const* environment,
                     void* attributes, void* pool) {
   static const auto create = reinterpret_cast<decltype(apr_proc_create)*>(dlsym(RTLD_NEXT, "apr_proc_create"));
-  if (takes_visitors && !environment && gettid() == getpid()) return EACCES;
+  Dl_info caller{};
+  if (takes_visitors && dladdr(__builtin_return_address(0), &caller) && caller.dli_sname &&
+      !std::strcmp(caller.dli_sname, "ap_get_exec_line"))
+    return EACCES;
   return create(process, program, arguments, environment, attributes, pool);
 }
 

@@ -9,8 +9,8 @@ class Wrappers : public web::tests::PhpTest {
  protected:
   static void SetUpTestSuite() {
     if (!Host({.installed = std::string(web::tests::PhpFpmPackages) + " nginx apache2 apache2-suexec-pristine "
-                                                                      "libapache2-mod-fcgid libapache2-mod-wsgi-py3 "
-                                                                      "logrotate"}))
+                                                                      "libapache2-mod-fcgid libapache2-mod-svn "
+                                                                      "libapache2-mod-wsgi-py3 logrotate subversion"}))
       return;
     Sh("a2enmod -q proxy_fcgi");  // as the package of PHP-FPM advises
     Software("+httpd +nginx +php +phpfpm");
@@ -134,6 +134,12 @@ TEST_F(Wrappers, NoHtaccessRunsAProgramInsideApache) {
   Put("eve.cgi", "ldap/.htaccess", "AuthLDAPBindPassword \"exec:/usr/bin/touch /var/lock/apache2/ran\"\n", "eve");
   EXPECT_THAT(Get("http://eve.cgi/ldap/page.php"), Not(HasSubstr("A page")));
   EXPECT_EQ(InPanel("ls /var/lock/apache2").text.find("ran"), std::string::npos);
+  // Those of an administrator's own Subversion run.
+  Sh("cd /srv && svnadmin create svn && echo '#!/bin/sh' >svn/hooks/pre-commit && chmod +x svn/hooks/pre-commit &&"
+     " chown -R www-data svn && printf 'Listen 127.0.0.1:81\n<VirtualHost 127.0.0.1:81>\n<Location />\nDAV svn\n"
+     "SVNPath /srv/svn\n</Location>\n</VirtualHost>\n' >/etc/apache2/sites-enabled/svn.conf &&"
+     " systemctl restart apache2");
+  EXPECT_TRUE(Soon("svn mkdir -m New http://127.0.0.1:81/new", "Committed revision 1"));
   // An administrator's own application runs beside it.
   Sh("cp " + Root("eve.cgi", "eve") +
      "/app/who.wsgi /srv && printf '<VirtualHost 127.0.0.1:8080>\nServerName own.example\n"
