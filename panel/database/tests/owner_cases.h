@@ -42,11 +42,11 @@ TEST_F(Owners, NoConnectionOutlivesTheRightToIt) {
 TEST_F(Owners, GetNoAccountWhoseFormerOwnerHasALogInWithoutAPassword) {
   const std::string chief = mysql ? "chief@localhost" : "chief";
   AsRoot("CREATE USER " + chief + (mysql ? " IDENTIFIED VIA unix_socket" : " SUPERUSER"));
-  AddDatabase("clerk", "ann");
+  AddDatabase("typist", "ann");
   EXPECT_TRUE(Refused("user.edit sok=ok name=chief passwd=chief-Secret-1", "reserved"));
   AsRoot("DROP USER " + chief);
   AddUser("chief", "");
-  AddUser("clerk", "");  // hers asks for one
+  AddUser("typist", "");  // hers asks for one
 }
 
 TEST_F(Owners, AreSuspendedAndListedWhileTheServerIsDown) {
