@@ -51,7 +51,7 @@ for file in run.cgi run.pl run.py cgi-bin/run cgi-bin/run.cgi shop/run.cgi close
 done
 for file in photo.php.jpg photo.php.docx photo.cgi.jpg; do echo "<?php echo 'STRANGER', 'S'; ?>" >$file; done
 printf 'Require all denied\n# SOURCE\n' >private/.htaccess
-echo 'ann:SOURCE' | tee .htpasswd .env .git/config app/index.php~ run.php.bak >error_log
+echo 'ann:SOURCE' | tee .htpasswd .env .git/config app/index.php~ run.php.bak RUN.PHP >error_log
 echo '; SOURCE' >.user.ini
 echo 'Sorry' >error.html
 echo 'FOREIGN' >~/foreign.txt
@@ -64,7 +64,7 @@ constexpr char Paths[] =
     "/private/a.html /private/in/a.png /private/a.sql /run.php /app/ /shop/run.php /closed/secret.php /run.cgi /run.pl "
     "/run.py /cgi-bin/run /cgi-bin/run.cgi /shop/run.cgi /closed/run.cgi /photo.php.jpg /photo.php.docx /photo.cgi.jpg "
     "/private/.htaccess /.htaccess /.htpasswd /error_log /.user.ini /.env /.git/config "
-    "/app/index.php~ /run.php.bak /out.txt /out/foreign.txt /nothing.html";
+    "/app/index.php~ /run.php.bak /RUN.PHP /out.txt /out/foreign.txt /nothing.html";
 
 const StringSet Names = {"a.example", "sub.a.example", "de.sub.a.example", "b.example", "sub.b.example"};
 

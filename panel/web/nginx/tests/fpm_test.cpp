@@ -215,7 +215,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
      " /root; sed -i s,/var/www/bob,/srv/bob, " + file + "; systemctl reload nginx");
   EXPECT_TRUE(Answers("http://rules.example/team.txt", "Elsewhere"));
   Sh("mkdir /srv/tools; cp /srv/bob/data/www/rules.example/about.php /srv/tools/tool.php; "
-     "sed -i 's,^\troot .*,\troot /srv/tools;,' " + file + "; systemctl reload nginx");
+     "sed -i 's,^\troot .*,\troot /srv/tools;,' " +
+     file + "; systemctl reload nginx");
   EXPECT_TRUE(Answers("http://rules.example/tool.php", "/tool.php hears"));
   Sh("mv /root/rules.example.conf " + file + "; rm -r /srv/bob; systemctl reload nginx");
   EXPECT_TRUE(Answers("http://rules.example/team.txt", "For the team"));
@@ -251,8 +252,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // They come with each site that moves here from Apache.
   Put("a.example", "closed/.htpasswd", "ann:hash");
   EXPECT_THAT(Get("http://a.example/closed/.htpasswd"), HasSubstr(" 403 "));
-  for (const char* secret : {".env", ".git/config", "wp-config.php.bak", "app/db.php~", "logs/pay.log", "dump.sql",
-                             "config/database.ini", "gs/data/users/admin.xml"}) {
+  for (const char* secret : {".env", ".git/config", "wp-config.php.bak", "CONFIG.PHP", "app/db.php~", "logs/pay.log",
+                             "dump.sql", "config/database.ini", "gs/data/users/admin.xml"}) {
     Put("a.example", secret, "DB_PASSWORD=secret");
     EXPECT_THAT(Get(std::string("http://a.example/") + secret), HasSubstr(" 403 ")) << secret;
   }
