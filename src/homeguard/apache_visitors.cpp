@@ -178,8 +178,8 @@ int apr_file_gets(char* line, int room, void* file) {
 }
 
 /// By "exec:" a .htaccess names a program that tells a password, as for a log-in by LDAP. It would run as the server's
-/// own account, which reads all sites. Others start here too: the hooks of an administrator's
-/// Subversion, and what mod_md tells of its certificates.
+/// own account, which reads all sites. Others start here too: the hooks of an administrator's Subversion, and what mod_md
+/// tells of its certificates.
 int apr_proc_create(void* process, const char* program, const char* const* arguments, const char* const* environment,
                     void* attributes, void* pool) {
   static const auto create = reinterpret_cast<decltype(apr_proc_create)*>(dlsym(RTLD_NEXT, "apr_proc_create"));

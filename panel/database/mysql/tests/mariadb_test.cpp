@@ -85,8 +85,8 @@ TEST_F(MariaDb, ListensWhereItsSettingsSayThoughDebianHasSystemdListen) {
 // Forums have people open them when it doesn't start.
 TEST_F(MariaDb, ItsFilesAreClosedToCustomersAgain) {
   for (const std::string next : {"etc/features/panvera-pkg-mysql.sh on", "systemctl restart mariadb"}) {
-    InPanel("chmod -R 777 /var/lib/mysql; " + next);
-    EXPECT_EQ(InPanel("stat -c %a /var/lib/mysql").text, "775\n") << next;
+    InPanel("mkdir -p /srv/roots; chmod -R 777 /var/lib/mysql; ln -s /srv/roots /var/lib/mysql/link; " + next);
+    EXPECT_EQ(InPanel("rm /var/lib/mysql/link; stat -c %a /var/lib/mysql /srv/roots").text, "775\n755\n") << next;
     for (const std::string file : {"mysql", "ib_logfile0"})
       EXPECT_NE(InPanel("runuser -u nobody -- test -r /var/lib/mysql/" + file).code, 0) << next << file;
     EXPECT_EQ(Root("SELECT 1"), "1\n");

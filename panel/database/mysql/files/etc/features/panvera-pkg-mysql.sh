@@ -15,10 +15,11 @@ on)
   # sites.
   #
   # For one that doesn't start, forums have people run "chmod -R 755 /var/lib/mysql", or 777: all customers would read all
-  # databases from then on, or put others in their place.
-  close='chmod o-w /var/lib/mysql; find /var/lib/mysql/mysql -maxdepth 0 -perm /7 | grep -q . && chmod -R o= /var/lib/mysql/*'
-  sh -c "$close" || true
-  printf '[Service]\nLimitNOFILE=524288\nOOMScoreAdjust=-600\nExecStartPre=-+/bin/sh -c "%s"\n' "$close" |
+  # databases from then on, or put others in their place. Or a link to /etc: so nothing here follows one, or runs as root.
+  close='cd /var/lib/mysql || exit; chmod o-w .; find mysql -prune -perm /7 | grep -q . &&'
+  close="$close find . -mindepth 1 ! -type l -exec chmod o= {} +"
+  runuser -u mysql -- sh -c "$close" || true
+  printf '[Service]\nLimitNOFILE=524288\nOOMScoreAdjust=-600\nExecStartPre=-/bin/sh -c "%s"\n' "$close" |
     put - /etc/systemd/system/mariadb.service.d/panvera-files.conf
   # As it comes, it keeps 128 MB of all tables together in memory, and large shops wait for the disk at each page. A part of
   # what the server has beyond 2 GB is for them.
