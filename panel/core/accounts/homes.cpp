@@ -307,9 +307,11 @@ void ClosePhpFolders(const std::string& path, bool temporary) {
 }
 
 /// After a "chmod -R 755" every customer reads the logs of all, with the keys in their addresses. And they aren't
-/// rotated any more, which is done as their owner. `listed` tells that it has been there.
+/// rotated any more, which is done as their owner. `listed` tells that it has been there. In a folder that a customer has
+/// made there after a 777, he could put a link to /etc/crontab in a file's place meanwhile.
 void CloseLogFiles(const std::string& path, bool listed) {
-  Run({"find", path, "-type", "f", "!", "-perm", listed ? "660" : "-60", "-exec", "chmod", "660", "{}", "+"});
+  Run({"find", path, "-maxdepth", "1", "-type", "f", "!", "-perm", listed ? "660" : "-60", "-exec", "chmod", "660",
+       "{}", "+"});
   if (listed) axo_file::Attrs(0711).SafeSet(path);
 }
 

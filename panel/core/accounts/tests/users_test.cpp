@@ -168,7 +168,7 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   // Guides have administrators open it to everybody, and a neighbour's program may wait for that.
   InPanel(
       "mkdir -p /var/www/httpd-cert /var/www/php-bin-tmp/eve; chown eve /var/www/php-bin-tmp/eve;"
-      "install -m 660 -g eve /dev/null /var/www/httpd-logs/eve.log");
+      "install -m 660 -g eve /dev/null /var/www/httpd-logs/eve.log; install -D /dev/null /var/www/httpd-logs/eve/x");
   Must("periodic");
   InPanel("chown -R www-data:www-data /var/www; chmod -R 755 /var/www");
   EXPECT_FALSE(enters("abe"));
@@ -176,7 +176,8 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   for (const std::string folder : {"httpd-cert", "php-bin-tmp/eve"})
     EXPECT_NE(InPanel("runuser -u abe -- ls /var/www/" + folder).code, 0) << folder;
   Must("periodic");
-  EXPECT_EQ(InPanel("cd /var/www/httpd-logs; stat -c %a . eve.log; rm eve.log").text, "711\n660\n");
+  EXPECT_EQ(InPanel("cd /var/www/httpd-logs; stat -c %a . eve.log eve/x; rm -r eve*").text, "711\n660\n755\n")
+      << "a link could take the place of what is in a customer's own folder";
   // Nor does a "chmod 666" open to customers what makes them www-data or root.
   const std::string listen = "import socket, time; s = [socket.socket(socket.AF_UNIX) for i in range(2)];"
                              "s[0].bind('/run/docker.sock'); s[1].bind('/run/php/a.sock'); [i.listen() for i in s];"
