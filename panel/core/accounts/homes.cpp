@@ -76,22 +76,26 @@ bool SetAcl(int folder, int of_owner, int of_group, gid_t passing) {
 /// once, and stay. Where the file system has no ACLs, only the rights count.
 void BarCustomers(const std::string& path, uid_t owner = 0) {
   const std::string bar = AclEntry(ACL_GROUP, 0, SecureGroup);
+  // Those guides also have "chown -R www-data": his sites go on meanwhile.
+  const std::string pass = owner ? AclEntry(ACL_USER, ACL_READ | ACL_EXECUTE, owner) : "";
   std::string acl(XATTR_SIZE_MAX, '\0');
   const ssize_t size = getxattr(path.c_str(), AclName, acl.data(), acl.size());
   if (size < 0 && errno != ENODATA) return;
   acl.resize(std::max<ssize_t>(size, 0));
-  if (acl.find(bar) != std::string::npos) return;
-  const int rights = axo_file::Info(path, axo_file::IgnoreMissed).GetAttrs().mode(), of_group = rights >> 3 & 7;
+  if (acl.find(bar) != std::string::npos && acl.find(pass) != std::string::npos) return;
+  // A copy of his home, as from an old disk by "cp -a", brings the list from there, whose numbers are others' here.
+  for (size_t at = sizeof(posix_acl_xattr_header); at < acl.size(); at += sizeof(posix_acl_xattr_entry))
+    if (acl.compare(at, 4, bar, 0, 4) == 0) acl.clear();
   if (acl.empty()) {
+    const int rights = axo_file::Info(path, axo_file::IgnoreMissed).GetAttrs().mode(), of_group = rights >> 3 & 7;
     const posix_acl_xattr_header version{POSIX_ACL_XATTR_VERSION};
     acl.assign(reinterpret_cast<const char*>(&version), sizeof version);
-    acl += AclEntry(ACL_USER_OBJ, rights >> 6 & 7) + AclEntry(ACL_GROUP_OBJ, of_group) + AclEntry(ACL_MASK, of_group) +
-           AclEntry(ACL_OTHER, rights & 7);
+    // From now on "chmod g+rx" changes the mask alone, and is to count where an administrator lets a group of his in.
+    acl += AclEntry(ACL_USER_OBJ, rights >> 6 & 7) + AclEntry(ACL_GROUP_OBJ, owner ? of_group : 7) +
+           AclEntry(ACL_MASK, of_group) + AclEntry(ACL_OTHER, rights & 7);
   }
   acl.insert(acl.size() - 2 * sizeof(posix_acl_xattr_entry), bar);
-  // Those guides also have "chown -R www-data": his sites go on meanwhile.
-  acl.insert(sizeof(posix_acl_xattr_header) + sizeof(posix_acl_xattr_entry),
-             AclEntry(ACL_USER, rights >> 6 & 7, owner));
+  acl.insert(sizeof(posix_acl_xattr_header) + sizeof(posix_acl_xattr_entry), pass);
   setxattr(path.c_str(), AclName, acl.data(), acl.size(), 0);
 }
 

@@ -170,6 +170,18 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
       "mkdir -p /var/www/httpd-cert /var/www/php-bin-tmp/eve; chown eve /var/www/php-bin-tmp/eve;"
       "install -m 660 -g eve /dev/null /var/www/httpd-logs/eve.log; install -D /dev/null /var/www/httpd-logs/eve/x");
   Must("periodic");
+  // "cp -a" from an old disk, where she had abe's number, and their group another one.
+  InPanel(
+      "python3 -c 'import os, pwd, grp; home, acl = \"/var/www/eve\", \"system.posix_acl_access\";"
+      "number = lambda i: i.to_bytes(4, \"little\"); user = lambda name: number(pwd.getpwnam(name).pw_uid);"
+      "os.setxattr(home, acl, os.getxattr(home, acl).replace(user(\"eve\"), user(\"abe\"))"
+      ".replace(number(grp.getgrnam(\"axosecure\").gr_gid), number(4321)))'");
+  EXPECT_TRUE(enters("abe"));
+  Must("periodic");
+  EXPECT_FALSE(enters("abe"));
+  const std::string lets_in =
+      "cd /var/www; chgrp games httpd-cert; chmod 750 httpd-cert; runuser -u games ls httpd-cert";
+  EXPECT_EQ(InPanel(lets_in).code, 0) << "an administrator's daemon reads certificates";
   InPanel("chown -R www-data:www-data /var/www; chmod -R 755 /var/www");
   EXPECT_FALSE(enters("abe"));
   EXPECT_TRUE(enters("eve"));
