@@ -47,8 +47,8 @@ void CheckTexts(const ServerCursor& server) {
 std::string PlaceOf(const std::string& host, const std::string& type) {
   const auto [name, port] = axo_db::SplitHost(host);
   const int usual_port = type == "mysql" ? 3306 : 5432;
-  return (dbms::IsLocalHost(host) || host.starts_with('/') ? "localhost" : name) + ":" +
-         str::Str(port ? port : usual_port);
+  const bool is_here = dbms::IsLocalHost(host) || host.starts_with('/') || name == "0.0.0.0";  // an open container's
+  return (is_here ? "localhost" : name) + ":" + str::Str(port ? port : usual_port);
 }
 
 /// By a second row, all databases of the first one would be nobody's, and could be deleted as such.

@@ -243,6 +243,8 @@ TEST_F(Container, GoesWithItsServerAndComesBackOnItsData) {
   EXPECT_EQ(Containers(), "");
   Must(Add("again") + " 'ip_select=*'");
   EXPECT_EQ(Containers(), "again 0.0.0.0:3310->3306/tcp\n");
+  EXPECT_THAT(Failure("db.server.edit sok=ok type=mysql name=twin host=127.0.0.1:3310 username=root password=x"),
+              HasSubstr("in the list already"));
   EXPECT_TRUE(ShopWorks());
   Must("db.edit sok=ok su=ann server=again name=blog username=blog password=blog-secret");
   EXPECT_THAT(Must("db su=ann"), HasSubstr("192.0.2.1:3310"));
