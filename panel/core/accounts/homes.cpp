@@ -71,7 +71,7 @@ bool SetAcl(int folder, int of_owner, int of_group, gid_t passing) {
   return fsetxattr(folder, AclName, acl.data(), acl.size(), 0) == 0;
 }
 
-/// Keeps all customers but its owner out of a folder or socket, whatever everybody may do there. Else, once an
+/// Keeps all customers but its owner out of a folder, file or socket, whatever everybody may do there. Else, once an
 /// administrator has followed a guide's "chmod -R 755 /var/www", a neighbour's program that waits for it would be in at
 /// once, and stay. Where the file system has no ACLs, only the rights count.
 void BarCustomers(const std::string& path, uid_t owner = 0) {
@@ -360,8 +360,11 @@ void Close(const axo_file::safe::Folder& top, int rights, uid_t uid) {
 
 void GuardHomes() {
   // Forums tell whose nginx answers 502, or who may not use Docker, to run "chmod 666" on their sockets: by these every
-  // customer would be www-data, or root.
-  for (const char* path : {"/run/php", "/run/docker.sock"}) BarCustomers(path);
+  // customer would be www-data, or root. In /etc many a guide writes a password into such a file, and an editor leaves it
+  // open to all: that of all databases, for a nightly copy, of the storage where backups lie, or of Cloudflare.
+  for (const char* path : {"/run/php", "/run/docker.sock", "/etc/crontab", "/etc/cron.d", "/etc/cron.hourly",
+                           "/etc/cron.daily", "/etc/cron.weekly", "/etc/cron.monthly", "/etc/fail2ban", "/etc/fstab"})
+    BarCustomers(path);
   CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));  // first: then nobody changes what stands there
   CloseHomes();
 }

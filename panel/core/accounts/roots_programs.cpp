@@ -59,14 +59,6 @@ void CloseSwapFiles() try {
   AXO_LOG(logger, ERROR, "Customers may read what others' programs have in memory: %s", error.what());
 }
 
-/// Only root's programs look there, and many a guide writes a password into such a file: that of all databases, for a
-/// nightly copy, of the storage where backups lie, or of Cloudflare. An editor leaves it open to all.
-void CloseSettings() {
-  account::Run(str::Words("find /etc/crontab /etc/cron.d /etc/cron.hourly /etc/cron.daily /etc/cron.weekly "
-                          "/etc/cron.monthly /etc/fail2ban /etc/fstab -maxdepth 0 ! -type l -group root -perm -4 "
-                          "-exec chmod g= {} + -exec chgrp axosecure {} +"));
-}
-
 // PostgreSQL's clients and ssh look for Kerberos' tickets, by themselves in a file of /tmp whose name everybody knows.
 // By a pipe there a customer would halt all of root's, or a neighbour's scripts. An administrator's own settings stay.
 void KeepTickets() try {
@@ -114,7 +106,6 @@ void GuardRootsPrograms() {
   KeepTemporaryFiles();
   KeepCompiledScripts();
   CloseSwapFiles();
-  CloseSettings();
   KeepTickets();
   CloseRootsPrograms();
 }
