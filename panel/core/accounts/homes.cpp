@@ -90,9 +90,8 @@ void BarCustomers(const std::string& path, uid_t owner = 0) {
     const int rights = axo_file::Info(path, axo_file::IgnoreMissed).GetAttrs().mode(), of_group = rights >> 3 & 7;
     const posix_acl_xattr_header version{POSIX_ACL_XATTR_VERSION};
     acl.assign(reinterpret_cast<const char*>(&version), sizeof version);
-    // From now on "chmod g+rx" changes the mask alone, and is to count where an administrator lets a group of his in.
-    acl += AclEntry(ACL_USER_OBJ, rights >> 6 & 7) + AclEntry(ACL_GROUP_OBJ, owner ? of_group : 7) +
-           AclEntry(ACL_MASK, of_group) + AclEntry(ACL_OTHER, rights & 7);
+    acl += AclEntry(ACL_USER_OBJ, rights >> 6 & 7) + AclEntry(ACL_GROUP_OBJ, of_group) + AclEntry(ACL_MASK, of_group) +
+           AclEntry(ACL_OTHER, rights & 7);
   }
   acl.insert(acl.size() - 2 * sizeof(posix_acl_xattr_entry), bar);
   acl.insert(sizeof(posix_acl_xattr_header) + sizeof(posix_acl_xattr_entry), pass);

@@ -174,14 +174,11 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   InPanel(
       "python3 -c 'import os, pwd, grp; home, acl = \"/var/www/eve\", \"system.posix_acl_access\";"
       "number = lambda i: i.to_bytes(4, \"little\"); user = lambda name: number(pwd.getpwnam(name).pw_uid);"
-      "os.setxattr(home, acl, os.getxattr(home, acl).replace(user(\"eve\"), user(\"abe\"))"
-      ".replace(number(grp.getgrnam(\"axosecure\").gr_gid), number(4321)))'");
+      "os.setxattr(home, acl, os.getxattr(home, acl).replace(number(grp.getgrnam(\"axosecure\").gr_gid), number(4321))"
+      ".replace(user(\"eve\"), user(\"abe\")))'");
   EXPECT_TRUE(enters("abe"));
   Must("periodic");
   EXPECT_FALSE(enters("abe"));
-  const std::string lets_in =
-      "cd /var/www; chgrp games httpd-cert; chmod 750 httpd-cert; runuser -u games ls httpd-cert";
-  EXPECT_EQ(InPanel(lets_in).code, 0) << "an administrator's daemon reads certificates";
   InPanel("chown -R www-data:www-data /var/www; chmod -R 755 /var/www");
   EXPECT_FALSE(enters("abe"));
   EXPECT_TRUE(enters("eve"));
