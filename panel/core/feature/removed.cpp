@@ -91,6 +91,17 @@ void LookForOpenBackups() {
                          "-type f ( -name *.sql.[bgxz]* -o -path *backup*.sql ) -readable -print -quit"));
 }
 
+// For MariaDB to show a view it computes what is constant there, also by a customer's function, which can then run with
+// all rights of whoever looks: a dump does, as an administrator's own job makes it each night.
+void LookForDumps() {
+  const std::string others = "(-u *+|--user[= ]|--defaults[a-z-]*=)(?![\"']?root|/etc/mysql/debian)";
+  StringVector search = str::Words(
+      "find /etc/crontab /etc/cron.d /etc/cron.hourly /etc/cron.daily /etc/cron.weekly /root /usr/local/bin "
+      "/usr/local/sbin /var/spool/cron/crontabs/root -maxdepth 2 -type f -size -64k ! -name .* -exec grep -slIP");
+  search.insert(search.end(), {"^[^#]*\\b(mysql|mariadb-)dump(?=\\s)(?!.*\\s" + others + ")", "{}", "+"});
+  TellOfFiles("feature_dumps", "mariadb", search);
+}
+
 // Who wants a server's first settings back is told everywhere to purge its package and to install it anew, or answers
 // so when an upgrade asks. It then knows nothing of the users' sites and mail, and Apache follows links from home to
 // home.
@@ -140,6 +151,7 @@ struct CheckRemoved : tvo_api::Action {
     LookForOpenDatabases();
     LookForFilesInHomes();
     LookForOpenBackups();
+    LookForDumps();
     LookForSettings(catalog);
   }
 };

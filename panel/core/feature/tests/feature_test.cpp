@@ -211,6 +211,16 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   Must("feature.removed");
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("/etc/supervisor/app.conf, /usr/local/bin/node names"));
 
+  const std::pair<std::string, bool> dumps[] = {{"mysqldump --all-databases | gzip >/root/all.gz", true},
+                                                {"mariadb-dump -u root -p$PASSWORD shop >/root/shop.sql", true},
+                                                {"mysqldump --user=backup --force -A >/root/all.sql", false},
+                                                {"# mysqldump -A", false}};
+  for (const auto& [line, is_roots] : dumps) {
+    InPanel("echo '" + line + "' >/usr/local/bin/nightly.sh");
+    Must("feature.removed");
+    EXPECT_EQ(Must("-o xml problems").find("nightly.sh saves") != std::string::npos, is_roots) << line;
+  }
+
   // An administrator's own copy of all databases.
   InPanel("mkdir -p /backup/mysql; echo >/backup/mysql/all.sql.gz");
   Must("feature.removed");
