@@ -122,7 +122,7 @@ extern "C" int openat64(int folder, const char* name, int flags, ...) {
 }
 
 /// It lists a folder's files by its path, whatever link stands there by now. A neighbour's can be called like his visitors'
-/// sessions, or have a name that only he is to know.
+/// sessions, or have a name that only he is to know. And while it sorts hundreds of thousands, other sites wait.
 extern "C" DIR* opendir(const char* path) {
   const int fd = Open(AT_FDCWD, path, O_RDONLY | O_DIRECTORY | O_NONBLOCK | O_CLOEXEC);
   char home[PATH_MAX];
@@ -131,7 +131,9 @@ extern "C" DIR* opendir(const char* path) {
   if (!size) return fd < 0 ? nullptr : fdopendir(fd);
   home[size] = '\0';
   struct stat own, listed;
-  if (!stat(home, &own) && !fstat(fd, &listed) && listed.st_uid == own.st_uid) return fdopendir(fd);
+  constexpr off_t most = 1 << 20;  // some 20,000 names
+  if (!stat(home, &own) && !fstat(fd, &listed) && listed.st_uid == own.st_uid && listed.st_size < most)
+    return fdopendir(fd);
   close(fd);
   errno = EACCES;
   return nullptr;
