@@ -82,10 +82,10 @@ bool IsForOthers(const std::string& name) {
          std::ranges::any_of(beginnings, [&](const std::string& beginning) { return name.starts_with(beginning); });
 }
 
-/// Whether sudo has a rule for an account or group of that name already. Ubuntu's makes a group "admin" root, and has
-/// none.
+/// Whether sudo or doas has a rule for an account or group of that name already. Ubuntu's makes a group "admin" root,
+/// and has none.
 bool IsInSudoers(const std::string& name) {
-  StringVector files = {"/etc/sudoers"};
+  StringVector files = {"/etc/sudoers", "/etc/doas.conf"};
   for (axo_file::Dir more("/etc/sudoers.d", axo_file::IgnoreMissed); more.Read();)
     if (more.Info(false).IsFile()) files.push_back(more.FullName());
   for (const auto& file : files) {
@@ -96,6 +96,17 @@ bool IsInSudoers(const std::string& name) {
           line, [](char c) { return c == '%' || c == ',' || c == '=' || c == '\t'; }, ' ');
       if (str::Split<StringSet>(line, " ").contains(name)) return true;
     }
+  }
+  return false;
+}
+
+/// Whether whoever has that account gets root's letters, as Debian's installer writes it for the first one. Authorities
+/// send there what proves the right to a certificate for the server's own name.
+bool HasRootsMail(const std::string& name) {
+  std::istringstream lines(axo_file::ReadAny("/etc/aliases"));
+  for (std::string line; std::getline(lines, line);) {
+    std::ranges::replace(line, ',', ' ');
+    if (str::Lower(str::GetWord(line, ':')) == "root" && std::ranges::count(str::Words(line), name)) return true;
   }
   return false;
 }
@@ -130,7 +141,8 @@ std::string GoodName(std::string name) {
 }
 
 bool IsReserved(const std::string& name, bool returns) {
-  return (!returns && IsForOthers(name)) || IsInSudoers(name) || IsInDatabases(name) || IsOthersPool(name);
+  return (!returns && (IsForOthers(name) || HasRootsMail(name))) || IsInSudoers(name) || IsInDatabases(name) ||
+         IsOthersPool(name);
 }
 
 std::string ConfFile(const std::string& name) {
