@@ -76,6 +76,7 @@ bool IsForOthers(const std::string& name) {
       "newrelic nginx odoo opensearch ossec panvera-phpmyadmin promtail pure-ftpd rundeck runner solr splunk splunkfwd "
       "ssm-user telegraf vagrant vector vsts wazuh wheel",
       " ");
+  if (name == "www-root") return false;  // the panel's own customer, for an administrator who has none
   // Debian's newer ones begin with "_", and those of uWSGI's services with "www-".
   static const StringVector beginnings = {"_", "debian-", "gitlab-", "gnt-", "php-bin-", "systemd-", "www-"};
   return folders.contains(name) || packages.contains(name) || others.contains(name) ||
