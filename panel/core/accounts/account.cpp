@@ -101,13 +101,15 @@ bool IsInSudoers(const std::string& name) {
   return false;
 }
 
-/// Whether whoever has that account gets root's letters, as Debian's installer writes it for the first one. Authorities
-/// send there what proves the right to a certificate for the server's own name.
-bool HasRootsMail(const std::string& name) {
+/// Whether whoever has that account gets letters to other names, such as root's, as Debian's installer writes it for the
+/// first one. Authorities send there what proves the right to a certificate for the server's own name.
+bool HasOthersMail(const std::string& name) {
   std::istringstream lines(axo_file::ReadAny("/etc/aliases"));
   for (std::string line; std::getline(lines, line);) {
+    if (line.starts_with('#')) continue;
     std::ranges::replace(line, ',', ' ');
-    if (str::Lower(str::GetWord(line, ':')) == "root" && std::ranges::count(str::Words(line), name)) return true;
+    str::GetWord(line, ':');
+    if (std::ranges::count(str::Words(line), name)) return true;
   }
   return false;
 }
@@ -142,7 +144,7 @@ std::string GoodName(std::string name) {
 }
 
 bool IsReserved(const std::string& name, bool returns) {
-  return (!returns && (IsForOthers(name) || HasRootsMail(name))) || IsInSudoers(name) || IsInDatabases(name) ||
+  return (!returns && (IsForOthers(name) || HasOthersMail(name))) || IsInSudoers(name) || IsInDatabases(name) ||
          IsOthersPool(name);
 }
 

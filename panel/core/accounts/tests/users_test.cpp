@@ -241,14 +241,14 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
 
 TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
   ASSERT_EQ(InPanel("mkdir -p /var/www/old /etc/sudoers.d; echo '%admin ALL=(ALL) ALL' >/etc/sudoers.d/old").code, 0);
-  InPanel("echo 'Root: ann@example.org, chief' >>/etc/aliases");
+  InPanel("echo 'postmaster: ann@example.org, chief' >>/etc/aliases");
   const struct {
     const char *name, *reason;
   } cases[] = {{"root", "taken"},
                {"daemon", "taken"},
                {"html", "reserved"},
                {"admin", "reserved"},
-               {"chief", "reserved"},  // a former administrator's, who gets root's letters
+               {"chief", "reserved"},  // a former administrator's, who gets the server's letters
                {"docker", "reserved"},
                {"netdata", "reserved"},
                {"turnserver", "reserved"},  // the package is called coturn
