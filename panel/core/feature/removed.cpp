@@ -56,26 +56,31 @@ void LookForOpenDatabases() {
 
 // Laravel's guide has Supervisor write a log into the application's folder, others have systemd read its settings
 // there, or nginx what a plug-in writes. All of them do so as root, whoever the program runs as, and follow its owner's
-// links. And many put the lines for Cron, as applications tell them, into root's table, or have it dump a database there.
+// links. So does certbot where it proves a name there. And many put the lines for Cron, as applications tell them, into
+// root's table, or have it dump a database there.
 void LookForFilesInHomes() {
   const std::string blank = "[[:blank:]]+", word = "[^[:blank:]]+" + blank;
   const std::string homes = axo_cf::GetPath("DefaultHomeDir"), home = homes + "/[^/[:blank:]]+/data/";
   const std::string setting = "([Ii]nclude[A-Za-z]*|std(out|err)_logfile[[:blank:]]*=|EnvironmentFile=|"
-                              "Standard(Output|Error)=[a-z]+:|auto_(ap|pre)pend_file[[:blank:]]*=)[-\"'[:blank:]]*" +
+                              "Standard(Output|Error)=[a-z]+:|auto_(ap|pre)pend_file[[:blank:]]*=|"
+                              "webroot_path[[:blank:]]*=)[-\"'[:blank:]]*" +
                               home;
   const std::string time = "(@[a-z]+|[0-9*/,-]+(" + blank + "[^[:blank:]]+){4})" + blank + "(root" + blank + ")?";
   const std::string program = "([^[:blank:]]*/)?(php|python|node|bash|sh)[0-9.]*" + blank + "(-" + word + ")*";
   const std::string job = "(" + program + ")?" + home + "|cd" + blank + home + "[^;&]*[;&]+[[:blank:]]*" + program +
                           "|([^[:blank:]]*/)?(mysql|mariadb-|pg_)dump[^;&]*>[[:blank:]]*" + home;
   TellOfLines("feature_homes", "root",
-              {"-E", "/etc/apache2", "/etc/cron.d", "/etc/crontab", "/etc/nginx", "/etc/php", "/etc/supervisor",
-               "/etc/systemd/system", "/var/spool/cron/crontabs/root"},
+              {"-E", "/etc/apache2", "/etc/cron.d", "/etc/crontab", "/etc/letsencrypt/renewal", "/etc/nginx", "/etc/php",
+               "/etc/supervisor", "/etc/systemd/system", "/var/spool/cron/crontabs/root"},
               "^[[:blank:]]*(" + setting + "|" + time + "(" + job + "))");
   // The whole file is one line here: what names no user runs as root.
   TellOfLines("feature_homes", "service",
               {"-zP", "--exclude-dir=*.service.d", "/etc/supervisor", "/etc/systemd/system"},
               "(?s)^(?!.*\\n[Uu]ser *=).*\\n(ExecStart|WorkingDirectory|command|directory) *=[-@ ]*(" + program + ")?" +
                   home);
+  // Nor does logrotate work as anybody else than root without such a line.
+  TellOfLines("feature_homes", "logs", {"-zP", "/etc/logrotate.d"},
+              "(?s)^(?!.*\\n\\s*su\\s)(.*\\n)?[^#\\n]*" + home);
   // For "node", where a user has installed it for himself, and for what an application has for nginx or Supervisor.
   TellOfFiles("feature_homes", "program",
               {"find", "/etc", "/usr/local/bin", "/usr/local/sbin", "/usr/bin", "-lname", homes + "/*/data/*"});

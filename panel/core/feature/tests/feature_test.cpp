@@ -183,7 +183,8 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   }
   // Or one for queues, or for a program of a user's, and the same as it should be.
   const std::string home = "/var/www/ann/data/app/", services = "/etc/supervisor/app.conf", jobs = "/etc/cron.d/app",
-                    unit = "/etc/systemd/system/app.service";
+                    unit = "/etc/systemd/system/app.service", logs = "/etc/logrotate.d/app",
+                    renewal = "/etc/letsencrypt/renewal/app.conf";
   const std::tuple<std::string, std::string, bool> paths[] = {
       {services, "stdout_logfile=" + home + "worker.log", true},
       {services, "[program:app]\\ncommand=php " + home + "artisan queue:work", true},
@@ -194,13 +195,16 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
       {unit, "[Service]\\nExecStart=/usr/bin/node " + home + "server.js", true},
       {unit, "[Service]\\nUser=ann\\nExecStart=/usr/bin/node " + home + "server.js", false},
       {"/etc/php/app.ini", "auto_prepend_file = '\\''" + home + "wordfence-waf.php'\\''", true},
+      {renewal, "webroot_path = " + home + "public,", true},
+      {logs, home + "storage/logs/*.log {\\n weekly\\n}", true},
+      {logs, home + "storage/logs/*.log {\\n weekly\\n su ann ann\\n}", false},
       {jobs, "* * * * * root cd " + home + " && php artisan schedule:run", true},
       {jobs, "* * * * * ann cd " + home + " && php artisan schedule:run", false},
       {jobs, "*/5 * * * * /usr/bin/php -q " + home + "cron.php", true},
       {jobs, "@daily runuser -u ann -- php " + home + "cron.php", false},
       {jobs, "5 4 * * * mysqldump ann_shop | gzip > " + home + "shop.sql.gz", true},
       {jobs, "5 4 * * * tar czf /root/app.tgz " + home, false}};
-  InPanel("mkdir -p /etc/supervisor /etc/php");
+  InPanel("mkdir -p /etc/supervisor /etc/php /etc/letsencrypt/renewal /etc/logrotate.d");
   for (const auto& [file, line, is_open] : paths) {
     InPanel("printf '" + line + "\\n' >" + file);
     Must("feature.removed");
