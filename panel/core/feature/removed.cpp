@@ -102,7 +102,8 @@ void LookForDumps() {
   const std::string others = "(-u *+|--user[= ]|--defaults[a-z-]*=)(?![\"']?root|/etc/mysql/debian)";
   StringVector search = str::Words(
       "find /etc/crontab /etc/cron.d /etc/cron.hourly /etc/cron.daily /etc/cron.weekly /root /usr/local/bin "
-      "/usr/local/sbin /var/spool/cron/crontabs/root -maxdepth 2 -type f -size -64k ! -name .* -exec grep -slIP");
+      "/usr/local/sbin /var/spool/cron/crontabs/root -maxdepth 2 -type f -size -64k ! -name .* "
+      "( -path /etc/* -o -path /var/* -o -perm /111 -o -name *.sh ) -exec grep -slIP");  // no notes
   search.insert(search.end(), {"^[^#]*\\b(mysql|mariadb-)dump(?=\\s)(?!.*\\s" + others + ")", "{}", "+"});
   TellOfFiles("feature_dumps", "mariadb", search);
 }

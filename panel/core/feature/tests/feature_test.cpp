@@ -220,9 +220,9 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
                                                 {"mysqldump --user=backup --force -A >/root/all.sql", false},
                                                 {"# mysqldump -A", false}};
   for (const auto& [line, is_roots] : dumps) {
-    InPanel("echo '" + line + "' >/usr/local/bin/nightly.sh");
+    InPanel("echo '" + line + "' | tee /root/notes.txt >/usr/local/bin/nightly.sh");
     Must("feature.removed");
-    EXPECT_EQ(Must("-o xml problems").find("nightly.sh saves") != std::string::npos, is_roots) << line;
+    EXPECT_EQ(Must("-o xml problems").find(">/usr/local/bin/nightly.sh saves") != std::string::npos, is_roots) << line;
   }
 
   // An administrator's own copy of all databases.
