@@ -106,6 +106,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   Put("rules.example", "backup/all.zip", "Of all");
   Put("rules.example", "docs/team.yml", "For the team");
   Put("rules.example", "team.txt", "For the team");
+  Put("rules.example", "data/database.js", "Passwords");
   const std::string on = "RewriteEngine On\n", missing = on + "RewriteCond %{REQUEST_FILENAME} !-f\n";
   const struct {
     std::string rules, address, answer;
@@ -119,6 +120,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {missing + "RewriteRule ^(.*)$ index.php?url=$1 [L,QSA]\n", "/blue%20mug%26b/7?a=1",
        R"(/index.php hears {"url":"blue mug&b\/7","a":"1"})"},
       {missing + "RewriteRule ^(.*)$ index.php/$1 [L]\n", "/news/7", "/index.php/news/7 hears []"},
+      {on + "RewriteRule ^news-(\\d+) about\\.php\\?id=$1 [L]\n", "/news-7", R"(/about.php hears {"id":"7"})"},
       {on + "RewriteCond %{REQUEST_FILENAME}.php -f\nRewriteRule ^([^.]+)$ $1.php [NC,L]\n", "/about",
        "/about.php hears"},
       {on + "RewriteCond %{REQUEST_FILENAME}.php -f\nRewriteRule ^([^.]+)$ $1.php [NC,L]\n", "/none", " 404 "},
@@ -159,6 +161,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       // And which files it closes.
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/backup/all.zip", " 403 "},
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/docs/team.yml", "For the team"},
+      {on + "RewriteRule database.js - [F]\n", "/data/database.js", " 403 "},
       {"<FilesMatch \"\\.(yml|twig)$\">\nRequire all denied\n</FilesMatch>\n", "/docs/team.yml", " 403 "},
       {"<FilesMatch \"\\.(yml|twig)$\">\nRequire all denied\n</FilesMatch>\n", "/backup/all.zip", "Of all"},
       {"Deny from all\n", "/team.txt", " 403 "},  // of an automatic subdomain, whose folder it closes
@@ -182,6 +185,10 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   }
   Put("rules.example", ".htaccess", missing + "RewriteRule ^ index.php [L]\n");
   EXPECT_THAT(Get("http://rules.example/cart", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
+  // Browsers ask so whether a page from elsewhere may use it, and programs change what is there.
+  for (const char* method : {"OPTIONS", "PUT"})
+    EXPECT_THAT(Get("http://rules.example/public/?a=1", std::string("-X ") + method),
+                HasSubstr(R"(/public/index.php hears {"a":"1"})"));
   Put("rules.example", ".htaccess", "ErrorDocument 404 /about.php\n");
   EXPECT_THAT(Get("http://rules.example/none"), AllOf(HasSubstr(" 404 "), HasSubstr("/about.php hears")));
   Put("rules.example", "docs/.htaccess", "Options +Indexes\n");

@@ -64,8 +64,10 @@ if [ ! -e etc/templates/nginx-vhosts.template ]; then
   mend 'try_files $uri @missing_script;' 's|try_files $uri @missing_script;|try_files $shown_script @missing_script;|'
 
   # They refused a folder for which a .htaccess names a page, such as a cloud's /apps/files/.
-  add 'error_page 403 = @front_page;' 'try_files $shown_file $uri/ @front_page;' '/^\t\ttry_files $shown_file /i\
+  add ' = @front_page;' 'try_files $shown_file $uri/ @front_page;' '/^\t\ttry_files $shown_file /i\
 \t\trecursive_error_pages on;\n\t\tif (-d $request_filename) {\n\t\t\terror_page 403 = @front_page;\n\t\t}'
+  # Nor did a program's PUT or OPTIONS reach the first page of a folder.
+  mend 'error_page 403 = @front_page;' 's/error_page 403 = @front_page;/error_page 403 405 = @front_page;/'
 
   # They began each look for a file at "/".
   for folder in /etc/nginx/vhosts/* var/usrtmp/panvera/*/nginx; do

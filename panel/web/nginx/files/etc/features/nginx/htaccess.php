@@ -251,7 +251,7 @@ class Address {
 		$this->file = $this->root;
 		$folder = '/';
 		$found = array('on' => false, 'rules' => array(), 'folder' => '/', 'base' => '/', 'redirects' => array(), 'page' => '',
-			'first_pages' => array());
+			'first_pages' => array('index.php'));
 		foreach (explode('/', rtrim($this->uri, '/')) as $part) {
 			if ($part !== '') $this->file .= "/$part";
 			if (!is_dir($this->file)) break;
@@ -288,7 +288,7 @@ class Address {
 				list($variable, $value) = explode(':', $this->fill($variable), 2) + array('', '');
 				$this->variables[$variable] = $value;
 			}
-			list($path, $query) = explode('?', $target, 2) + array('', null);
+			list($path, $query) = preg_split('/\\\\?\?/', $target, 2) + array('', null); // some write "a\.php\?id=$1"
 			$path = $target === '-' ? $address : $this->fill($path, isset($flags['R'], $flags['NE']));
 			if (!preg_match('/^(\/|[a-z]+:\/\/)/i', $path)) $path = $found['base'] . $path;
 			$status = self::status($flags, $path);
