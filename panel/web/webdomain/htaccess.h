@@ -39,6 +39,13 @@ class Entrance {
                (value.ends_with("off") || value.ends_with(" 0"));
     const bool as_program = word == "addhandler" && value.starts_with("cgi-script") && value.find(".php") != value.npos;
     handled_ |= !InSection() && (as_program || (word == "sethandler" && value.find("php") == value.npos));
+    if (word == "rewritecond" || word == "rewriterule") {
+      const StringVector rule = str::Words(value);
+      // "\.php$ - [F]". Rules before it may let some run.
+      handled_ |= !has_rules_ && word == "rewriterule" && rule.size() == 3 && rule[1] == "-" &&
+                  rule[2].find('f') != std::string::npos && AreScripts(rule[0]);
+      has_rules_ = true;
+    }
   }
 
   /// Whether this line is in a section that leaves other files of the folder, or reading them, to everybody.
@@ -89,6 +96,7 @@ class Entrance {
   bool for_scripts_ = false;  // the section
   bool denied_ = false, lets_in_ = false, opens_ = false, denies_scripts_ = false, no_php_ = false;
   bool handled_ = false;  // otherwise than by PHP
+  bool has_rules_ = false;
 };
 
 }  // namespace htaccess
