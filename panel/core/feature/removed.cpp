@@ -43,6 +43,17 @@ void TellOfLines(const char* type, const char* name, const StringVector& places,
   TellOfFiles(type, name, search);
 }
 
+/// Of root's own jobs and scripts that have it, by grep with these options.
+void TellOfScripts(const char* type, const char* name, const std::string& options, const std::string& text) {
+  StringVector search = str::Words(
+      "find /etc/crontab /etc/cron.d /etc/cron.hourly /etc/cron.daily /etc/cron.weekly /root /usr/local/bin "
+      "/usr/local/sbin /var/spool/cron/crontabs/root -maxdepth 2 -type f -size -64k ! -name .* "
+      "( -path /etc/* -o -path /var/* -o -perm /111 -o -name *.sh ) -exec grep " +  // no notes
+      options);
+  search.insert(search.end(), {text, "{}", "+"});
+  TellOfFiles(type, name, search);
+}
+
 // Guides for a forgotten password have people write one of these words, and to take it out again is forgotten in turn: no
 // program on this server needs a password any more to do all that an administrator of the databases does.
 void LookForOpenDatabases() {
@@ -66,7 +77,8 @@ void LookForFilesInHomes() {
                               "webroot_path[[:blank:]]*=)[-\"'[:blank:]]*" +
                               home;
   const std::string time = "(@[a-z]+|[0-9*/,-]+(" + blank + "[^[:blank:]]+){4})" + blank + "(root" + blank + ")?";
-  const std::string program = "([^[:blank:]]*/)?(php|python|node|bash|sh)[0-9.]*" + blank + "(-" + word + ")*";
+  const std::string program = "([^[:blank:]]*/)?(php|python|node|bash|sh|wp|git|composer|npm)[0-9.]*" + blank + "(-" +
+                              word + ")*";
   const std::string job = "(" + program + ")?" + home + "|cd" + blank + home + "[^;&]*[;&]+[[:blank:]]*" + program +
                           "|([^[:blank:]]*/)?(mysql|mariadb-|pg_)dump[^;&]*>[[:blank:]]*" + home;
   TellOfLines("feature_homes", "root",
@@ -81,6 +93,9 @@ void LookForFilesInHomes() {
   // Nor does logrotate work as anybody else than root without such a line.
   TellOfLines("feature_homes", "logs", {"-zP", "/etc/logrotate.d"},
               "(?s)^(?!.*\\n\\s*su\\s)(.*\\n)?[^#\\n]*" + home);
+  // WordPress' own program refuses to run a site's code as root unless it is told to, as where it renews all sites.
+  TellOfScripts("feature_homes", "wp", "-slIzP",
+                "(?s)^(?=.*" + homes + "/(?!html\\b))(.*\\n)?[^#\\n]*\\bwp\\s[^\\n]*--allow-root");
   // For "node", where a user has installed it for himself, and for what an application has for nginx or Supervisor.
   TellOfFiles("feature_homes", "program",
               {"find", "/etc", "/usr/local/bin", "/usr/local/sbin", "/usr/bin", "-lname", homes + "/*/data/*"});
@@ -100,12 +115,7 @@ void LookForOpenBackups() {
 // all rights of whoever looks: a dump does, as an administrator's own job makes it each night.
 void LookForDumps() {
   const std::string others = "(-u *+|--user[= ]|--defaults[a-z-]*=)(?![\"']?root|/etc/mysql/debian)";
-  StringVector search = str::Words(
-      "find /etc/crontab /etc/cron.d /etc/cron.hourly /etc/cron.daily /etc/cron.weekly /root /usr/local/bin "
-      "/usr/local/sbin /var/spool/cron/crontabs/root -maxdepth 2 -type f -size -64k ! -name .* "
-      "( -path /etc/* -o -path /var/* -o -perm /111 -o -name *.sh ) -exec grep -slIP");  // no notes
-  search.insert(search.end(), {"^[^#]*\\b(mysql|mariadb-)dump(?=\\s)(?!.*\\s" + others + ")", "{}", "+"});
-  TellOfFiles("feature_dumps", "mariadb", search);
+  TellOfScripts("feature_dumps", "mariadb", "-slIP", "^[^#]*\\b(mysql|mariadb-)dump(?=\\s)(?!.*\\s" + others + ")");
 }
 
 // Who wants a server's first settings back is told everywhere to purge its package and to install it anew, or answers

@@ -202,6 +202,10 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
       {jobs, "* * * * * ann cd " + home + " && php artisan schedule:run", false},
       {jobs, "*/5 * * * * /usr/bin/php -q " + home + "cron.php", true},
       {jobs, "@daily runuser -u ann -- php " + home + "cron.php", false},
+      {jobs, "*/5 * * * * root wp cron event run --due-now --path=" + home + " --allow-root", true},
+      {jobs, "*/5 * * * * root cd /var/www/html; wp cron event run --due-now --allow-root", false},
+      {"/usr/local/bin/renew.sh", "for site in /var/www/*/data/www/*\\ndo wp core update --path=$site --allow-root", true},
+      {jobs, "@hourly root cd " + home + " && git pull", true},
       {jobs, "5 4 * * * mysqldump ann_shop | gzip > " + home + "shop.sql.gz", true},
       {jobs, "5 4 * * * tar czf /root/app.tgz " + home, false}};
   InPanel("mkdir -p /etc/supervisor /etc/php /etc/letsencrypt/renewal /etc/logrotate.d");
