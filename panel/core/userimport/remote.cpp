@@ -5,7 +5,6 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_host.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -386,7 +385,7 @@ bool ImportRemote::TakeUser(Session& ses, Account& account) {
   }
   user_auth_id_ = userimport::GetAuthID(url_, auth_id_, user_);
   if (shell_) {
-    old_home_ = str::Trim(shell_->Execute("su -s /bin/sh " + axo_proc::Escape(user_) + " -c 'cd && pwd'").Str());
+    old_home_ = str::Trim(shell_->Execute(userimport::AsUser(user_, "cd && pwd")).Str());
     if (shell_->Result() != 0) {
       Refuse("ruser_files");
       return false;
