@@ -209,10 +209,14 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   Put("rules.example", "jobs.php", "<?php touch('started');");
   Sh(R"(bash -c 'printf "GET /jobs.php HTTP/1.0\r\nHost: rules.example\r\n\r\n" >/dev/tcp/192.0.2.1/80')");
   EXPECT_TRUE(Soon("find /var/www -path '*/rules.example/*'", "started")) << "whoever asked had hung up";
-  Put("rules.example", ".htaccess", on + "RewriteRule ^(.+)/$ /$1 [R=301,L]\n");
+  Put("rules.example", ".htaccess",
+      on + "RewriteRule ^(.+)/$ /$1 [R=301,L]\nRewriteCond %{REQUEST_METHOD} OPTIONS\nRewriteRule ^ - [R=200,L]\n");
   EXPECT_THAT(Get("http://rules.example/paid/"), HasSubstr("http://rules.example/paid\r"));
-  // So phones find a calendar.
-  EXPECT_THAT(Get("http://rules.example/paid/", "-X PROPFIND"), HasSubstr("http://rules.example/paid\r"));
+  // So phones find a calendar, and Windows a cloud's files.
+  for (const char* method : {"PROPFIND", "OPTIONS"})
+    EXPECT_THAT(Get("http://rules.example/paid/", std::string("-X ") + method), HasSubstr("http://rules.example/paid\r"));
+  EXPECT_THAT(Get("http://rules.example/paid/", "-X OPTIONS -H 'Access-Control-Request-Method: PUT'"),
+              HasSubstr("/index.php hears []"));
   EXPECT_THAT(Get("http://rules.example/paid/", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
   EXPECT_THAT(Get("http://rules.example/backup/all.zip", "-r 3-5"),
               AllOf(HasSubstr(" 206 "), HasSubstr("\r\n\r\nall")));

@@ -292,7 +292,7 @@ class Address {
 			$path = $target === '-' ? $address : $this->fill($path, isset($flags['R'], $flags['NE']));
 			if (!preg_match('/^(\/|[a-z]+:\/\/)/i', $path)) $path = $found['base'] . $path;
 			$status = self::status($flags, $path);
-			if ($status > 300 && $status < 400 && $this->stays_here($path)) continue;
+			if ($status >= 200 && $status < 400 && $this->stays_here($path)) continue;
 			$address = strpos($path, "$this->root/") === 0 ? substr($path, strlen($this->root)) : $path;
 			if ($query !== null || isset($flags['QSD'])) {
 				$former = isset($flags['QSA']) ? $this->query : '';
@@ -333,8 +333,10 @@ class Address {
 	 * panel, and lead visitors to and fro for ever.
 	 */
 	private function stays_here($address) {
-		// Phones ask for /.well-known/caldav by PROPFIND.
-		if (!in_array($_SERVER['REQUEST_METHOD'], array('GET', 'HEAD', 'PROPFIND'))) return true;
+		// Phones ask for /.well-known/caldav by PROPFIND, Windows for its drives by OPTIONS. Browsers, which ask so whether a
+		// page may use an address, follow none.
+		$methods = array('GET', 'HEAD', 'PROPFIND', isset($_SERVER['HTTP_ACCESS_CONTROL_REQUEST_METHOD']) ? '' : 'OPTIONS');
+		if (!in_array($_SERVER['REQUEST_METHOD'], $methods)) return true;
 		return preg_match('/^https?:\/\/[^\/]*(.*)$/is', $address, $parts) && rawurldecode($parts[1]) === $this->uri &&
 			(is_file($this->root . $this->front_page) || is_file("$this->root/index.html"));
 	}
