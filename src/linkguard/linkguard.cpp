@@ -15,6 +15,7 @@
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 namespace {
@@ -121,8 +122,9 @@ extern "C" int openat64(int folder, const char* name, int flags, ...) {
   return may_be_link && !(flags & (O_NOFOLLOW | O_CREAT)) ? Follow(folder, name, flags) : fd;
 }
 
-/// It lists a folder's files by its path, whatever link stands there by now. A neighbour's can be called like his visitors'
-/// sessions, or have a name that only he is to know. And while it sorts hundreds of thousands, other sites wait.
+/// It lists a folder's files by its path, whatever link stands there by now. A neighbour's can be called like his
+/// visitors' sessions, or have a name that only he is to know. And while it sorts hundreds of thousands, other sites
+/// wait. In a folder for downloads, others have theirs.
 extern "C" DIR* opendir(const char* path) {
   const int fd = Open(AT_FDCWD, path, O_RDONLY | O_DIRECTORY | O_NONBLOCK | O_CLOEXEC);
   char home[PATH_MAX];
@@ -130,9 +132,13 @@ extern "C" DIR* opendir(const char* path) {
   const size_t size = fd < 0 ? 0 : UsersFolder(home);
   if (!size) return fd < 0 ? nullptr : fdopendir(fd);
   home[size] = '\0';
+  char real[PATH_MAX];
+  const size_t length = realpath(home, real) ? std::strlen(real) : 0;
+  const Place place(fd);
+  const bool is_inside = length && !std::strncmp(place.path, real, length) && place.path[length] == '/';
   struct stat own, listed;
   constexpr off_t most = 1 << 20;  // some 20,000 names
-  if (!stat(home, &own) && !fstat(fd, &listed) && listed.st_uid == own.st_uid && listed.st_size < most)
+  if (!stat(home, &own) && !fstat(fd, &listed) && (is_inside || listed.st_uid == own.st_uid) && listed.st_size < most)
     return fdopendir(fd);
   close(fd);
   errno = EACCES;
