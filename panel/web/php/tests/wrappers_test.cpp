@@ -120,6 +120,15 @@ TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
   EXPECT_THAT(Get("http://eve.cgi/pool/who.php"), Not(HasSubstr("Run by www-data")));
   Sh("a2enmod -q proxy_fcgi && systemctl restart apache2");  // the package advises it at each upgrade again
   EXPECT_TRUE(Answers("http://eve.cgi/pool/who.php", " 503 "));
+  // Without the module the text of an administrator's own scripts would show.
+  Sh("cp -r " + Root("eve.cgi", "eve") +
+     "/pool /srv && printf 'Listen 127.0.0.1:82\n<VirtualHost 127.0.0.1:82>\nDocumentRoot /srv/pool\n<Directory /srv>\n"
+     "Require all granted\n</Directory>\n<FilesMatch php$>\nSetHandler "
+     "\"proxy:unix:/run/php/php8.2-fpm.sock|fcgi://own\"\n"
+     "</FilesMatch>\n</VirtualHost>\n' >/etc/apache2/sites-enabled/pool.conf");
+  Software("+php");
+  EXPECT_THAT(Sh("curl -s http://127.0.0.1:82/who.php; rm /etc/apache2/sites-enabled/pool.conf"),
+              Not(HasSubstr("<?php")));
 }
 
 TEST_F(Wrappers, NoHtaccessRunsAProgramInsideApache) {
@@ -148,7 +157,8 @@ TEST_F(Wrappers, NoHtaccessRunsAProgramInsideApache) {
      " systemctl restart apache2");
   EXPECT_TRUE(Soon("curl -s -H 'Host: own.example' http://127.0.0.1:8080/", "Run by 33"));
   // One from before the panel goes on where no line says so, also if he meant it to.
-  Sh("rm /etc/apache2/conf-enabled/panvera-wsgi.conf && sed -i /WSGIProcessGroup/d /etc/apache2/sites-enabled/own.conf");
+  Sh("rm /etc/apache2/conf-enabled/panvera-wsgi.conf && sed -i /WSGIProcessGroup/d "
+     "/etc/apache2/sites-enabled/own.conf");
   Software("+httpd");
   EXPECT_TRUE(Soon("curl -s -H 'Host: own.example' http://127.0.0.1:8080/", "Run by 33"));
 }

@@ -40,8 +40,9 @@ if is_on httpd-itk; then
   has_php_module || a2enmod -q "php$version" >&2 # the administrator may have chosen another version
 elif is_on httpd; then
   unload_php_module
-  # Apache may write to the socket of every pool. With this module a .htaccess could run its scripts in any of them.
-  ! is_on phpfpm myadmin || unload proxy_fcgi
+  # Apache may write to the socket of every pool. With this module a .htaccess could run its scripts in any of them, but for
+  # lib/homeguard.so. Without it a site that an administrator has written by hand would show the text of its own.
+  ! is_on phpfpm myadmin || grep -RqsE '^[^#]*fcgi://' $apache/apache2.conf $apache/*-enabled || unload proxy_fcgi
   put_once etc/features/php/fcgid.conf $apache/conf-available/panvera-fcgid.conf
   # An earlier version's.
   sed -i 's/FcgidMaxRequestLen 1073741824$/FcgidMaxRequestLen 17179869184/; s/FcgidIOTimeout 300$/FcgidIOTimeout 3600\n\tFcgidBusyTimeout 3600/' $apache/conf-available/panvera-fcgid.conf
