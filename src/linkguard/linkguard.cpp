@@ -138,7 +138,9 @@ extern "C" DIR* opendir(const char* path) {
   const bool is_inside = length && !std::strncmp(place.path, real, length) && place.path[length] == '/';
   struct stat own, listed;
   constexpr off_t most = 1 << 20;  // some 20,000 names
-  if (!stat(home, &own) && !fstat(fd, &listed) && (is_inside || listed.st_uid == own.st_uid) && listed.st_size < most)
+  // What nginx keeps for itself, such as an administrator's cache of pages, it reads whole.
+  if (!stat(home, &own) && !fstat(fd, &listed) && (is_inside || listed.st_uid == own.st_uid) &&
+      (listed.st_size < most || own.st_uid == geteuid()))
     return fdopendir(fd);
   close(fd);
   errno = EACCES;
