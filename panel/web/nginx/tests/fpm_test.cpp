@@ -141,6 +141,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
        "/x?EVIL=1", " 403 "},
       {on + "RewriteRule ^\\.well-known/caldav /remote.php/dav/ [R=301,L]\n", "/.well-known/caldav",
        "http://rules.example/remote.php/dav/"},
+      {on + "RewriteCond %{REMOTE_ADDR} !=10.9.9.9\nRewriteRule ^ - [R=503,L]\n", "/news/7", " 503 "},
       {"<IfModule !mod_rewrite.c>\nRedirect 302 /old.php /wrong\n</IfModule>\nRedirect 301 /old.php "
        "https://new.example/a\n",
        "/old.php", "https://new.example/a"},
@@ -214,7 +215,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   EXPECT_THAT(Get("http://rules.example/paid/"), HasSubstr("http://rules.example/paid\r"));
   // So phones find a calendar, and Windows a cloud's files.
   for (const char* method : {"PROPFIND", "OPTIONS"})
-    EXPECT_THAT(Get("http://rules.example/paid/", std::string("-X ") + method), HasSubstr("http://rules.example/paid\r"));
+    EXPECT_THAT(Get("http://rules.example/paid/", std::string("-X ") + method),
+                HasSubstr("http://rules.example/paid\r"));
   EXPECT_THAT(Get("http://rules.example/paid/", "-X OPTIONS -H 'Access-Control-Request-Method: PUT'"),
               HasSubstr("/index.php hears []"));
   EXPECT_THAT(Get("http://rules.example/paid/", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));

@@ -343,6 +343,7 @@ class Address {
 
 	/** Sends the visitor there, or shows him an error page. */
 	private function answer($status, $address) {
+		if ($status === 503) exit(header('X-Named-Page: @closed_for_now', true, 503)); // search engines forget what is missing
 		$this->uri = $status === 403 ? self::CLOSED : self::MISSING;
 		if ($status < 300 || $status > 399) return;
 		if ($address[0] === '/') $address = "$_SERVER[REQUEST_SCHEME]://$_SERVER[HTTP_HOST]$address";
