@@ -83,35 +83,30 @@ bool IsForOthers(const std::string& name) {
          std::ranges::any_of(beginnings, [&](const std::string& beginning) { return name.starts_with(beginning); });
 }
 
+/// Whether a line of this file names it. What stands before `key_end` doesn't count.
+bool IsIn(const std::string& file, const std::string& name, char key_end = '\0') {
+  std::istringstream lines(axo_file::ReadAny(file));
+  for (std::string line; std::getline(lines, line);) {
+    if (line.starts_with('#')) continue;
+    if (key_end) str::GetWord(line, key_end);
+    std::ranges::replace_if(line, [](char c) { return c == '%' || c == ',' || c == '='; }, ' ');
+    if (std::ranges::count(str::Words(line), name)) return true;
+  }
+  return false;
+}
+
 /// Whether sudo or doas has a rule for an account or group of that name already. Ubuntu's makes a group "admin" root,
 /// and has none.
 bool IsInSudoers(const std::string& name) {
-  StringVector files = {"/etc/sudoers", "/etc/doas.conf"};
   for (axo_file::Dir more("/etc/sudoers.d", axo_file::IgnoreMissed); more.Read();)
-    if (more.Info(false).IsFile()) files.push_back(more.FullName());
-  for (const auto& file : files) {
-    std::istringstream lines(axo_file::ReadAny(file));
-    for (std::string line; std::getline(lines, line);) {
-      if (line.starts_with('#')) continue;
-      std::ranges::replace_if(
-          line, [](char c) { return c == '%' || c == ',' || c == '=' || c == '\t'; }, ' ');
-      if (str::Split<StringSet>(line, " ").contains(name)) return true;
-    }
-  }
-  return false;
+    if (more.Info(false).IsFile() && IsIn(more.FullName(), name)) return true;
+  return IsIn("/etc/sudoers", name) || IsIn("/etc/doas.conf", name);
 }
 
 /// Whether whoever has that account gets letters to other names, such as root's, as Debian's installer writes it for the
 /// first one. Authorities send there what proves the right to a certificate for the server's own name.
 bool HasOthersMail(const std::string& name) {
-  std::istringstream lines(axo_file::ReadAny("/etc/aliases"));
-  for (std::string line; std::getline(lines, line);) {
-    if (line.starts_with('#')) continue;
-    std::ranges::replace(line, ',', ' ');
-    str::GetWord(line, ':');
-    if (std::ranges::count(str::Words(line), name)) return true;
-  }
-  return false;
+  return IsIn("/etc/aliases", name, ':');
 }
 
 /// Whether a database server asks whoever has that account for no password of its own. An administrator who is gone can
