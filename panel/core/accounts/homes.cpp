@@ -50,6 +50,11 @@ std::string AclEntry(int tag, int rights, gid_t id = ACL_UNDEFINED_ID) {
   return {reinterpret_cast<const char*>(&entry), sizeof entry};
 }
 
+std::string AclHeader() {
+  const posix_acl_xattr_header version{POSIX_ACL_XATTR_VERSION};
+  return {reinterpret_cast<const char*>(&version), sizeof version};
+}
+
 constexpr char AclName[] = "system.posix_acl_access";
 
 /// Gives a folder's owner, its group and one more group these rights, and all others none. Those whom an administrator
@@ -63,39 +68,10 @@ bool SetAcl(int folder, int of_owner, int of_group, gid_t passing) {
     if (entry[0] == ACL_GROUP && entry != AclEntry(ACL_GROUP, ACL_EXECUTE, HomesGroup)) groups += entry;
   }
   if (passing) groups += AclEntry(ACL_GROUP, ACL_EXECUTE, passing);
-  const posix_acl_xattr_header version{POSIX_ACL_XATTR_VERSION};
-  std::string acl(reinterpret_cast<const char*>(&version), sizeof version);
-  acl += AclEntry(ACL_USER_OBJ, of_owner) + users + AclEntry(ACL_GROUP_OBJ, of_group) + groups;
+  std::string acl = AclHeader() + AclEntry(ACL_USER_OBJ, of_owner) + users + AclEntry(ACL_GROUP_OBJ, of_group) + groups;
   if (!users.empty() || !groups.empty()) acl += AclEntry(ACL_MASK, ACL_EXECUTE);
   acl += AclEntry(ACL_OTHER, 0);
   return fsetxattr(folder, AclName, acl.data(), acl.size(), 0) == 0;
-}
-
-/// Keeps all customers but its owner out of a folder, file or socket, whatever everybody may do there. Else, once an
-/// administrator has followed a guide's "chmod -R 755 /var/www", a neighbour's program that waits for it would be in at
-/// once, and stay. Where the file system has no ACLs, only the rights count.
-void BarCustomers(const std::string& path, uid_t owner = 0) {
-  const std::string bar = AclEntry(ACL_GROUP, 0, SecureGroup);
-  // Those guides also have "chown -R www-data": his sites go on meanwhile.
-  const std::string pass = owner ? AclEntry(ACL_USER, ACL_READ | ACL_EXECUTE, owner) : "";
-  std::string acl(XATTR_SIZE_MAX, '\0');
-  const ssize_t size = getxattr(path.c_str(), AclName, acl.data(), acl.size());
-  if (size < 0 && errno != ENODATA) return;
-  acl.resize(std::max<ssize_t>(size, 0));
-  if (acl.find(bar) != std::string::npos && acl.find(pass) != std::string::npos) return;
-  // A copy of his home, as from an old disk by "cp -a", brings the list from there, whose numbers are others' here.
-  for (size_t at = sizeof(posix_acl_xattr_header); at < acl.size(); at += sizeof(posix_acl_xattr_entry))
-    if (acl.compare(at, 4, bar, 0, 4) == 0) acl.clear();
-  if (acl.empty()) {
-    const int rights = axo_file::Info(path, axo_file::IgnoreMissed).GetAttrs().mode(), of_group = rights >> 3 & 7;
-    const posix_acl_xattr_header version{POSIX_ACL_XATTR_VERSION};
-    acl.assign(reinterpret_cast<const char*>(&version), sizeof version);
-    acl += AclEntry(ACL_USER_OBJ, rights >> 6 & 7) + AclEntry(ACL_GROUP_OBJ, of_group) + AclEntry(ACL_MASK, of_group) +
-           AclEntry(ACL_OTHER, rights & 7);
-  }
-  acl.insert(acl.size() - 2 * sizeof(posix_acl_xattr_entry), bar);
-  acl.insert(sizeof(posix_acl_xattr_header) + sizeof(posix_acl_xattr_entry), pass);
-  setxattr(path.c_str(), AclName, acl.data(), acl.size(), 0);
 }
 
 /// The members of a group, as the server's own file names them.
@@ -357,13 +333,29 @@ void Close(const axo_file::safe::Folder& top, int rights, uid_t uid) {
   top.Set(axo_file::Attrs(rights), false);
 }
 
+void BarCustomers(const std::string& path, uid_t owner) {
+  const std::string bar = AclEntry(ACL_GROUP, 0, SecureGroup);
+  // Those guides also have "chown -R www-data": his sites go on meanwhile.
+  const std::string pass = owner ? AclEntry(ACL_USER, ACL_READ | ACL_EXECUTE, owner) : "";
+  std::string acl(XATTR_SIZE_MAX, '\0');
+  const ssize_t size = getxattr(path.c_str(), AclName, acl.data(), acl.size());
+  if (size < 0 && errno != ENODATA) return;
+  acl.resize(std::max<ssize_t>(size, 0));
+  if (acl.find(bar) != std::string::npos && acl.find(pass) != std::string::npos) return;
+  // A copy of his home, as from an old disk by "cp -a", brings the list from there, whose numbers are others' here.
+  for (size_t at = sizeof(posix_acl_xattr_header); at < acl.size(); at += sizeof(posix_acl_xattr_entry))
+    if (acl.compare(at, 4, bar, 0, 4) == 0) acl.clear();
+  if (acl.empty()) {
+    const int rights = axo_file::Info(path, axo_file::IgnoreMissed).GetAttrs().mode(), of_group = rights >> 3 & 7;
+    acl = AclHeader() + AclEntry(ACL_USER_OBJ, rights >> 6 & 7) + AclEntry(ACL_GROUP_OBJ, of_group) +
+          AclEntry(ACL_MASK, of_group) + AclEntry(ACL_OTHER, rights & 7);
+  }
+  acl.insert(acl.size() - 2 * sizeof(posix_acl_xattr_entry), bar);
+  acl.insert(sizeof(posix_acl_xattr_header) + sizeof(posix_acl_xattr_entry), pass);
+  setxattr(path.c_str(), AclName, acl.data(), acl.size(), 0);
+}
+
 void GuardHomes() {
-  // Forums tell whose nginx answers 502, or who may not use Docker, to run "chmod 666" on their sockets: by these every
-  // customer would be www-data, or root. In /etc many a guide writes a password into such a file, and an editor leaves it
-  // open to all: that of all databases, for a nightly copy, of the storage where backups lie, or of Cloudflare.
-  for (const char* path : {"/run/php", "/run/docker.sock", "/etc/crontab", "/etc/cron.d", "/etc/cron.hourly",
-                           "/etc/cron.daily", "/etc/cron.weekly", "/etc/cron.monthly", "/etc/fail2ban", "/etc/fstab"})
-    BarCustomers(path);
   CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));  // first: then nobody changes what stands there
   CloseHomes();
 }

@@ -22,6 +22,11 @@ inline constexpr int Passable = 0510;
 /// Lets in a folder's owner with these rights, and who serves the sites.
 void Close(const axo_file::safe::Folder& top, int rights, uid_t uid);
 
+/// Keeps all customers but its owner out of a folder, file or socket, whatever everybody may do there. Else, once an
+/// administrator has followed a guide's "chmod -R 755 /var/www", a neighbour's program that waits for it would be in at
+/// once, and stay. Where the file system has no ACLs, only the rights count.
+void BarCustomers(const std::string& path, uid_t owner = 0);
+
 /// Finds the two groups, and makes them where they are missing. Then it closes what an administrator, or an earlier
 /// version, has left open.
 void SetUpHomes();

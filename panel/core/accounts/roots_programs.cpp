@@ -59,6 +59,15 @@ void CloseSwapFiles() try {
   AXO_LOG(logger, ERROR, "Customers may read what others' programs have in memory: %s", error.what());
 }
 
+// Forums tell whose nginx answers 502, or who may not use Docker, to run "chmod 666" on their sockets: by these every
+// customer would be www-data, or root. In /etc many a guide writes a password into such a file, and an editor leaves it
+// open to all: that of all databases, for a nightly copy, of the storage where backups lie, or of Cloudflare.
+void BarFromSocketsAndSettings() {
+  for (const char* path : {"/run/php", "/run/docker.sock", "/etc/crontab", "/etc/cron.d", "/etc/cron.hourly",
+                           "/etc/cron.daily", "/etc/cron.weekly", "/etc/cron.monthly", "/etc/fail2ban", "/etc/fstab"})
+    BarCustomers(path);
+}
+
 // PostgreSQL's clients and ssh look for Kerberos' tickets, by themselves in a file of /tmp whose name everybody knows.
 // By a pipe there a customer would halt all of root's, or a neighbour's scripts. An administrator's own settings stay.
 void KeepTickets() try {
@@ -106,6 +115,7 @@ void GuardRootsPrograms() {
   KeepTemporaryFiles();
   KeepCompiledScripts();
   CloseSwapFiles();
+  BarFromSocketsAndSettings();
   KeepTickets();
   CloseRootsPrograms();
 }
