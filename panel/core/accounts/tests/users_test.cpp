@@ -187,38 +187,14 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   Must("periodic");
   EXPECT_EQ(InPanel("cd /var/www/httpd-logs; stat -c %a . eve.log eve/x; rm -r eve*").text, "711\n660\n755\n")
       << "a link could take the place of what is in a customer's own folder";
-  // Nor does a "chmod 666" open to customers what makes them www-data or root.
-  const std::string listen = "import socket, time; s = [socket.socket(socket.AF_UNIX) for i in range(2)];"
-                             "s[0].bind('/run/docker.sock'); s[1].bind('/run/php/a.sock'); [i.listen() for i in s];"
-                             "time.sleep(20)";
-  InPanel("mkdir -p /run/php; (setsid python3 -c " + testkit::Quote(listen) + " >/dev/null 2>&1 &)");
-  ASSERT_TRUE(Soon("test -S /run/php/a.sock"));
-  Must("periodic");
-  InPanel("chmod 666 /run/docker.sock /run/php/a.sock");
-  for (const std::string socket : {"docker.sock", "php/a.sock"}) {
-    const std::string connect =
-        " -- python3 -c 'import socket; socket.socket(socket.AF_UNIX).connect(\"/run/" + socket + "\")'";
-    EXPECT_EQ(InPanel("runuser -u nobody" + connect).code, 0) << socket;
-    EXPECT_NE(InPanel("runuser -u eve" + connect).code, 0) << socket;
-  }
-  InPanel("rm /run/docker.sock /run/php/a.sock");
   // Beside the homes.
   const std::string php = "/var/www/php-bin/eve /var/www/php-bin-tmp/eve ", program = "/var/www/php-bin/eve/php";
   InPanel("mkdir -p " + php + "; touch " + program);
-  InPanel("chmod -R 777 /var/www; chmod 777 /tmp; chmod 644 " + program);
-  // Root's npm, pecl and builds run what stands there.
-  const std::string compiled = "/tmp/node-compile-cache /tmp/node-jiti /tmp/pear";
-  InPanel("rm -r " + compiled + "; runuser -u eve -- mkdir " + compiled + " /tmp/pear/temp");
+  InPanel("chmod -R 777 /var/www; chmod 644 " + program);
   Must("periodic");
-  EXPECT_EQ(InPanel("stat -c '%a %U' " + compiled + "; ls /tmp/pear").text, "755 root\n755 root\n755 root\n");
-  EXPECT_EQ(InPanel("stat -c %a " + php + program + " /tmp").text, "551\n700\n555\n1777\n");
-  InPanel("touch /srv/swapfile; chmod 644 /srv/swapfile; printf 'Filename Type\n/srv/swapfile file 8 0 -2\n' >/run/swaps");
-  InPanel("chgrp root /etc/cron.daily; chmod 755 /etc/cron.daily; echo password >/etc/cron.daily/own");
-  InPanel("mount --bind /run/swaps /proc/swaps; chmod -R 750 /var/www/php-bin");
+  EXPECT_EQ(InPanel("stat -c %a " + php + program).text, "551\n700\n555\n");
+  InPanel("chmod -R 750 /var/www/php-bin");
   Must("periodic");
-  EXPECT_EQ(InPanel("runuser -u eve -- cat /etc/cron.daily/own 2>&-; runuser -u games -- cat /etc/cron.daily/own").text,
-            "password\n");
-  EXPECT_EQ(InPanel("umount /proc/swaps; stat -c %a /srv/swapfile").text, "600\n") << "all programs' memory is there";
   EXPECT_EQ(InPanel("stat -c %a " + php + "; rm -r /var/www/php-bin*").text, "551\n700\n") << "Apache can't pass";
   for (const std::string change : {"-aG", "-g"}) {
     InPanel("usermod " + change + " www-data eve; runuser -u eve -- sleep 98 >/dev/null 2>&1 &");
@@ -236,6 +212,39 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   ASSERT_EQ(InPanel("mv /var/www /srv/www; ln -s /srv/www /var/www; chmod 755 /srv/www").code, 0);
   Restart();
   EXPECT_EQ(InPanel("stat -Lc %a /var/www; rm /var/www; mv /srv/www /var/www").text, "751\n");
+  Must("user.delete elid=eve");
+}
+
+// Guides open it to everybody, or leave it open.
+TEST_F(UserTest, GetsNothingThatIsRoots) {
+  Must("user.edit sok=ok name=eve passwd=secret1");
+  // What makes customers www-data or root.
+  const std::string listen = "import socket, time; s = [socket.socket(socket.AF_UNIX) for i in range(2)];"
+                             "s[0].bind('/run/docker.sock'); s[1].bind('/run/php/a.sock'); [i.listen() for i in s];"
+                             "time.sleep(20)";
+  InPanel("mkdir -p /run/php; (setsid python3 -c " + testkit::Quote(listen) + " >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Soon("test -S /run/php/a.sock"));
+  // The folders for temporary files, where root's npm, pecl and builds run what stands there.
+  const std::string compiled = "/tmp/node-compile-cache /tmp/node-jiti /tmp/pear";
+  InPanel("chmod 777 /tmp; rm -r " + compiled + "; runuser -u eve -- mkdir " + compiled + " /tmp/pear/temp");
+  // Passwords, and what all programs have in memory.
+  InPanel(
+      "echo password >/etc/cron.daily/own; install -m 644 /dev/null /srv/swapfile; "
+      "printf 'Filename Type\n/srv/swapfile file 8 0 -2\n' >/run/swaps; mount --bind /run/swaps /proc/swaps");
+  Must("periodic");
+  InPanel("chmod 666 /run/docker.sock /run/php/a.sock");
+  for (const std::string socket : {"docker.sock", "php/a.sock"}) {
+    const std::string connect =
+        " -- python3 -c 'import socket; socket.socket(socket.AF_UNIX).connect(\"/run/" + socket + "\")'";
+    EXPECT_EQ(InPanel("runuser -u nobody" + connect).code, 0) << socket;
+    EXPECT_NE(InPanel("runuser -u eve" + connect).code, 0) << socket;
+  }
+  InPanel("rm /run/docker.sock /run/php/a.sock");
+  EXPECT_EQ(InPanel("stat -c '%a %U' /tmp " + compiled + "; ls /tmp/pear").text,
+            "1777 root\n755 root\n755 root\n755 root\n");
+  EXPECT_EQ(InPanel("runuser -u eve -- cat /etc/cron.daily/own 2>&-; runuser -u games -- cat /etc/cron.daily/own").text,
+            "password\n");
+  EXPECT_EQ(InPanel("umount /proc/swaps; stat -c %a /srv/swapfile").text, "600\n");
   Must("user.delete elid=eve");
 }
 

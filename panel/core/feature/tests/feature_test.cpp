@@ -169,7 +169,13 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   InPanel("touch /etc/panvera-cloud.nft; mv /usr/sbin/nft /root");
   Must("feature.removed");
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("apt install nftables"));
+}
 
+TEST_F(FeatureTest, ProblemsNameWhatAnAdministratorHasLeftOpen) {
+  const auto tells = [](const std::string& text) {
+    Must("feature.removed");
+    return Must("-o xml problems").find(text) != std::string::npos;
+  };
   // What a guide for a forgotten password has left, and what an administrator may want.
   InPanel("mkdir -p /etc/postgresql/15/main");
   const std::pair<std::string, bool> lines[] = {{"local all postgres trust", true},
@@ -178,8 +184,7 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
                                                 {"host all all 10.0.0.9/32 trust", false}};
   for (const auto& [line, is_open] : lines) {
     InPanel("echo '" + line + "' >/etc/postgresql/15/main/pg_hba.conf");
-    Must("feature.removed");
-    EXPECT_EQ(Must("-o xml problems").find("main/pg_hba.conf has") != std::string::npos, is_open) << line;
+    EXPECT_EQ(tells("main/pg_hba.conf has"), is_open) << line;
   }
   // Or one for queues, or for a program of a user's, and the same as it should be.
   const std::string home = "/var/www/ann/data/app/", services = "/etc/supervisor/app.conf", jobs = "/etc/cron.d/app",
@@ -211,13 +216,11 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   InPanel("mkdir -p /etc/supervisor /etc/php /etc/letsencrypt/renewal /etc/logrotate.d");
   for (const auto& [file, line, is_open] : paths) {
     InPanel("printf '" + line + "\\n' >" + file);
-    Must("feature.removed");
-    EXPECT_EQ(Must("-o xml problems").find(file + " names") != std::string::npos, is_open) << line;
+    EXPECT_EQ(tells(file + " names"), is_open) << line;
     InPanel("rm " + file);
   }
   InPanel("ln -s " + home + "bin/node /usr/local/bin/node; ln -s " + home + "deploy/app.conf /etc/supervisor");
-  Must("feature.removed");
-  EXPECT_THAT(Must("-o xml problems"), HasSubstr("/etc/supervisor/app.conf, /usr/local/bin/node names"));
+  EXPECT_TRUE(tells("/etc/supervisor/app.conf, /usr/local/bin/node names"));
 
   const std::pair<std::string, bool> dumps[] = {{"mysqldump --all-databases | gzip >/root/all.gz", true},
                                                 {"mariadb-dump -u root -p$PASSWORD shop >/root/shop.sql", true},
@@ -225,17 +228,14 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
                                                 {"# mysqldump -A", false}};
   for (const auto& [line, is_roots] : dumps) {
     InPanel("echo '" + line + "' | tee /root/notes.txt >/usr/local/bin/nightly.sh");
-    Must("feature.removed");
-    EXPECT_EQ(Must("-o xml problems").find(">/usr/local/bin/nightly.sh saves") != std::string::npos, is_roots) << line;
+    EXPECT_EQ(tells(">/usr/local/bin/nightly.sh saves"), is_roots) << line;
   }
 
   // An administrator's own copy of all databases.
   InPanel("mkdir -p /backup/mysql; echo >/backup/mysql/all.sql.gz");
-  Must("feature.removed");
-  EXPECT_THAT(Must("-o xml problems"), HasSubstr("can read /backup/mysql/all.sql.gz"));
+  EXPECT_TRUE(tells("can read /backup/mysql/all.sql.gz"));
   InPanel("chmod 700 /backup");
-  Must("feature.removed");
-  EXPECT_THAT(Must("-o xml problems"), Not(HasSubstr("all.sql.gz")));
+  EXPECT_FALSE(tells("all.sql.gz"));
 }
 
 TEST_F(FeatureTest, DockersOwnPackageIsDockerToo) {
