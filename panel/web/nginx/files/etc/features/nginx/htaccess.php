@@ -41,6 +41,21 @@ function is_for($word, $words, $name) {
 	return strpos($word, '<files') === 0 && @preg_match("\1" . end($words) . "\1", $name);
 }
 
+/** What a "Deny", "Allow" or "Require" says, of some files or of the whole folder. */
+function read_access($word, $words, $in_files, &$found) {
+	list($first, $second) = $words + array('', '');
+	$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second");
+	$to_nobody = $word === 'deny' || (preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second") &&
+		$_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']); // jobs ask for wp-cron.php
+	if (!$in_files && $word !== 'deny') $found['for_some'] = !preg_match('/ all( granted)?$/i', "$word $first $second");
+	if ($in_files && preg_match('/^(valid-user|user|group)$/i', $first)) {
+		$found['logins'] = $words;
+	} elseif ($closes || !$to_nobody) {
+		$found[$in_files ? 'file_closed' : 'closed'] = (bool)$closes;
+		if ($in_files && !$closes) $found['others'] = $word;
+	}
+}
+
 /** What a .htaccess says about this address. */
 function read_rules($file, $uri) {
 	$found = $conditions = $sections = array();
@@ -69,16 +84,7 @@ function read_rules($file, $uri) {
 		} elseif (in_array(false, $sections, true)) {
 			continue;
 		} elseif (in_array($word, array('deny', 'allow', 'require'))) {
-			$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second");
-			$to_nobody = $word === 'deny' || (preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second") &&
-				$_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']); // jobs ask for wp-cron.php
-			if (!$in_files && $word !== 'deny') $found['for_some'] = !preg_match('/ all( granted)?$/i', "$word $first $second");
-			if ($in_files && preg_match('/^(valid-user|user|group)$/i', $first)) {
-				$found['logins'] = $words;
-			} elseif ($closes || !$to_nobody) {
-				$found[$in_files ? 'file_closed' : 'closed'] = (bool)$closes;
-				if ($in_files && !$closes) $found['others'] = $word;
-			}
+			read_access($word, $words, $in_files, $found);
 		} elseif ($word === 'satisfy') {
 			$found['any'] = strtolower($first) === 'any';
 		} elseif ($word === 'authtype') {
