@@ -194,13 +194,13 @@ TEST_F(Neighbour, HerShellAndHerScriptsFindNothingToReadOrChange) {
      "/etc/php "
      "/etc/cron* /etc/logrotate.d /var/spool/cron /var/lib/mysql /var/log/nginx /var/log/exim4 /var/mail $PWD/etc "
      "$PWD/var $PWD/tmp -name eve -prune -o \\( -type f -o -type d \\) ! -name 'eve.*' -print; } >/tmp/places; grep -q "
-     "bob /tmp/places");
+     "bob /tmp/places; cat /run/nginx.pid /run/php/*.pid /run/named/named.pid >/tmp/daemons");
   As("eve", R"sh(cat >tries <<'END'
 echo "I am $(id -un)"
 tr '\n' '\0' </tmp/places | xargs -0 grep -lsE -d skip 'top[s]ecret|BEGIN.* PRIVATE KEY|^(ann|bob_ftp|box@bob.example):' | grep -v access.eve
 while read -r place; do [ ! -w "$place" ] || echo "writable: $place"; done </tmp/places
 grep -ls 'top[s]ecret' /proc/[0-9]*/environ
-for pid in $(cat /run/nginx.pid /run/php/*.pid /run/named/named.pid); do ! kill -0 $pid 2>/dev/null || echo "killable"; done
+for pid in $(cat /tmp/daemons); do ! kill -0 $pid 2>/dev/null || echo "killable"; done
 for socket in /var/www/php-fpm/bob* /run/php/*.sock; do [ ! -w $socket ] || echo "writable: $socket"; done
 dig @127.0.0.1 bob.example axfr | grep TXT
 doveadm user box@bob.example 2>/dev/null | grep home
