@@ -129,6 +129,13 @@ TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
   Software("+php");
   EXPECT_THAT(Sh("curl -s http://127.0.0.1:82/who.php; rm /etc/apache2/sites-enabled/pool.conf"),
               Not(HasSubstr("<?php")));
+  // Nor that of those which its module runs.
+  Sh("cd /etc/apache2 && echo 'Alias /pool /srv/pool' >conf-enabled/pool.conf && echo '# PHP' "
+     ">mods-available/php8.2.load && a2enmod -q php8.2");
+  Software("+php");
+  EXPECT_EQ(Sh("cd /etc/apache2 && rm conf-enabled/pool.conf && ls mods-enabled | grep php"), "php8.2.load\n");
+  Software("+php");
+  EXPECT_EQ(Sh("ls /etc/apache2/mods-enabled | grep php; rm /etc/apache2/mods-available/php8.2.load"), "");
 }
 
 TEST_F(Wrappers, NoHtaccessRunsAProgramInsideApache) {
