@@ -286,17 +286,18 @@ void ClosePhpFolders(const std::string& path, bool temporary) {
 }
 
 /// After a "chmod -R 755" every customer reads the logs of all, with the keys in their addresses. And they aren't
-/// rotated any more, which is done as their owner. `listed` tells that it has been there. In a folder that a customer has
-/// made there after a 777, he could put a link to /etc/crontab in a file's place meanwhile.
+/// rotated any more, which is done as their owner. `listed` tells that everybody could see their names, as after that.
+/// In a folder that a customer has made there after a 777, he could put a link to /etc/crontab in a file's place
+/// meanwhile.
 void CloseLogFiles(const std::string& path, bool listed) {
   Run({"find", path, "-maxdepth", "1", "-type", "f", "!", "-perm", listed ? "660" : "-60", "-exec", "chmod", "660",
        "{}", "+"});
   if (listed) axo_file::Attrs(0711).SafeSet(path);
 }
 
-// After a 777 customers could put a link to any file in the place of a log, which root opens. Many a guide has
-// administrators give all to www-data before.
-void CloseLogs(const std::string& path) try {
+/// What lies beside the homes. After a 777 customers could put a link to any file in the place of a log, which root
+/// opens. Many a guide has administrators give all to www-data before.
+void CloseBesideHomes(const std::string& path) try {
   const auto keep_out = [](const std::string& folder, const axo_file::Attrs& attrs, bool his_way) {
     // After "chmod -R 770" only the web servers would pass: no script would run, and no letter arrive.
     const int mode = attrs.mode() | (his_way && attrs.mode() & 010 ? 01 : 0);
@@ -306,16 +307,19 @@ void CloseLogs(const std::string& path) try {
   for (axo_file::Dir folders(path); folders.Read();) {
     const auto folder = folders.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     const std::string name = folders.name();
-    const bool php = name == "php-bin" || name.starts_with("php-bin-");
     if (folder.IsMissed() || !folder.IsDir()) continue;
-    if (name == "http-cert" || name == "httpd-cert") BarCustomers(folders.FullName());
-    if (!php && name != "httpd-logs") continue;
-    keep_out(folders.FullName(), folder.GetAttrs(), php);
-    if (name == "httpd-logs") CloseLogFiles(folders.FullName(), folder.GetAttrs().mode() & 04);
-    if (php) ClosePhpFolders(folders.FullName(), name == "php-bin-tmp");
+    if (name == "http-cert" || name == "httpd-cert") {
+      BarCustomers(folders.FullName());  // until the store of certificates closes it again
+    } else if (name == "httpd-logs") {
+      keep_out(folders.FullName(), folder.GetAttrs(), false);
+      CloseLogFiles(folders.FullName(), folder.GetAttrs().mode() & 04);
+    } else if (name == "php-bin" || name.starts_with("php-bin-")) {
+      keep_out(folders.FullName(), folder.GetAttrs(), true);
+      ClosePhpFolders(folders.FullName(), name == "php-bin-tmp");
+    }
   }
 } catch (const axo_err::Error& error) {
-  AXO_LOG(logger, ERROR, "Customers may write beside the sites' logs: %s", error.what());
+  AXO_LOG(logger, ERROR, "Customers may reach what lies beside the homes: %s", error.what());
 }
 
 }  // namespace
@@ -356,7 +360,8 @@ void BarCustomers(const std::string& path, uid_t owner) {
 }
 
 void GuardHomes() {
-  CloseLogs(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));  // first: then nobody changes what stands there
+  // First: then nobody changes what stands there.
+  CloseBesideHomes(axo_file::RealPath(axo_cf::GetPath("DefaultHomeDir")));
   CloseHomes();
 }
 
