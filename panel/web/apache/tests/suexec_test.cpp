@@ -30,6 +30,10 @@ TEST_F(SuexecBehindNginx, AScriptRunsAsTheOwnerAndSeesTheRealClient) {
   // The module would run the site as the user who may enter every home.
   EXPECT_NE(Call("webdomain.edit sok=ok elid=cgi.example php=on php_mode=php_mode_mod").code, 0);
   EXPECT_THAT(Get("http://cgi.example/source.php"), HasSubstr(" 403 "));
+  // Its former hoster ran PHP in all pages.
+  Put("cgi.example", "moved/.htaccess", "AddHandler application/x-httpd-php .html\n");
+  Put("cgi.example", "moved/page.html", "Mere text");
+  EXPECT_THAT(Get("http://cgi.example/moved/page.html"), HasSubstr("Mere text"));
 
   AddSite("thief.example", "cgi=on", "eve");
   As("eve", "ln -s " + Root("cgi.example") + "/source.php " + Root("thief.example", "eve") + "/link.txt");
