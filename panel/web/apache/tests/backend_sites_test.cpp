@@ -10,12 +10,14 @@ namespace {
 TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
   Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
   AddSite("shop.example", "cgi=on 'cgi_ext=.cgi .pl .py'");
-  for (const std::string file : {"open/a.png", "a part/a.png", "a part/2026/12/a.png", "a part/1/2/3/4/5/6/a.png"})
+  for (const std::string file :
+       {"open/a.png", "a part/a.png", "a part/2026/12/a.png", "a part/1/2/3/4/5/6/a.png", "data/database.js"})
     Put("shop.example", file, "Content");
   Put("shop.example", "a part/.htaccess", "Require all denied");
-  Put("shop.example", ".htaccess", "# As nearly all applications have one");
+  Put("shop.example", ".htaccess", "RewriteEngine On\nRewriteRule database.js - [F]\n");
   EXPECT_THAT(Get("http://shop.example/open/a.png"), testing::HasSubstr("Content"));
-  for (const std::string file : {"a%20part/a.png", "a%20part/2026/12/a.png", "a%20part/1/2/3/4/5/6/a.png"})
+  for (const std::string file :
+       {"a%20part/a.png", "a%20part/2026/12/a.png", "a%20part/1/2/3/4/5/6/a.png", "data/database.js"})
     EXPECT_THAT(Get("http://shop.example/" + file), testing::HasSubstr(" 403 ")) << file;
   // Neither when its subdomains get folders later, nor through them.
   Put("shop.example", "closed/.htaccess", "Require all denied");

@@ -69,6 +69,9 @@ if [ ! -e etc/templates/nginx-vhosts.template ]; then
   # Nor did a program's PUT or OPTIONS reach the first page of a folder.
   mend 'error_page 403 = @front_page;' 's/error_page 403 = @front_page;/error_page 403 405 = @front_page;/'
 
+  # Before Apache they showed everybody WonderCMS's password.
+  mend 'rar|tar|sql)$")' 's/rar|tar|sql)$")/rar|tar|sql)$|\/data\/database\\.js$")/'
+
   # They began each look for a file at "/".
   for folder in /etc/nginx/vhosts/* var/usrtmp/panvera/*/nginx; do
     owner=${folder%/nginx}
