@@ -1,7 +1,6 @@
 // Keeps nginx from being led astray by a link: it loads this library first (LD_PRELOAD). It follows one only to what
 // belongs to the link's owner, but looks at the two one after the other. A user who swaps a link with a file that isn't
 // his, such as a log of his sites, would meanwhile get what root or the web server can read.
-#include <dirent.h>
 #include <fcntl.h>
 #include <grp.h>
 #include <homeguard/log.h>
@@ -15,7 +14,6 @@
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
 namespace {
@@ -120,31 +118,6 @@ extern "C" int openat64(int folder, const char* name, int flags, ...) {
   va_end(more);
   const bool may_be_link = fd < 0 && (errno == ELOOP || errno == ENOTDIR);
   return may_be_link && !(flags & (O_NOFOLLOW | O_CREAT)) ? Follow(folder, name, flags) : fd;
-}
-
-/// It lists a folder's files by its path, whatever link stands there by now. A neighbour's can be called like his
-/// visitors' sessions, or have a name that only he is to know. And while it sorts hundreds of thousands, other sites
-/// wait. In a folder for downloads, others have theirs.
-extern "C" DIR* opendir(const char* path) {
-  const int fd = Open(AT_FDCWD, path, O_RDONLY | O_DIRECTORY | O_NONBLOCK | O_CLOEXEC);
-  char home[PATH_MAX];
-  std::snprintf(home, sizeof home, "%s/", path);
-  const size_t size = fd < 0 ? 0 : UsersFolder(home);
-  if (!size) return fd < 0 ? nullptr : fdopendir(fd);
-  home[size] = '\0';
-  char real[PATH_MAX];
-  const size_t length = realpath(home, real) ? std::strlen(real) : 0;
-  const Place place(fd);
-  const bool is_inside = length && !std::strncmp(place.path, real, length) && place.path[length] == '/';
-  struct stat own, listed;
-  constexpr off_t most = 1 << 20;  // some 20,000 names
-  // What nginx keeps for itself, such as an administrator's cache of pages, it reads whole.
-  if (!stat(home, &own) && !fstat(fd, &listed) && (is_inside || listed.st_uid == own.st_uid) &&
-      (listed.st_size < most || own.st_uid == geteuid()))
-    return fdopendir(fd);
-  close(fd);
-  errno = EACCES;
-  return nullptr;
 }
 
 /// All else, such as its logs.

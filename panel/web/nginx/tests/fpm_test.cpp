@@ -192,12 +192,6 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
                 HasSubstr(R"(/public/index.php hears {"a":"1"})"));
   Put("rules.example", ".htaccess", "ErrorDocument 404 /about.php\n");
   EXPECT_THAT(Get("http://rules.example/none"), AllOf(HasSubstr(" 404 "), HasSubstr("/about.php hears")));
-  Put("rules.example", "docs/.htaccess", "Options +Indexes\n");
-  EXPECT_THAT(Get("http://rules.example/docs/"), HasSubstr("href=\"team.yml\""));
-  for (const char* some : {"Deny from all\nAllow from 10.9.9.9\n", "Require valid-user\n"}) {
-    Put("rules.example", "docs/.htaccess", std::string("Options +Indexes\n") + some);
-    EXPECT_THAT(Get("http://rules.example/docs/"), HasSubstr(" 403 ")) << some;
-  }
   // For one page many guides have a password asked, and the list came along from the former server.
   Put("rules.example", ".htaccess",
       "<Files about.php>\nAuthType Basic\nAuthUserFile /home/acct/lists/.staff\nRequire user ann\n</Files>\n");

@@ -318,13 +318,6 @@ TEST_F(Nginx, TheProgramThatReplacesItGuardsLinksToo) {
      "runuser -u bob -- ln -s /srv/bob own && runuser -u bob -- ln -s /srv/eve/bob eves");
   EXPECT_TRUE(Answers("http://links.example/own/a.txt", "ours"));
   EXPECT_THAT(Get("http://links.example/eves/a.txt"), Not(HasSubstr("ours")));
-  // nginx lists files by a path in which he can have put such a link after it has looked. "made" is root's.
-  Sh("cd /var/www/bob/data/www/links.example && ln -s /srv/eve swapped && install -d -o bob huge && cd huge && "
-     "seq -f %0200.0f 60000 | xargs touch");
-  EXPECT_EQ(Sh("cd /var/www/bob/data/www/links.example && LD_PRELOAD=$OLDPWD/lib/linkguard.so "
-               "perl -e 'opendir(D, $_) and print grep(!/^\\./, readdir D) for @ARGV' $PWD/own $PWD/made $PWD/swapped "
-               "$PWD/huge"),
-            "a.txta.txt");
   // Nor where the path is too long for the kernel to tell.
   std::string deep;
   for (int i = 0; i < 17; ++i) deep += std::string(250, 'd') + "/";

@@ -47,7 +47,6 @@ function read_access($word, $words, $in_files, &$found) {
 	$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second");
 	$to_nobody = $word === 'deny' || (preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second") &&
 		$_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']); // jobs ask for wp-cron.php
-	if (!$in_files && $word !== 'deny') $found['for_some'] = !preg_match('/ all( granted)?$/i', "$word $first $second");
 	if ($in_files && preg_match('/^(valid-user|user|group)$/i', $first)) {
 		$found['logins'] = $words;
 	} elseif ($closes || !$to_nobody) {
@@ -105,9 +104,8 @@ function read_rules($file, $uri) {
 		} elseif (strpos($word, 'redirect') === 0) {
 			$redirect = read_redirect($word, $words + array(''), $uri);
 			if ($redirect) $found['redirects'][] = $redirect;
-		} elseif ($word === 'options') {
-			foreach (array('multiviews', 'indexes') as $option)
-				if (preg_match("/(^|[ +-])$option/i", implode(' ', $words), $sign)) $found[$option] = $sign[1] !== '-';
+		} elseif ($word === 'options' && preg_match('/(^|[ +-])multiviews/i', implode(' ', $words), $sign)) {
+			$found['any_ending'] = $sign[1] !== '-';
 		} elseif ($word === 'directoryindex') {
 			$found['first_pages'] = $words;
 		} elseif ($word === 'fallbackresource') {
@@ -180,8 +178,6 @@ class Address {
 				if (strpos($page, '/') !== 0) $page = $asked . $page; // a program that lists files has one for all folders
 				if (is_file($this->root . $page)) $this->uri = $page;
 			}
-			$is_for_all = empty($rules['closed']) && empty($rules['for_some']) && empty($rules['list']);
-			if ($this->uri === $asked && !empty($rules['indexes']) && $is_for_all) return '@list';
 			if ($this->uri === $asked && $asked !== '/') return self::CLOSED;
 		}
 		if ($this->uri === $asked && !is_file($this->root . $asked)) $this->uri = $this->usual_page($rules);
@@ -263,7 +259,6 @@ class Address {
 			if (!is_dir($this->file)) break;
 			if ($part !== '') $folder .= "$part/";
 			$own = read_rules("$this->file/.htaccess", $this->uri);
-			if ($part === '') unset($own['indexes']); // it has shown nobody what else lies there
 			// WordPress writes its own only where it sees Apache. Those of a site around it aren't for its pages.
 			if (is_file("$this->file/wp-load.php")) $own += array('on' => true);
 			if (isset($own['on']) || isset($own['rules']))
@@ -419,7 +414,7 @@ class Address {
 
 	/** Where no rule leads elsewhere: the front page, as applications need it, unless the rules name pages. */
 	private function usual_page($found) {
-		foreach (empty($found['multiviews']) ? array() : array('.php', '.html', '.htm') as $ending)
+		foreach (empty($found['any_ending']) ? array() : array('.php', '.html', '.htm') as $ending)
 			if (is_file($this->file . $ending))
 				return substr($this->file . $ending . substr($this->root . $this->uri, strlen($this->file)), strlen($this->root));
 		if ($found['page'] !== '') return self::tidy("/$found[page]");
