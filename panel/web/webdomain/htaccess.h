@@ -41,9 +41,10 @@ class Entrance {
     handled_ |= !InSection() && (as_program || (word == "sethandler" && value.find("php") == value.npos));
     if (word == "rewritecond" || word == "rewriterule") {
       const StringVector rule = str::Words(value);
-      // "\.php$ - [F]". Rules before it may let some run.
+      // "\.php$ - [F]", but not "!\.php$", nor "[H=proxy:fcgi://...]". Rules before it may let some run.
       handled_ |= !has_rules_ && word == "rewriterule" && rule.size() == 3 && rule[1] == "-" &&
-                  rule[2].find('f') != std::string::npos && AreScripts(rule[0]);
+                  str::Replace(rule[2], ",", "[").find("[f") != std::string::npos &&
+                  rule[0].find('!') == rule[0].npos && AreScripts(rule[0]);
       has_rules_ = true;
     }
   }

@@ -240,7 +240,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       {"cd homedir/public_html; echo 'php_flag engine 0' >.htaccess; "
        "for rule in 'php_flag engine off' '<Files *.php>' '<FilesMatch \"[.](?i:php5|phtml)$\">' "
        "'<Files wp-config.php>' '<FilesMatch \"[.](sql|php~)$\">' '<FilesMatch \"[.](php|phtml)[.]\">' "
-       "'<Files *.php>\nAllow from 192.0.2.1' 'RewriteRule [.]php$ - [F,L]\n<Files *.sql>'; do "
+       "'<Files *.php>\nAllow from 192.0.2.1' 'RewriteRule [.]php$ - [F,L]\n<Files *.sql>' "
+       "'RewriteRule ![.]php$ - [F]\n<Files *.sql>' 'RewriteRule [.]php$ - [H=proxy:fcgi://a]\n<Files *.sql>'; do "
        "i=$((i + 1)); mkdir sent$i; printf '%s\\n' \"$rule\" 'Deny from all' '</Files>' '</FilesMatch>' "
        ">sent$i/.htaccess; done",
        "cd out/data/www/main.test; find . -name .user.ini | sort; cat sent2/.user.ini; grep -A 2 php_module "
