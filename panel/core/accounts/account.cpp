@@ -89,7 +89,7 @@ bool IsIn(const std::string& file, const std::string& name, char key_end = '\0')
   for (std::string line; std::getline(lines, line);) {
     if (line.starts_with('#')) continue;
     if (key_end) str::GetWord(line, key_end);
-    std::ranges::replace_if(line, [](char c) { return c == '%' || c == ',' || c == '='; }, ' ');
+    std::ranges::replace_if(line, [](char c) { return c == '%' || c == ',' || c == '=' || c == ':'; }, ' ');
     if (std::ranges::count(str::Words(line), name)) return true;
   }
   return false;

@@ -250,7 +250,7 @@ TEST_F(UserTest, GetsNothingThatIsRoots) {
 
 TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
   ASSERT_EQ(InPanel("mkdir -p /var/www/old /etc/sudoers.d; echo '%admin ALL=(ALL) ALL' >/etc/sudoers.d/old").code, 0);
-  InPanel("echo 'postmaster: ann@example.org, chief' >>/etc/aliases");
+  InPanel("echo 'postmaster: ann@example.org, chief' >>/etc/aliases; echo 'permit :crew' >/etc/doas.conf");
   const struct {
     const char *name, *reason;
   } cases[] = {{"root", "taken"},
@@ -258,6 +258,7 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
                {"html", "reserved"},
                {"admin", "reserved"},
                {"chief", "reserved"},  // a former administrator's, who gets the server's letters
+               {"crew", "reserved"},   // as a group
                {"docker", "reserved"},
                {"netdata", "reserved"},
                {"turnserver", "reserved"},  // the package is called coturn
