@@ -233,6 +233,11 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   Sh("rm " + Root("rules.example") + "/index.*");
   Put("rules.example", ".htaccess", on + "RewriteRule !^public/ public%{REQUEST_URI} [L]\n");
   EXPECT_THAT(Get("http://rules.example/"), HasSubstr("/public/index.php hears"));
+  // An administrator may bound all scripts to some folders, in his own line of php.ini and on the panel's page.
+  Put("rules.example", ".htaccess", "Redirect 301 /first /second\n");
+  Sh("printf 'open_basedir = %s\n' /srv /var/www >>/etc/php/8.2/fpm/php.ini && systemctl reload php8.2-fpm");
+  EXPECT_TRUE(Answers("http://rules.example/first", "http://rules.example/second"));
+  Sh("sed -i '/^open_basedir/d' /etc/php/8.2/fpm/php.ini");
   // He may bound his scripts to some folders, and have each begin with one that guards his forms.
   Put("rules.example", "guard.php",
       "<?php if ($_SERVER['REQUEST_METHOD'] === 'POST' && !$_POST) exit(http_response_code(403));");

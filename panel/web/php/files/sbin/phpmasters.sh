@@ -87,7 +87,7 @@ case $1 in
     fi
     # This script tells nginx what the .htaccess of his sites says, also where his scripts, or all, are bound to some folders.
     reader=/etc/nginx/vhosts-includes/htaccess.php
-    bounds=$(grep -sh '^ *open_basedir' ../php.ini | sed -n 's/.*= *"\{0,1\}\([^";]*[^"; ]\).*/\1/p')
+    bounds=$(grep -s '^ *open_basedir' ../php.ini | tail -n 1 | sed -n 's/.*= *"\{0,1\}\([^";]*[^"; ]\).*/\1/p')
     # An administrator may have added logs, which only root could open. And this cache has only his own scripts: programs
     # that write their settings as PHP tell it so, or it would give them the old ones.
     { echo "$short" && cat global.conf && printf 'error_log = syslog\nlog_level = warning\n' &&
