@@ -34,6 +34,12 @@ TEST_F(SuexecBehindNginx, AScriptRunsAsTheOwnerAndSeesTheRealClient) {
   Put("cgi.example", "moved/.htaccess", "AddHandler application/x-httpd-php .html\n");
   Put("cgi.example", "moved/page.html", "Mere text");
   EXPECT_THAT(Get("http://cgi.example/moved/page.html"), HasSubstr("Mere text"));
+  // Nor does PHP 7's module, which has another name, run anything as that user.
+  Put("cgi.example", "moved/page.html", "Mere text<?php echo 6 * 7;");
+  Sh("sed -i s/php_module/php7_module/ /etc/apache2/conf-available/panvera.conf && a2enmod -q php8.2 && "
+     "systemctl restart apache2");
+  EXPECT_THAT(Get("http://cgi.example/moved/page.html"), HasSubstr("Mere text<?php"));
+  Sh("a2dismod -q php8.2 && systemctl restart apache2");
 
   AddSite("thief.example", "cgi=on", "eve");
   As("eve", "ln -s " + Root("cgi.example") + "/source.php " + Root("thief.example", "eve") + "/link.txt");
