@@ -487,6 +487,16 @@ TEST_F(MailTest, NoUsersLocksHoldUpTheOthersMail) {
   EXPECT_EQ(sent.code, 0) << sent.text;
 }
 
+// Dovecot can be led to write what lies in its memory into a user's index.
+TEST_F(MailTest, NoProcessThatHasSeenAUsersLetterDeliversToOthers) {
+  AddDomain("once.example");
+  AddBox("ann@once.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Sent("ann@once.example", "secret"));
+  EXPECT_TRUE(Holds("ann@once.example", "Subject: secret"));
+  Sh("timeout 15 sh -c 'while pgrep -f [d]ovecot/lmtp; do sleep 0.1; done'");
+}
+
 TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
   AddDomain("out.example");
   AddBox("ann@out.example");
