@@ -495,6 +495,7 @@ TEST_F(MailTest, NoProcessThatHasSeenAUsersLetterDeliversToOthers) {
   ASSERT_TRUE(Sent("ann@once.example", "secret"));
   EXPECT_TRUE(Holds("ann@once.example", "Subject: secret"));
   Sh("timeout 15 sh -c 'while pgrep -f [d]ovecot/lmtp; do sleep 0.1; done'");
+  EXPECT_EQ(Sh("stat -c %a /run/dovecot/indexer"), "600\n") << "any program has boxes read";
 }
 
 TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
