@@ -490,11 +490,11 @@ TEST_F(MailTest, NoUsersLocksHoldUpTheOthersMail) {
 // Dovecot can be led to write what lies in its memory into a user's index.
 TEST_F(MailTest, NoProcessThatHasSeenAUsersLetterDeliversToOthers) {
   AddDomain("once.example");
-  AddBox("ann@once.example");
+  AddBox("ann@once.example", "maxsize=5");
   ASSERT_TRUE(Settled());
   ASSERT_TRUE(Sent("ann@once.example", "secret"));
   EXPECT_TRUE(Holds("ann@once.example", "Subject: secret"));
-  Sh("timeout 15 sh -c 'while pgrep -f [d]ovecot/lmtp; do sleep 0.1; done'");
+  Sh("timeout 15 sh -c 'while pgrep -f \"[d]ovecot/(lmtp|quota-status)\"; do sleep 0.1; done'");
   EXPECT_EQ(Sh("stat -c %a /run/dovecot/indexer"), "600\n") << "any program has boxes read";
 }
 
