@@ -496,6 +496,7 @@ TEST_F(MailTest, NoProcessThatHasSeenAUsersLetterDeliversToOthers) {
   EXPECT_TRUE(Holds("ann@once.example", "Subject: secret"));
   Sh("timeout 15 sh -c 'while pgrep -f \"[d]ovecot/(lmtp|quota-status)\"; do sleep 0.1; done'");
   EXPECT_EQ(Sh("stat -c %a /run/dovecot/indexer"), "600\n") << "any program has boxes read";
+  EXPECT_EQ(Sh("doveconf -hP -f protocol=lmtp ssl_key"), "\n") << "the server's own secret";
 }
 
 TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
