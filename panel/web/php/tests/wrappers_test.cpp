@@ -133,9 +133,12 @@ TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
   Sh("cd /etc/apache2 && echo 'Alias /pool /srv/pool' >conf-enabled/pool.conf && echo '# PHP' "
      ">mods-available/php8.2.load && a2enmod -q php8.2");
   Software("+php");
-  EXPECT_EQ(Sh("cd /etc/apache2 && rm conf-enabled/pool.conf && ls mods-enabled | grep php"), "php8.2.load\n");
+  EXPECT_EQ(Sh("cd /etc/apache2 && echo 'Alias /javascript /usr/share/javascript/' >conf-enabled/pool.conf && "
+               "ls mods-enabled | grep php"),
+            "php8.2.load\n");
   Software("+php");
-  EXPECT_EQ(Sh("ls /etc/apache2/mods-enabled | grep php; rm /etc/apache2/mods-available/php8.2.load"), "");
+  EXPECT_EQ(Sh("cd /etc/apache2 && ls mods-enabled | grep php; rm mods-available/php8.2.load conf-enabled/pool.conf"),
+            "");
 }
 
 TEST_F(Wrappers, NoHtaccessRunsAProgramInsideApache) {
