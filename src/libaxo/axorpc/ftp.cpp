@@ -68,6 +68,7 @@ struct Ftp::Data {
   [[noreturn]] static void Refuse(CURLcode code, const std::string& url);
   void Get(const std::string& url, std::ostream& out);
   CURLcode Remove(const std::string& path, const char* command);
+  bool HasAll(const std::string& url);
   void DropHalf(const std::string& path);
 
   std::string server;  // with its scheme
@@ -210,11 +211,11 @@ bool Ftp::Put(std::istream& in, const std::string& remote) {
   // Another server can be making the same ones.
   transfer.Set(CURLOPT_FTP_CREATE_MISSING_DIRS, long{CURLFTP_CREATE_DIR_RETRY});
   const CURLcode result = transfer.Perform();
-  if (result == CURLE_OK) return true;
   const auto caught = transfer.Caught();
+  if (result == CURLE_OK && data_->HasAll(url)) return true;
   if (transfer.HasRead()) data_->DropHalf(remote);
   if (caught) std::rethrow_exception(caught);
-  if (result != CURLE_SEND_ERROR) Data::Refuse(result, url);
+  if (result != CURLE_OK && result != CURLE_SEND_ERROR) Data::Refuse(result, url);
   return false;
 }
 
@@ -285,6 +286,20 @@ CURLcode Ftp::Data::Remove(const std::string& path, const char* command) {
   const auto [parent, name] = axo_file::SplitPath(axo_file::ConcatPath("/", path));
   Begin(FolderUrl(parent));
   return Send({command + name});
+}
+
+// Some servers hear only at the closing of a file that their own disk, or another server's, has no room for all of it,
+// and don't tell. Not all know a file's size.
+bool Ftp::Data::HasAll(const std::string& url) {
+  curl_off_t sent = 0, stored = -1;
+  curl_easy_getinfo(transfer.get(), CURLINFO_SIZE_UPLOAD_T, &sent);
+  Begin(url);
+  transfer.Set(CURLOPT_NOBODY, 1L);
+  transfer.OnData([](const char*, size_t) { return true; });  // the size once more, as a header line
+  if (transfer.Perform() == CURLE_OK)
+    curl_easy_getinfo(transfer.get(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &stored);
+  transfer.Rethrow();
+  return stored < 0 || stored == sent;
 }
 
 // What the server has of an upload that broke off.

@@ -134,6 +134,27 @@ TEST_F(FtpClient, LeavesNothingByHalf) {
   EXPECT_THAT(names, ElementsAre("large"));
 }
 
+// Where the server's disk is another one, that may tell only at the end that it is full.
+TEST_F(FtpClient, SeesThatTheServerHasKeptOnlyAPart) {
+  struct : std::streambuf {
+    int_type underflow() override {
+      if (count-- == 0) {
+        testkit::Must("for i in $(seq 100); do [ $(stat -c %s ftp/part/new) = 1048576 ] && break; sleep 0.1; done; "
+                      "truncate -s 1000 ftp/part/new");
+        return traits_type::eof();
+      }
+      setg(text, text, text + sizeof text);
+      return *text;
+    }
+    int count = 256;
+    char text[4096] = {};
+  } source;
+  std::istream in(&source);
+  Ftp ftp("ftp://localhost/part", "bob", "secret", 10);
+  EXPECT_FALSE(ftp.Put(in, "new"));
+  EXPECT_FALSE(fs::exists("ftp/part/new"));
+}
+
 // Cron starts the backups of all servers at the same second.
 TEST_F(FtpClient, MakesFoldersThatOthersMakeToo) {
   WriteFile("small.txt", "text");
