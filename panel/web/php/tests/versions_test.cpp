@@ -37,6 +37,9 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob", "-T /tmp/large"));
   EXPECT_THAT(Row("phpversions su=bob", "<key>tvo-php82<"), AllOf(HasSubstr("(alt)"), HasSubstr("<default_fpm>")));
   EXPECT_EQ(Sh("systemctl is-enabled php-fpm82"), "enabled\n");
+  Sh("echo 'user_agent = renewed' >/opt/php82/etc/php.d/30-by-apt.ini && sbin/phpmasters.sh --tidy");
+  EXPECT_TRUE(Has("bob.fpm", "user_agent", "renewed"));
+  Sh("rm /opt/php82/etc/php.d/30-by-apt.ini && sbin/phpmasters.sh --tidy");
   EXPECT_THAT(Refusal("package_tvophp82_fpm=off"), HasSubstr("bob"));
   EXPECT_THAT(Must("-o xml feature.edit elid=altphp82"), HasSubstr("<fpm_users>bob<"));
 

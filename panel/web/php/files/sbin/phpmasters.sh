@@ -111,6 +111,8 @@ case $1 in
     # A restored /var/www lacks them, and PHP's service takes one away when an administrator's trial with its pool ends.
     while read -r name; do [ -S "$sockets/$name.sock" ] || echo "$name"; done <$run/wanted |
       order socket --no-block try-restart
+    # apt restarts the package's own service when it brings an extension or a newer program, and not that of a further version.
+    [ -z "$(find -L /opt/php*/etc/php.d /opt/php*/bin -cnewer $run/seen 2>/dev/null)" ] || "$0" --reload
     # Quickly, for a request that comes meanwhile has only ten seconds. The second place is that of older kernels' servers.
     cd /sys/fs/cgroup
     grep -sHc '' system.slice/*/panvera-php@*/cgroup.procs systemd/system.slice/*/panvera-php@*/cgroup.procs |
@@ -147,7 +149,7 @@ versions | while read -r service program pools; do
   newer="-cnewer $run/seen"
   # All of them too when the clock was set back.
   if [ "$service" = "${2-}" ] || [ $run/seen -nt $run/now ] ||
-    [ -n "$(find -L ../php.ini ../conf.d ../php.d global.conf -cnewer $run/seen 2>/dev/null)" ]; then newer=; fi
+    [ -n "$(find -L ../php.ini ../conf.d ../php.d ../../bin global.conf -cnewer $run/seen 2>/dev/null)" ]; then newer=; fi
   # shellcheck disable=SC2086 # none or two words
   names $newer >$run/new
   comm -12 $run/new $run/own >>$run/changed
