@@ -101,6 +101,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   for (const std::string script : {"index.php", "about.php", "public/index.php", "api/http.php", "webservice/run.php"})
     Put("rules.example", script,
         "<?php echo $_SERVER['SCRIPT_NAME'], $_SERVER['PATH_INFO'], ' hears ', json_encode($_GET + $_POST);");
+  Put("rules.example", "tools/index.php",
+      "<?php\n/** Of a shop */\nheader('Pragma: ' . 'none');\nheader('Location: ../');\nexit;\n");
   Put("rules.example", "img/2/4/24.jpg", "Picture of a mug");
   Put("rules.example", "all.html", "One page for all");
   Put("rules.example", "backup/all.zip", "Of all");
@@ -153,6 +155,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"Redirect 301 / https://rules.example/\n", "/backup/all.zip", "Of all"},
       {missing + "RewriteRule ^(.*)$ /where/it/was/made/index.php/$1 [L]\n", "/news/7", "/index.php/news/7 hears []"},
       {missing + "RewriteRule ^ /index.php [L]\n", "/public/news", "/public/index.php hears"},
+      {missing + "RewriteRule ^ /index.php [L]\n", "/tools/34-hammer.html", "/index.php hears []"},
       {on + "RewriteRule ^old$ /cache/old.html.gz [L]\n", "/old", "/index.php hears []"},
       // Folders that are there: a cloud's application, and one for pictures.
       {missing + "RewriteRule . index.php [L]\n", "/docs/", "/index.php hears []"},

@@ -408,8 +408,15 @@ class Address {
 		// What has another ending than a page was a file.
 		$was_file = preg_match('/\.(?!(html?|xml|xsl|kml|txt|json)$)[^.\/]*$/', $this->uri);
 		$folder = $was_file ? '' : preg_replace('/\/wp-.*/s', '', $this->folder);
-		while ($folder !== '' && !is_file("$this->root$folder/index.php")) $folder = substr($folder, 0, strrpos($folder, '/'));
+		while ($folder !== '' && !self::has_pages("$this->root$folder/index.php"))
+			$folder = substr($folder, 0, strrpos($folder, '/'));
 		return "$folder/index.php";
+	}
+
+	/** Not if it only leads visitors up, or does nothing: shops have one in each folder, and a category called "tools". */
+	private static function has_pages($script) {
+		$nothing = '/^(<\?php\s+((header\([^;]*\)|exit|die);\s*)*(\?>\s*)?)?$/i';
+		return is_file($script) && (filesize($script) > 4000 || !preg_match($nothing, php_strip_whitespace($script)));
 	}
 
 	/** Where no rule leads elsewhere: the front page, as applications need it, unless the rules name pages. */
