@@ -105,6 +105,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       "<?php\n/** Of a shop */\nheader('Pragma: ' . 'none');\nheader('Location: ../');\nexit;\n");
   Put("rules.example", "img/2/4/24.jpg", "Picture of a mug");
   Put("rules.example", "all.html", "One page for all");
+  Put("rules.example", "filecache/old/index", "A page without an ending");
   Put("rules.example", "backup/all.zip", "Of all");
   Put("rules.example", "docs/team.yml", "For the team");
   Put("rules.example", "team.txt", "For the team");
@@ -157,6 +158,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {missing + "RewriteRule ^ /index.php [L]\n", "/public/news", "/public/index.php hears"},
       {missing + "RewriteRule ^ /index.php [L]\n", "/tools/34-hammer.html", "/index.php hears []"},
       {on + "RewriteRule ^old$ /cache/old.html.gz [L]\n", "/old", "/index.php hears []"},
+      {on + "RewriteRule ^old$ /filecache/old/index [L]\n", "/old", "/index.php hears []"},
       // Folders that are there: a cloud's application, and one for pictures.
       {missing + "RewriteRule . index.php [L]\n", "/docs/", "/index.php hears []"},
       {missing + "RewriteCond %{REQUEST_FILENAME} !-d\nRewriteRule . index.php [L]\n", "/docs/", " 403 "},

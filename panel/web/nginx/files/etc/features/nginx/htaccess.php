@@ -318,13 +318,14 @@ class Address {
 
 	/**
 	 * Rules may still name the folder where a site was made, or of which it is a copy: by index.php they mean the nearest.
-	 * Pages that a program has kept can be packed or outdated: it hands them out itself.
+	 * Pages that a program has kept can be packed or outdated, or have no ending to show that they are pages: it hands them out
+	 * itself.
 	 */
 	private function usable_page($address) {
 		$script = self::script($address);
 		$folder = basename($script) === 'index.php' ? substr($script, 0, -9) : null;
 		$is_front_page = $folder !== null && (strpos($this->front_page, $folder) === 0 || !is_file($this->root . $script));
-		if (!$is_front_page && !preg_match('/\/cache\/.*\.html/s', $address)) return $address;
+		if (!$is_front_page && !preg_match('/cache\/.*(\.html|\/index$)/s', $address)) return $address;
 		return $this->front_page . ($is_front_page ? substr($address, strlen($script)) : '');
 	}
 
