@@ -82,6 +82,10 @@ TEST_F(MariaDb, ListensWhereItsSettingsSayThoughDebianHasSystemdListen) {
   EXPECT_EQ(Root("SET time_zone = 'Europe/Berlin'"), "");  // as sites do
 }
 
+TEST_F(MariaDb, NobodysRegularExpressionEndsIt) {
+  EXPECT_EQ(Root(R"(SELECT LENGTH(REGEXP_SUBSTR('aaaa', '(?=(?1))(?(DEFINE)(a+\\K))')))"), "0\n");
+}
+
 // Forums have people open them when it doesn't start.
 TEST_F(MariaDb, ItsFilesAreClosedToCustomersAgain) {
   for (const std::string next : {"etc/features/panvera-pkg-mysql.sh on", "systemctl restart mariadb"}) {

@@ -45,6 +45,15 @@ TEST_F(Lists, OnlyPagesInsideAProtectedFolderIncludeItsFiles) {
   EXPECT_EQ(InPanel("grep crit /var/www/httpd-logs/part.example.error.log").text, "");
 }
 
+// nginx has the keys of all sites there, and what their visitors send.
+TEST_F(Lists, NoPagesRegularExpressionShowsTheServersMemory) {
+  Add("match.example");
+  Put("match.example", "page.shtml",
+      R"(<!--#set var="a" value="aaaa" --><!--#if expr="$a = /(?=(?1))(?(DEFINE)(a+\K))/" -->)"
+      R"(<!--#echo var="0" encoding="none" --><!--#endif -->[end])");
+  EXPECT_THAT(Get("http://match.example/page.shtml"), HasSubstr("[end]"));
+}
+
 // The first order of a certificate brings a location for all sites, and nginx takes each name once.
 TEST_F(Lists, NoProtectedFolderStandsInTheWayOfWhatTheServerAddsLater) {
   Add("early.example");

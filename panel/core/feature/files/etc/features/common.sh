@@ -81,9 +81,10 @@ guard_homes() (
 )
 
 # start_anyhow SERVICE [LIBRARY]: it starts though an address of its own is late after a boot, or gone from the server for
-# good. It also loads lib/LIBRARY.so.
+# good, and shows nobody its memory by his regular expression. It also loads lib/LIBRARY.so.
 start_anyhow() {
-  printf '[Service]\nEnvironment="LD_PRELOAD=%s"\n' "$PWD/lib/lateaddress.so${2:+ $PWD/lib/$2.so}" |
+  printf '[Service]\nEnvironment="LD_PRELOAD=%s"\n' \
+    "$PWD/lib/lateaddress.so $PWD/lib/matchguard.so${2:+ $PWD/lib/$2.so}" |
     put - "/etc/systemd/system/$1.service.d/panvera-address.conf"
 }
 

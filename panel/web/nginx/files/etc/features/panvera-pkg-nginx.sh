@@ -89,7 +89,8 @@ echo 'env LD_PRELOAD;' | put - /etc/nginx/modules-enabled/90-panvera-guard.conf
 find /etc/nginx/modules-enabled -xtype l -delete
 
 # These hold only from the next start. What goes to /etc/default is the same for the init script.
-[ -e $limits ] && grep -qs 'linkguard\.so$' "/proc/$(cat /run/nginx.pid 2>/dev/null)/maps" && start=service_reload ||
+loaded=/proc/$(cat /run/nginx.pid 2>/dev/null || true)/maps
+[ -e $limits ] && grep -qs 'linkguard\.so$' "$loaded" && grep -qs 'matchguard\.so$' "$loaded" && start=service_reload ||
   start=service_restart
 put_once $from/limits.conf $limits
 start_anyhow nginx linkguard
@@ -102,7 +103,7 @@ printf '[Service]\nOOMScoreAdjust=-600\nOOMPolicy=continue\nRestart=on-abnormal\
 # Packages of further PHP versions bring an Apache along. After the next boot it could have the sites' port first.
 is_on httpd httpd-itk ||
   printf '[Unit]\nBefore=apache2.service\n' | put - /etc/systemd/system/nginx.service.d/panvera-first.conf
-for line in 'ULIMIT="-n 65536"' "export LD_PRELOAD=$PWD/lib/linkguard.so"; do
+for line in 'ULIMIT="-n 65536"' "export LD_PRELOAD='$PWD/lib/matchguard.so $PWD/lib/linkguard.so'"; do
   grep -qs "^${line%%=*}=" /etc/default/nginx || {
     keep_copy /etc/default/nginx
     echo "$line" >>/etc/default/nginx
