@@ -416,8 +416,9 @@ class Address {
 
 	/** Not if it only leads visitors up, or does nothing: shops have one in each folder, and a category called "tools". */
 	private static function has_pages($script) {
-		$nothing = '/^(<\?php\s+((header\([^;]*\)|exit|die);\s*)*(\?>\s*)?)?$/i';
-		return is_file($script) && (filesize($script) > 4000 || !preg_match($nothing, php_strip_whitespace($script)));
+		if (!is_file($script)) return false;
+		$code = preg_replace('~/\*.*?\*/|//[^\n]*~s', '', file_get_contents($script, false, null, 0, 4000));
+		return !preg_match('/^\s*(<\?php\s+((header\([^;]*\)|(exit|die)(\(\))?);\s*)*(\?>\s*)?)?$/i', $code);
 	}
 
 	/** Where no rule leads elsewhere: the front page, as applications need it, unless the rules name pages. */
