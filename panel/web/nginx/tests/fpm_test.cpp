@@ -176,7 +176,12 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       // And scripts, by their names alone.
       {"<Files about.php>\nRequire all denied\n</Files>\n", "/about.php/x", " 403 "},
       {"<Files about.php>\nDeny from all\n</Files>\n" + on + "RewriteRule ^us$ about.php [L]\n", "/us", " 403 "},
-      {"<Files about.php>\nDeny from all\nAllow from 10.9.9.9\n</Files>\n", "/about.php", "/about.php hears []"},
+      // Guides for a safer site have only the owner's address let in.
+      {"<Files about.php>\nAllow from 10.9.9.9\nDeny from all\n</Files>\n", "/about.php", " 403 "},
+      {"<Files about.php>\nAllow from 192.0.2\nDeny from all\n</Files>\n", "/about.php", "/about.php hears []"},
+      {"Require ip 10.9.9.9 2001:db8::/32\n", "/api/http.php", " 403 "},
+      {"Require ip 10.9.9.9 2001:db8::/32\n", "/backup/all.zip", " 403 "},
+      {"Require ip 10.9.9.9\nRequire ip 192.0.2.0/24\n", "/api/http.php", "/api/http.php hears []"},
       {"<FilesMatch \"\\.(php|py)$\">\nDeny from all\n</FilesMatch>\n", "/about.php/a%3Fb?a=1",
        R"(/about.php/a?b hears {"a":"1"})"},
       {on + "RewriteRule ^(api|vendor)/ - [F]\n", "/api/http.php", " 403 "},

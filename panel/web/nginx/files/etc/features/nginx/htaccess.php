@@ -37,27 +37,52 @@ function read_redirect($word, $words, $uri) {
 function is_for($word, $words, $name) {
 	if ($word === '<ifmodule') return strpos($words[0], '!') !== 0;
 	if ($word === '<ifversion') return strpos($words[0], '>') === 0;
+	if ($word === '<limit') return preg_match('/\bget\b/i', implode(' ', $words));
+	if ($word === '<requireany' || $word === '<requireall') return true;
 	if ($word === '<files' && $words[0] !== '~') return fnmatch($words[0], $name);
 	return strpos($word, '<files') === 0 && @preg_match("\1" . end($words) . "\1", $name);
+}
+
+/** Whom a list from before 2027 names may have another address now, or have forgotten the password: nobody was asked. */
+function is_old($list) {
+	return filectime($list) < strtotime('2027-01-01');
+}
+
+/** Whether these are addresses, and none is the visitor's. "10.1" and "10.1.0.0/16" are many, and a name could be his. */
+function are_others($words) {
+	$visitor = $_SERVER['REMOTE_ADDR'];
+	foreach (preg_grep('/^(from|ip)$/i', $words, PREG_GREP_INVERT) as $word) {
+		if (!preg_match('/^(\d[\d.]*|[\da-f]*:[\da-f:.]*)(\/\d+)?$/i', $word)) return false;
+		list($net, $length) = explode('/', $word) + array('', 128);
+		$bytes = $length >> 3;
+		if (strpos("$visitor.", rtrim($net, '.') . '.') === 0) return false;
+		if (substr(inet_pton($visitor), 0, $bytes) === substr(@inet_pton($net), 0, $bytes)) return false;
+	}
+	return true;
 }
 
 /** What a "Deny", "Allow" or "Require" says, of some files or of the whole folder. */
 function read_access($word, $words, $in_files, &$found) {
 	list($first, $second) = $words + array('', '');
-	$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second");
-	$to_nobody = $word === 'deny' || (preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second") &&
-		$_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']); // jobs ask for wp-cron.php
+	$is_visitor = $_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']; // jobs ask for wp-cron.php
+	$for_others = $is_visitor && $word !== 'deny' && !is_old($found['file']) && are_others($words);
+	$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second") || ($for_others && $word === 'require');
+	$to_nobody = $word === 'deny' || $for_others ||
+		($is_visitor && preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second"));
+	if ($for_others) $found['for_some'] = true;
 	if ($in_files && preg_match('/^(valid-user|user|group)$/i', $first)) {
 		$found['logins'] = $words;
-	} elseif ($closes || !$to_nobody) {
+	} elseif (($closes && empty($found['let_in'])) || !$to_nobody) { // in whichever order these lines are
 		$found[$in_files ? 'file_closed' : 'closed'] = (bool)$closes;
+		$found['let_in'] = !$closes;
 		if ($in_files && !$closes) $found['others'] = $word;
 	}
 }
 
 /** What a .htaccess says about this address. */
 function read_rules($file, $uri) {
-	$found = $conditions = $sections = array();
+	$found = array('file' => $file);
+	$conditions = $sections = array();
 	$text = is_file($file) ? file_get_contents($file, false, null, 0, 1000000) : '';
 	// Some keep out thousands of addresses.
 	$known = '/^\s*(<|Re(write|direct|quire(?!\s+not))|Deny\s+from\s+all|Allow|Satisfy|Auth|Options|Dir|Fallback|Error)/i';
@@ -78,6 +103,7 @@ function read_rules($file, $uri) {
 				// Intruders leave files that close all scripts but theirs. Where these did nothing, nobody has missed a script.
 				$is_for_all = preg_match('/\.php$/', $uri) && is_for($word, $words, 'any.php');
 				$holds = $is_for_all ? false : 'files';
+				$found['let_in'] = false;
 			}
 			$sections[] = $holds;
 		} elseif (in_array(false, $sections, true)) {
@@ -200,6 +226,7 @@ class Address {
 		$uri = self::script($this->uri);
 		$this->file = $page = $this->root . $uri;
 		$reads_rules = $is_script;
+		$keeps_out = null; // what the nearest folder says
 		for ($folder = $page; $uri !== '/index.php' && strlen($folder) > 1;) {
 			$folder = dirname($folder);
 			$found = read_rules("$folder/.htaccess", $uri);
@@ -209,8 +236,9 @@ class Address {
 				$reads_rules = false;
 			}
 			if (isset($found['file_closed']) || isset($found['logins'])) return !self::lets_in($found, $folder);
+			if ($keeps_out === null && isset($found['closed'])) $keeps_out = $found['closed'] && isset($found['for_some']);
 		}
-		return false;
+		return (bool)$keeps_out;
 	}
 
 	/** Whether a rule closes this script, and not nearly all. */
@@ -228,7 +256,7 @@ class Address {
 		return false;
 	}
 
-	/** Whoever is to log in does so here. Nobody was asked before 2027, so who is in an older list may have forgotten it. */
+	/** Whoever is to log in does so here. */
 	private static function lets_in($found, $folder) {
 		if (!isset($found['logins'], $found['list']) || empty($found['basic'])) return empty($found['file_closed']);
 		// Some addresses may need no password.
@@ -237,7 +265,7 @@ class Address {
 		// One that came along from another server lies below this folder, or one above, as it did there.
 		for ($end = $list; $end && !is_file($list); $end = strstr(substr($end, 1), '/'))
 			for ($place = $folder; strlen($place) > 1 && !is_file($list); $place = dirname($place)) $list = $place . $end;
-		if (!is_file($list) || filectime($list) < strtotime('2027-01-01')) return true;
+		if (!is_file($list) || is_old($list)) return true;
 		$_SERVER += array('PHP_AUTH_USER' => '', 'PHP_AUTH_PW' => '');
 		foreach (file($list) as $line) {
 			list($name, $hash) = explode(':', trim($line)) + array('', '');
