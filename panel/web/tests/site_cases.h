@@ -20,6 +20,8 @@ TEST_F(Sites, ANameAndAnOwnerMakeASiteThatAnswers) {
   EXPECT_THAT(Get("http://plain.example/viewer.mjs"), HasSubstr("/javascript"));
   Put("plain.example", "concert.ics", "BEGIN:VCALENDAR");
   EXPECT_THAT(Get("http://plain.example/concert.ics"), HasSubstr("text/calendar"));
+  Put("plain.example", "concert.wav", "RIFF");
+  EXPECT_THAT(Get("http://plain.example/concert.wav"), HasSubstr("audio/x-wav"));
   for (const char* address : {Ip4, Ip6})
     for (const std::string& url : {"http://" + name, "https://" + name, std::string("http://other.example")})
       EXPECT_THAT(Get(url, "", address), HasSubstr(page)) << url << " at " << address;

@@ -60,7 +60,7 @@ std::string ReadFile(const Folder& folder, const std::string& name) {
 Htaccess ParseHtaccess(const std::string& text) {
   static const StringSet logins = {"valid-user", "user", "group"};
   Htaccess found;
-  std::istringstream lines(text);
+  std::istringstream lines(text.substr(text.starts_with("\xEF\xBB\xBF") ? 3 : 0));  // some editors mark UTF-8 so
   int sections = 0;
   for (std::string line; std::getline(lines, line);) {
     std::string value = str::Trim(line);

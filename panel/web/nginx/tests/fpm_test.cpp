@@ -122,7 +122,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
        "/news/7", "/index.php hears []"},
       {missing + "RewriteRule ^(.*)$ index.php?url=$1 [L,QSA]\n", "/blue%20mug%26b/7?a=1",
        R"(/index.php hears {"url":"blue mug&b\/7","a":"1"})"},
-      {missing + "RewriteRule ^(.*)$ index.php/$1 [L]\n", "/news/7", "/index.php/news/7 hears []"},
+      {"\xEF\xBB\xBF" + missing + "RewriteRule ^(.*)$ index.php/$1 [L]\n", "/news/7", "/index.php/news/7 hears []"},
       {on + "RewriteRule ^news-(\\d+) about\\.php\\?id=$1 [L]\n", "/news-7", R"(/about.php hears {"id":"7"})"},
       {on + "RewriteCond %{REQUEST_FILENAME}.php -f\nRewriteRule ^([^.]+)$ $1.php [NC,L]\n", "/about",
        "/about.php hears"},

@@ -46,6 +46,10 @@ grep -qsw mjs /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.co
 # Nor do phones offer to note an event or an address.
 grep -qsw ics /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   echo 'types { text/calendar ics; text/vcard vcf; }' | put - /etc/nginx/conf.d/ics.conf
+# And what is called mere data browsers save in place of playing it.
+grep -qsw flac /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
+  echo 'types { audio/flac flac; audio/x-wav wav; audio/ogg oga opus; audio/aac aac; video/ogg ogv; text/vtt vtt; }' |
+  put - /etc/nginx/conf.d/sounds.conf
 for kind in fastcgi proxy; do
   grep -qsE "^[[:space:]]*${kind}_(buffer|busy|read)" /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
     sed "s/@KIND@/$kind/" $from/answers.conf | put - /etc/nginx/conf.d/$kind-answers.conf

@@ -83,7 +83,7 @@ function read_access($word, $words, $in_files, &$found) {
 function read_rules($file, $uri) {
 	$found = array('file' => $file);
 	$conditions = $sections = array();
-	$text = is_file($file) ? file_get_contents($file, false, null, 0, 1000000) : '';
+	$text = is_file($file) ? ltrim(file_get_contents($file, false, null, 0, 1000000), "\xEF\xBB\xBF") : ''; // an editor's mark
 	// Some keep out thousands of addresses.
 	$known = '/^\s*(<|Re(write|direct|quire(?!\s+not))|Deny\s+from\s+all|Allow|Satisfy|Auth|Options|Dir|Fallback|Error)/i';
 	foreach (preg_split('/[\r\n]+/', preg_replace('/\\\\\r?\n/', ' ', $text)) as $line) {
