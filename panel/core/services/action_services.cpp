@@ -3,12 +3,15 @@
 #include <core/services/log.h>
 #include <core/services/monitored.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axotest.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
 
 namespace tvopriv_action_services {
 namespace {
@@ -285,10 +288,9 @@ void MarkPaused(const std::string& name, bool paused) {
 
 void ValidateSrvElid(const Session& ses, const std::string& name) {
   // Whoever chose what stands behind an "@" would tell a program of root's what to do. The list has no such names, nor
-  // any with a blank: by a sentence "Problems" would tell root himself.
-  std::string checked = name;
-  if (!test::FileName(checked) || name.find_first_of("*?[@ ") != std::string::npos || name.starts_with('-'))
-    throw axo_err::Value("elid", name);
+  // any with blanks of one kind or another: by a sentence "Problems" would tell root himself.
+  const auto is_usual = [](unsigned char c) { return std::isalnum(c) || (c && std::strchr("+-.:_", c)); };
+  if (name.starts_with('-') || !std::ranges::all_of(name, is_usual)) throw axo_err::Value("elid", name);
   // Each order to the first flushes all rules, and for a moment a customer's program gets what a cloud tells about the
   // server, such as root's password. Without the others, only who has root's shell or the console gets the panel back.
   static const StringSet for_super = {"nftables",         "panvera",        "networking",

@@ -145,7 +145,8 @@ TEST_F(SystemServicesTest, NoNameSpoilsTheListOfMonitoredServices) {
 }
 
 TEST_F(SystemServicesTest, ANameOrWordReachesOneServiceOnly) {
-  for (const char* name : {"ngin*", "ngin?", "[n]ginx", "--all", "../x", "a;b", "getty@tty9", "x\" is down. Run y"})
+  for (const char* name : {"ngin*", "ngin?", "[n]ginx", "--all", "../x", "a;b", "getty@tty9", "x\" is down. Run y",
+                           "x\"\u00a0is\u00a0down"})
     EXPECT_EQ(Call("services.suspend elid=" + testkit::Quote(name)).code, 1) << name;
   Must("admin.edit sok=ok name=ann passwd=ann-secret1");
   const std::string setbin = "services.setbin sok=ok su=ann name=cron bin=cron pid= ";
