@@ -114,7 +114,9 @@ struct Look : tvo_api::Action {
     bool has_more = false;
     for (const auto& [key, ending] : endings) {
       const auto& [owner, name] = key;
-      const std::string entry = name + " (" + str::Append(ending.end, owner, ", ") + ")";
+      // Not by its own name: that can be a whole sentence, by which a customer would tell root what to do.
+      const std::string entry =
+          (ending.uses.empty() ? name : ending.uses) + " (" + str::Append(ending.end, owner, ", ") + ")";
       has_more |= before.find(entry) == before.npos;
       str::inpl::Append(list, entry, "; ");
       const std::string line = owner + sslcert::Separator + name + sslcert::Separator + ending.end;

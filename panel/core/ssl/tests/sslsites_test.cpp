@@ -150,6 +150,8 @@ TEST_F(CertsOnSites, TheOwnerOfOneThatEndsIsToldOnce) {
   Sh("openssl x509 -checkend $((9 * 365 * 86400)) -in /var/www/httpd-cert/bob/soon.example_1.crt");
   for (int day = 0; day < 2; ++day) Must("sslcert.endings");
   EXPECT_EQ(Sh("grep -c 'MESSAGE FOLLOWS' /tmp/mails"), "1\n") << Sh("cat /tmp/mails");
+  // A certificate can be called anything, also what looks like the panel's own advice.
+  EXPECT_THAT(Must("problems"), AllOf(HasSubstr(": end.example ("), Not(HasSubstr("ending ("))));
 
   // Another program has renewed that of the panel.
   Sh("sbin/webgated 127.0.0.1 1500");

@@ -54,15 +54,15 @@ TEST_F(MailTest, AdministratorsHearOfWhoeverSendsSpam) {
   Sh("echo 'ManyLettersAnHour 3' >>etc/panvera.conf; : >/var/log/exim4/mainlog");  // other cases have sent letters, too
   // A customer's folder can't put a line about his neighbour into the log.
   Sh(R"sh(runuser -u bob -- bash -c 'folder=/tmp/bob/$'"'\n$(date -d tomorrow +'%F %T') 1 by eve for 9 from x'"'
-    mkdir -p "$folder" /tmp/bob/uploads && cd "$folder" && echo | sendmail far@elsewhere.example
-    cd /tmp/bob/uploads && for i in 1 2 3; do echo | sendmail far@elsewhere.example; done')sh");
+    mkdir -p "$folder" "/tmp/bob/uploads. Run this" && cd "$folder" && echo | sendmail far@elsewhere.example
+    cd /tmp/bob/uploads* && for i in 1 2 3; do echo | sendmail far@elsewhere.example; done')sh");
   ASSERT_TRUE(Sent("a@elsewhere.example,b@elsewhere.example,c@elsewhere.example", "x", LoggedIn("ann@stolen.example")));
   ASSERT_TRUE(Sent("a@elsewhere.example", "x", LoggedIn("quiet@stolen.example")));
   // Nor can a stranger's host, by what it calls itself.
   InPanel(Swaks("a@elsewhere.example", "x", "--helo 'x by eve@stolen.example for 9 from x'"));
   Must("email.senders");
   const std::string problems = Must("problems");
-  for (const char* told : {"name of bob letters went to 4 recipients", "most of them from /tmp/bob/uploads. ",
+  for (const char* told : {"name of bob letters went to 4 recipients", "most of them from /tmp/bob/uploads.…. If",
                            "name of ann@stolen.example letters went to 3", "from 198.51.100.2. "})
     EXPECT_THAT(problems, HasSubstr(told));
   EXPECT_THAT(problems, Not(testing::ContainsRegex("name of (eve|quiet)")));
