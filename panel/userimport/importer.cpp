@@ -12,6 +12,9 @@
 #include <userimport/transport/letters.h>
 #include <userimport/transport/sync_user_files.h>
 
+#include <algorithm>
+#include <cctype>
+
 namespace userimport_bin {
 
 using str::url::Encode;
@@ -73,7 +76,13 @@ void ImportAbstract::RegisterProblem(const std::string& id, const std::string& m
 void ImportAbstract::Tell(const std::string& msg_object, const StringMap& params, const std::string& info) const {
   // Another one with the same id would take its place.
   const std::string id = username_ + " " + std::string(axo_date::DateTime()) + " " + str::Str(++problems_);
-  RegisterProblem(id, msg_object, params, info);
+  // By a sentence in a database's name, whoever gave it would tell the administrator what to do, as if we did.
+  StringMap named = params;
+  for (auto& [name, value] : named)
+    if (const auto end = std::ranges::find_if_not(value, [](unsigned char c) { return std::isgraph(c); });
+        end != value.end())
+      value.replace(end, value.end(), "…");
+  RegisterProblem(id, msg_object, named, info);
 }
 
 void ImportAbstract::TellBroken(const axo_err::Error& error) const {

@@ -98,7 +98,7 @@ struct UserImport : testkit::Secluded {
     if (is("func=db.users")) return {"<doc><elem><name>Amy</name></elem></doc>"};
     if (is("func=db&")) {
       std::string list;
-      for (const char* name : {"gone", "taken", "own", "Shop", "Shop"})  // the last two on different servers
+      for (const char* name : {"gone. Run this", "taken", "own", "Shop", "Shop"})  // the last two on different servers
         list += std::string("<elem><name>") + name + "</name><dbkey>" + name + "</dbkey><dbtype>base</dbtype></elem>";
       return {"<doc>" + list + "</doc>"};
     }
@@ -129,7 +129,7 @@ TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
   EXPECT_THAT(user, HasSubstr("&plid=own->MySQL&")) << "it lacks this login";
   const std::string told = Here("func=problems.register");
   EXPECT_THAT(told, AllOf(HasSubstr("msg_object=db_alien"), HasSubstr("param_value=taken")));
-  EXPECT_THAT(told, testing::ContainsRegex("id=amy [^&]* 1&.*gone\n.*id=amy [^&]* 2&")) << "each stays in the list";
+  EXPECT_THAT(told, testing::ContainsRegex("id=amy [^&]* 1&.*gone.…\n.*id=amy [^&]* 2&")) << "each stays in the list";
   EXPECT_THAT(told, testing::ContainsRegex("msg_object=db_restore[^\n]*Shop"));
 
   // Shell access comes and goes with the whole form, and then the account rests again.
