@@ -182,6 +182,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/api/http.php", " 403 "},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/backup/all.zip", " 403 "},
       {"Require ip 10.9.9.9\nRequire ip 192.0.2.0/24\n", "/api/http.php", "/api/http.php hears []"},
+      {"Deny from 10.9.9.9 192.0.2.2\nOrder allow,deny\nAllow from all\n", "/api/http.php", " 403 "},
+      {"Deny from 192.0.2.22 192.0.3\n", "/api/http.php", "/api/http.php hears []"},
       {"<FilesMatch \"\\.(php|py)$\">\nDeny from all\n</FilesMatch>\n", "/about.php/a%3Fb?a=1",
        R"(/about.php/a?b hears {"a":"1"})"},
       {on + "RewriteRule ^(api|vendor)/ - [F]\n", "/api/http.php", " 403 "},

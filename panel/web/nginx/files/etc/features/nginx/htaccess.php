@@ -84,7 +84,6 @@ function read_rules($file, $uri) {
 	$found = array('file' => $file);
 	$conditions = $sections = array();
 	$text = is_file($file) ? ltrim(file_get_contents($file, false, null, 0, 1000000), "\xEF\xBB\xBF") : ''; // an editor's mark
-	// Some keep out thousands of addresses.
 	$known = '/^\s*(<|Re(write|direct|quire(?!\s+not))|Deny\s+from\s+all|Allow|Satisfy|Auth|Options|Dir|Fallback|Error)/i';
 	foreach (preg_split('/[\r\n]+/', preg_replace('/\\\\\r?\n/', ' ', $text)) as $line) {
 		if (!preg_match($known, $line)) continue;
@@ -140,6 +139,10 @@ function read_rules($file, $uri) {
 			$found[preg_match('/\/index\.(php|html?)$/', $second) ? 'page' : 'missing_page'] = $second;
 		}
 	}
+	// Some keep out thousands of addresses: only lines with one that begins like the visitor's are looked at.
+	$start = strtok($_SERVER['REMOTE_ADDR'], '.:') . '[.:][\da-f.:]*(?:\/\d+)?';
+	preg_match_all("/^[ \t]*(?:deny[ \t]+from|require[ \t]+not[ \t]+ip)\b.*?[ \t]($start)(?=\s|$)/mi", $text, $kept_out);
+	foreach ($kept_out[1] as $address) if (!are_others(array($address))) $found['closed'] = $found['for_some'] = true;
 	return $found;
 }
 
