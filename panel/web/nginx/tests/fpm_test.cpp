@@ -188,7 +188,12 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
        R"(/about.php/a?b hears {"a":"1"})"},
       {on + "RewriteRule ^(api|vendor)/ - [F]\n", "/api/http.php", " 403 "},
       {"Redirect 301 /api/old.php /new\nRedirect 403 /api/\n", "/api/http.php", " 403 "},
-      {on + "RewriteCond %{REMOTE_ADDR} !=10.9.9.9\nRewriteRule ^about - [F]\n", "/about.php", "/about.php hears []"},
+      {on + "RewriteCond %{HTTP_HOST} !=old.example\nRewriteRule ^about - [F]\n", "/about.php", "/about.php hears []"},
+      {on + "RewriteCond %{REQUEST_URI} /about\\.php$ [OR]\nRewriteCond %{REQUEST_URI} ^/staff/\n"
+            "RewriteCond %{REMOTE_ADDR} !^10\\.9\\.9\\.9$\nRewriteRule ^(.*)$ - [R=403,L]\n",
+       "/about.php", " 403 "},
+      {on + "RewriteCond %{REQUEST_URI} /about\\.php$\nRewriteCond %{REMOTE_ADDR} !^192\\.\nRewriteRule ^ - [F]\n",
+       "/about.php", "/about.php hears []"},
       {on + "RewriteCond %{REMOTE_ADDR} =192.0.2.2\nRewriteRule ^about - [L]\nRewriteRule ^about - [F]\n", "/about.php",
        "/about.php hears []"},
   };

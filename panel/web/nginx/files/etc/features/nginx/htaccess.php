@@ -223,7 +223,8 @@ class Address {
 
 	/**
 	 * Whether a .htaccess closes the page by its name, or a script by a rule. It may lie above the root, which is a folder of
-	 * the site for an automatic subdomain. Rules with conditions don't count: these can be about an address of years ago.
+	 * the site for an automatic subdomain. Rules with conditions don't count, but for those that name visitors' addresses: the
+	 * others can be about a site's name of years ago.
 	 */
 	function is_closed($is_script) {
 		$uri = self::script($this->uri);
@@ -233,9 +234,10 @@ class Address {
 		for ($folder = $page; $uri !== '/index.php' && strlen($folder) > 1;) {
 			$folder = dirname($folder);
 			$found = read_rules("$folder/.htaccess", $uri);
-			if ($is_script && isset($found['redirects']) && $this->forbid($found['redirects'], $uri)) return true;
+			if ($is_script && isset($found['redirects']) && $this->forbid($found['redirects'], $uri, '')) return true;
 			if ($reads_rules && isset($found['rules'])) {
-				if (!empty($found['on']) && $this->forbid($found['rules'], substr($page, strlen($folder) + 1))) return true;
+				$script = substr($page, strlen($folder) + 1);
+				if (!empty($found['on']) && $this->forbid($found['rules'], $script, $found['file'])) return true;
 				$reads_rules = false;
 			}
 			if (isset($found['file_closed']) || isset($found['logins'])) return !self::lets_in($found, $folder);
@@ -245,14 +247,15 @@ class Address {
 	}
 
 	/** Whether a rule closes this script, and not nearly all. */
-	private function forbid($rules, $script) {
+	private function forbid($rules, $script, $file) {
 		for ($i = 0; $i < count($rules); $i++) {
 			list($pattern, $target, $flags, $conditions) = $rules[$i];
 			if (!$this->matches($script, $pattern, $flags, $this->in_rule)) continue;
 			$closes = isset($flags['F']) || isset($flags['G']) || (isset($flags['R']) && $flags['R'] >= 400);
-			// Those may come first whom it lets in.
-			if ($conditions && ($closes || $target !== '-' || !$this->allow($conditions))) continue;
-			if ($closes) return !preg_grep("\1$pattern\1", array('any.php', '/any.php', 'any/any.php'));
+			// Those may come first whom it lets in. And some let in only the owner's address.
+			$names_visitors = strpos(json_encode($conditions), '%{REMOTE_ADDR}') && !is_old($file);
+			if ($conditions && (($closes ? !$names_visitors : $target !== '-') || !$this->allow($conditions))) continue;
+			if ($closes) return $conditions || !preg_grep("\1$pattern\1", array('any.php', '/any.php', 'any/any.php'));
 			if (isset($flags['S'])) $i += (int)$flags['S'];
 			if (isset($flags['L']) || isset($flags['END'])) break;
 		}
