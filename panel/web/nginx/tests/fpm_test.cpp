@@ -148,6 +148,13 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"<IfModule !mod_rewrite.c>\nRedirect 302 /old.php /wrong\n</IfModule>\nRedirect 301 /old.php "
        "https://new.example/a\n",
        "/old.php", "https://new.example/a"},
+      // What the site's former program was asked for.
+      {"Redirect 301 /index.php/team https://new.example/a\n", "/index.php/team", "https://new.example/a"},
+      {"Redirect 301 /index.php/team https://new.example/a\n", "/index.php/news?a=1",
+       R"(/index.php/news hears {"a":"1"})"},
+      {on + "RewriteCond %{QUERY_STRING} ^id=7$\nRewriteRule ^index\\.php$ /team? [R=301,L]\n", "/index.php?id=7",
+       "http://rules.example/team\r"},
+      {on + "RewriteRule ^shop/(.*) /$1 [L]\n", "/shop/about.php/news", "/about.php/news hears"},
       {on + "RewriteRule ^x$ ../../../../../etc/passwd [L]\n", "/x", " 404 "},
       // Many have come along from elsewhere, and these would lead for ever to and fro, or to pages that aren't there.
       {on + "RewriteCond %{HTTPS} off\nRewriteRule (.*) https://%{HTTP_HOST}/$1 [R=301]\n" + missing +

@@ -214,7 +214,7 @@ class Address {
 		if ($closed || $this->uri === self::CLOSED) return self::CLOSED;
 		// Robots ask each WordPress for hundreds of scripts that were never there.
 		$wordpress = preg_match('/^(.*)\/index\.php$/', $this->uri, $parts) && is_file("$this->root$parts[1]/wp-load.php");
-		if ($wordpress && preg_match('/\.php$/', $asked)) return self::MISSING;
+		if ($wordpress && preg_match('/\.php$/', self::script($asked))) return self::MISSING;
 		// nginx would ask for a missing one again, and takes no such characters.
 		if (!file_exists($this->root . self::script($this->uri)) || preg_match('/[?\x00-\x1f]/', $this->uri))
 			return $asked === '/' ? self::CLOSED : self::MISSING;
@@ -466,7 +466,8 @@ class Address {
 		foreach ($found['on'] ? $found['rules'] : array() as $rule)
 			if (!isset($rule[2]['R']) && !strpos($rule[1], '://')) $targets .= " $rule[1]";
 		// Where a site shows only its folder "public", as GLPI does, index.php runs the scripts beside that.
-		$is_missing_script = preg_match('/\.php$/', $this->uri) && !is_file(dirname($this->root) . $this->uri);
+		$script = self::script($this->uri);
+		$is_missing_script = preg_match('/\.php$/', $script) && !is_file(dirname($this->root) . $script);
 		// PrestaShop's rules are only for the shop's name, and may be for a former one.
 		$names_pages = $is_missing_script || preg_match('/^(?!.*index\.php).*\.(php|html?)\b/', $targets);
 		$is_wordpress = is_file($this->root . dirname($this->front_page) . '/wp-load.php');
@@ -504,8 +505,13 @@ error_reporting(0); // a warning would go to the visitor, in place of the answer
 $asked = $_SERVER['DOCUMENT_URI'];
 $is_script = preg_match('/\.ph(p\d*|tml)$/', $asked) && is_file($_SERVER['DOCUMENT_ROOT'] . $asked);
 if ($is_script) header('X-Named-Page: @php'); // so it runs also when this one fails
-$address = new Address($_SERVER['DOCUMENT_ROOT'], $asked, $_SERVER['QUERY_STRING']);
-$page = $is_script ? '@php' : $address->page();
+$address = new Address($_SERVER['DOCUMENT_ROOT'], $asked . $_SERVER['BEHIND_SCRIPT'], $_SERVER['QUERY_STRING']);
+// "/index.php/contact" and "/index.php?id=7" can be addresses of the site's former program, which lead elsewhere.
+if (!$is_script || $asked === '/index.php' || $_SERVER['BEHIND_SCRIPT'] !== '') $page = $address->page();
+if ($is_script) {
+	$page = '@php';
+	$address = new Address($_SERVER['DOCUMENT_ROOT'], $asked, $_SERVER['QUERY_STRING']);
+}
 if ($address->is_closed($is_script)) $page = Address::CLOSED;
 // nginx asks again for what it doesn't reach: his scripts can read more than the web server.
 if ($page === $_SERVER['NAMED_BEFORE'] && $page !== Address::MISSING) $page = Address::CLOSED;
