@@ -495,7 +495,10 @@ TEST_F(MailTest, NoProcessThatHasSeenAUsersLetterDeliversToOthers) {
   ASSERT_TRUE(Sent("ann@once.example", "secret"));
   EXPECT_TRUE(Holds("ann@once.example", "Subject: secret"));
   Sh("timeout 15 sh -c 'while pgrep -f \"[d]ovecot/(lmtp|quota-status)\"; do sleep 0.1; done'");
-  EXPECT_EQ(Sh("stat -c %a /run/dovecot/indexer"), "600\n") << "any program has boxes read";
+  // Full-text search, which an administrator may add, asks there from within Dovecot. Any other program has boxes read.
+  const std::string asks = "-- test -w /run/dovecot/indexer";
+  EXPECT_NE(InPanel("runuser -u ann " + asks).code, 0);
+  Sh("runuser -u ann -G \"$(doveconf -h service/imap/extra_groups)\" " + asks);
   EXPECT_EQ(Sh("doveconf -hP -f protocol=lmtp ssl_key"), "\n") << "the server's own secret";
 }
 
