@@ -133,6 +133,10 @@ TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
   Sh("cd /etc/apache2 && echo 'Alias /pool /srv/pool' >conf-enabled/pool.conf && echo '# PHP' "
      ">mods-available/php8.2.load && a2enmod -q php8.2");
   Software("+php");
+  EXPECT_EQ(Sh("cd /etc/apache2 && printf 'DocumentRoot /var/www/html\n<IfModule php_module>\nphp_admin_flag engine on\n"
+               "</IfModule>\n' >conf-enabled/pool.conf && ls mods-enabled | grep php"),
+            "php8.2.load\n");
+  Software("+php");
   EXPECT_EQ(Sh("cd /etc/apache2 && echo 'Alias /javascript /usr/share/javascript/' >conf-enabled/pool.conf && "
                "ls mods-enabled | grep php"),
             "php8.2.load\n");

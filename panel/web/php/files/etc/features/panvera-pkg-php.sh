@@ -39,9 +39,11 @@ if is_on httpd-itk; then
   take_uploads "/etc/php/$version/apache2/php.ini"
   has_php_module || a2enmod -q "php$version" >&2 # the administrator may have chosen another version
 elif is_on httpd; then
-  # An administrator's own pages that it runs, such as Cacti's, would show their text without it. These folders have none.
-  grep -RhsE '^[[:blank:]]*(Alias|DocumentRoot)[[:blank:]]' $apache/conf-enabled $apache/sites-enabled |
-    grep -qvE "[[:blank:]]\"?(/var/www|$PWD|/usr/share/(awstats|javascript))" || unload_php_module
+  # An administrator's own pages that it runs, such as Cacti's, would show their text without it, and with PHP's settings in
+  # their files Apache wouldn't start. These folders have none.
+  grep -RqsE --exclude='panvera*' '^[[:blank:]]*php_' $apache/apache2.conf $apache/conf-enabled $apache/sites-enabled ||
+    grep -RhsE '^[[:blank:]]*(Alias|DocumentRoot)[[:blank:]]' $apache/conf-enabled $apache/sites-enabled |
+      grep -qvE "[[:blank:]]\"?(/var/www|$PWD|/usr/share/(awstats|javascript))" || unload_php_module
   # Apache may write to the socket of every pool. With this module a .htaccess could run its scripts in any of them, but for
   # lib/homeguard.so. Without it a site that an administrator has written by hand would show the text of its own.
   ! is_on phpfpm myadmin || grep -RqsE '^[^#]*fcgi://' $apache/apache2.conf $apache/*-enabled || unload proxy_fcgi
