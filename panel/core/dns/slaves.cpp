@@ -114,9 +114,14 @@ void DropSolved() {
   }
 }
 
+/// By a sentence there, also one with no-break spaces, "Problems" would tell root what to do.
+bool IsWord(const std::string& text) {
+  return test::Const<&test::AsciiPrintable>(text) && text.find(' ') == text.npos;
+}
+
 /// "https://[2001:db8::2]:1500/panvera" has "2001:db8::2"; empty for what is no panel's address.
 std::string HostOf(std::string url) {
-  if (str::GetWord(url, "://") != "https" || url.find_first_of(" \t\r\n?#@") != url.npos) return {};
+  if (str::GetWord(url, "://") != "https" || !IsWord(url) || url.find_first_of("?#@") != url.npos) return {};
   std::string host = url.starts_with('[') ? str::CGetWord(url.substr(1), ']') : url.substr(0, url.find_first_of(":/"));
   return test::Ip(host) || (host != "@" && test::SubDomain(host)) ? host : "";
 }
@@ -223,7 +228,7 @@ class SlaveServers : public tvo_api::StdListAction {
     const std::string url = str::Trim(sent("url", slave->Url)), user = str::Trim(sent("username", slave->UserName));
     const std::string password = sent("password", slave->Password);
     if (HostOf(url).empty()) throw axo_err::Value("url", url);
-    if (user.empty() || user.find_first_of("@:\r\n") != user.npos) throw axo_err::Value("username", user);
+    if (user.empty() || !IsWord(user) || user.find_first_of("@:") != user.npos) throw axo_err::Value("username", user);
     // The stored password goes only to the address for which it was given: at another port anybody may listen.
     if (password.empty() || (ses.Param("password").empty() && url != slave->Url.AsString()))
       throw axo_err::Value("password", "");

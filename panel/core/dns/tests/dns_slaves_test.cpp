@@ -180,6 +180,9 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   // The second line would be another option of root's program.
   EXPECT_TRUE(this->Refused("slaveserver.edit su=rad sok=ok nocheck=on password=x 'username=x\n--manager' url=" + Url,
                             "The name can't be empty"));
+  EXPECT_TRUE(this->Refused(
+      "slaveserver.edit su=rad sok=ok nocheck=on password=x username=x 'url=" + Url + ".\u00a0Run\u00a0this'",
+      "is no address of a panel"));
 
   // As if it had been set up anew.
   ASSERT_EQ(this->InPanel("sed -i 's|sha256//...|sha256//new|' etc/known_panels").code, 0);
