@@ -97,6 +97,13 @@ TEST_F(MariaDb, ItsFilesAreClosedToCustomersAgain) {
   }
 }
 
+TEST_F(MariaDb, NoQueryShowsWhatOthersHaveLeftInItsMemory) {
+  Root("SELECT REPEAT('secret', 100000)");
+  // Its first name begins 3,000 bytes too late. What the server makes of it has a gap there.
+  const std::string crafted = "CONCAT(x'040100B90BB80B0300', REPEAT(x'00', 3000), 'a', x'2176')";
+  EXPECT_EQ(Root("SELECT LENGTH(REPLACE(COLUMN_ADD(" + crafted + ", 'b', 2), x'00', ''))"), "12\n");
+}
+
 // Sites and programs from before the panel log in by it.
 TEST_F(MariaDb, RootKeepsThePasswordThatHeHadBeforeThePanel) {
   const std::string own = "mysql_native_password USING PASSWORD(\"own\")";
