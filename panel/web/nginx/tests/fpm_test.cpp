@@ -155,6 +155,10 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {on + "RewriteCond %{QUERY_STRING} ^id=7$\nRewriteRule ^index\\.php$ /team? [R=301,L]\n", "/index.php?id=7",
        "http://rules.example/team\r"},
       {on + "RewriteRule ^shop/(.*) /$1 [L]\n", "/shop/about.php/news", "/about.php/news hears"},
+      // Its first page may be that of a folder or a language, and shown to its owner alone.
+      {"RedirectMatch ^/$ /public/\n", "/", "http://rules.example/public/\r"},
+      {"RedirectMatch ^/$ /public/\n", "/index.php", "/index.php hears []"},
+      {"Require ip 10.9.9.9\n", "/?a=1", " 403 "},
       {on + "RewriteRule ^x$ ../../../../../etc/passwd [L]\n", "/x", " 404 "},
       // Many have come along from elsewhere, and these would lead for ever to and fro, or to pages that aren't there.
       {on + "RewriteCond %{HTTPS} off\nRewriteRule (.*) https://%{HTTP_HOST}/$1 [R=301]\n" + missing +

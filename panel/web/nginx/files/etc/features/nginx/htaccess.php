@@ -231,7 +231,7 @@ class Address {
 		$this->file = $page = $this->root . $uri;
 		$reads_rules = $is_script;
 		$keeps_out = null; // what the nearest folder says
-		for ($folder = $page; $uri !== '/index.php' && strlen($folder) > 1;) {
+		for ($folder = $page; ($is_script || $uri !== '/index.php') && strlen($folder) > 1;) {
 			$folder = dirname($folder);
 			$found = read_rules("$folder/.htaccess", $uri);
 			if ($is_script && isset($found['redirects']) && $this->forbid($found['redirects'], $uri, '')) return true;
@@ -365,8 +365,7 @@ class Address {
 
 	/**
 	 * Whether a redirect is passed over. Forms and payments would lose what they send. And all of a site is led to HTTPS or
-	 * to another name in the panel: nginx shows first pages at once, and what a site has brought along could contradict the
-	 * panel, and lead visitors to and fro for ever.
+	 * to another name in the panel: what a site has brought along could contradict that, and lead visitors to and fro for ever.
 	 */
 	private function stays_here($address) {
 		// Phones ask for /.well-known/caldav by PROPFIND, Windows for its drives by OPTIONS. Browsers, which ask so whether a
@@ -505,7 +504,8 @@ error_reporting(0); // a warning would go to the visitor, in place of the answer
 $asked = $_SERVER['DOCUMENT_URI'];
 $is_script = preg_match('/\.ph(p\d*|tml)$/', $asked) && is_file($_SERVER['DOCUMENT_ROOT'] . $asked);
 if ($is_script) header('X-Named-Page: @php'); // so it runs also when this one fails
-$address = new Address($_SERVER['DOCUMENT_ROOT'], $asked . $_SERVER['BEHIND_SCRIPT'], $_SERVER['QUERY_STRING']);
+$is_first = $is_script && preg_match('/^\/(\?|$)/', $_SERVER['REQUEST_URI']);
+$address = new Address($_SERVER['DOCUMENT_ROOT'], $is_first ? '/' : $asked . $_SERVER['BEHIND_SCRIPT'], $_SERVER['QUERY_STRING']);
 // "/index.php/contact" and "/index.php?id=7" can be addresses of the site's former program, which lead elsewhere.
 if (!$is_script || $asked === '/index.php' || $_SERVER['BEHIND_SCRIPT'] !== '') $page = $address->page();
 if ($is_script) {
