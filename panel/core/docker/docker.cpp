@@ -50,6 +50,8 @@ void Run(StringMap parameters) {
   // set-uid program of his they would read the data of all containers. The group lets him in.
   axo_file::Attrs(0770, 0, 0).Set(parameters["install_dir"]);
   line += " --security-opt no-new-privileges --user " + str::Str(ServerUser) + ":0";
+  // One server works for several customers.
+  line += " -e LD_PRELOAD=/cleanmemory.so -v " + Escape(axo_file::RealPath("lib/cleanmemory.so")) + ":/cleanmemory.so:ro";
   line +=
       " -e TZ=_time_zone_ --hostname _name_ --name _name_ -v _install_dir_:/var/lib/mysql"
       " -v _conf_dir_:/etc/mysql/conf.d ";

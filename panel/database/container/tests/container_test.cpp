@@ -118,6 +118,10 @@ TEST_F(Container, HoldsDatabasesLikeAnyServer) {
   InPanel(Shop("DROP TABLE t"));
   Must("db.restore su=ann type=db server=box name=shop path=/var/www/ann/data/shop.sql");
   EXPECT_TRUE(ShopWorks());
+  // What the server has done for others would stand in a gap that this column has.
+  InPanel(Shop("SELECT REPEAT('secret', 100000)"));
+  const std::string crafted = "CONCAT(x'040100B90BB80B0300', REPEAT(x'00', 3000), 'a', x'2176')";
+  EXPECT_EQ(InPanel(Shop("SELECT LENGTH(REPLACE(COLUMN_ADD(" + crafted + ", 'b', 2), x'00', ''))")).text, "12\n");
   InPanel("(setsid " + Shop("SELECT 1 + SLEEP(600)") + " >/tmp/stayed 2>&1 &)");
   ASSERT_TRUE(Soon(Shop("SHOW PROCESSLIST"), "SLEEP(600)"));
   Must("user.suspend elid=ann");
