@@ -89,6 +89,9 @@ class Interface {
   virtual void CreateDatabase(const std::string& name, const std::string& charset) const = 0;
   /// With all that is in it, and its users' rights.
   virtual void RenameDatabase(const std::string& from, const std::string& to) const = 0;
+  /// For one that was killed when the tables had moved: these and the rights go back. The triggers are yet to be added,
+  /// and the new database to be dropped.
+  virtual void TakeBackRenaming(const std::string& /*from*/, const std::string& /*to*/) const {}
   /// What a kill in the middle of that would lose: on MySQL the triggers, as texts for AddTriggers.
   virtual StringVector GetTriggers(const std::string&) const { return {}; }
   /// Those that the database has stay as they are.

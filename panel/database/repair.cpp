@@ -123,9 +123,8 @@ void RepairDatabaseRename(const ServerCursor& server, const std::string& from, S
   if (!driver->DatabaseExists(to)) return;
   if (!driver->DatabaseExists(from)) return driver->RenameDatabase(to, from);
   // MySQL makes the new one first, and then moves the tables.
-  const bool moved = driver->GetDatabaseSize(to) > 0;
-  AddTriggers(driver, moved ? to : from, facts);
-  if (moved) throw dbms::Fail("half_renamed", from).add_param("to", to);
+  if (driver->GetDatabaseSize(to) > 0) driver->TakeBackRenaming(from, to);
+  AddTriggers(driver, from, facts);
   driver->DropDatabaseAndUsers(to, {});
 }
 
@@ -159,8 +158,9 @@ void RepairRestore(const ServerCursor& server, const std::string& name, StringMa
   }
   // There are both when all was done but the last step, and on MySQL in the middle of a renaming.
   const bool has_tables = driver->GetDatabaseSize(aside) > 0, moved = has_tables && driver->GetDatabaseSize(name) == 0;
-  if (moved || !has_tables) AddTriggers(driver, moved ? aside : name, facts);
-  if (moved) throw dbms::Fail("half_renamed", name).add_param("to", aside);
+  if (moved) driver->TakeBackRenaming(name, aside);
+  if (moved || !has_tables) AddTriggers(driver, name, facts);
+  if (moved) return driver->DropDatabaseAndUsers(aside, {});
   const auto database = Row(server, name);
   const StringSet own = database ? AccountsOf(database->Owner.AsString(), server) : StringSet();
   if (database) driver->PassGrants(aside, name, own);

@@ -82,6 +82,14 @@ void MoveRights(const Server& server, const std::string& from, const std::string
   MoveGrants(server, from, to);
 }
 
+/// For a renaming that goes no further. All but the tables and their triggers is still where it was.
+void MoveBack(const Server& server, const std::string& from, const std::string& to, bool with_rights) {
+  if (with_rights) MoveRights(server, to, from);
+  DropTriggers(server, to);
+  MoveTables(server, to, from);
+  MoveDefaults(server, to, from);
+}
+
 /// Whether tables of others refer to those of this database, or the other way round. The list with all that there is to
 /// know opens each table of the server.
 bool HasForeignKeys(const Server& server, const std::string& db) {
@@ -227,10 +235,7 @@ class jRenameDatabase : public Job {
     } catch (const std::exception&) {
       try {
         server_.Query("SET lock_wait_timeout = 600");
-        if (rights_moved) MoveRights(server_, to, from);
-        DropTriggers(server_, to);
-        MoveTables(server_, to, from);
-        MoveDefaults(server_, to, from);
+        MoveBack(server_, from, to, rights_moved);
         if (triggers_dropped) CreateObjects(server_, from, triggers);
         server_.Query("DROP DATABASE " + Name(to));
       } catch (const std::exception& error) {
@@ -333,6 +338,15 @@ void MySQL::CreateDatabase(const std::string& name, const std::string& charset) 
 
 void MySQL::RenameDatabase(const std::string& from, const std::string& to) const {
   new my_job::jRenameDatabase(server_, from, to);
+}
+
+void MySQL::TakeBackRenaming(const std::string& from, const std::string& to) const {
+  StringSet left;
+  for (const auto& object : ListObjects(server_, from)) left.insert(object.Key());
+  for (const auto& object : ListObjects(server_, to))
+    if (object.kind != "TRIGGER" && !left.contains(object.Key()))  // the server fell while it dropped the old one
+      throw Fail("half_renamed", from).add_param("to", to);
+  my_job::MoveBack(server_, from, to, true);
 }
 
 StringVector MySQL::GetTriggers(const std::string& db) const {

@@ -19,6 +19,7 @@ class MySQL : public Interface {
   void GetDatabases(StringSet& names) const override;
   void CreateDatabase(const std::string& name, const std::string& charset) const override;
   void RenameDatabase(const std::string& from, const std::string& to) const override;
+  void TakeBackRenaming(const std::string& from, const std::string& to) const override;
   StringVector GetTriggers(const std::string& db) const override;
   void AddTriggers(const std::string& db, const StringVector& triggers) const override;
   void PassGrants(const std::string& from, const std::string& to, const StringSet& own) const override;

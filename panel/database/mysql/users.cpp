@@ -40,6 +40,7 @@ class jRenameUser : public Job {
  public:
   jRenameUser(const Server& server, std::string from, std::string to)
       : Job(server), from_(std::move(from)), to_(std::move(to)) {
+    server_.DropStandIns(to_);  // of a panel that was killed
     // Or the undo would take his accounts along.
     if (!server_.Accounts(to_).empty()) throw axo_err::Exists("username", to_);
     AllOrNothing([&] { Execute(from_, to_); });

@@ -79,7 +79,9 @@ TEST_F(Databases, TheNextStartTakesBackRenamingsThatNoRowKnows) {
   if (Server::name == "MySQL") {
     AsRoot(
         "CREATE DATABASE late; RENAME TABLE early.t TO late.t; DROP DATABASE early;"
-        " RENAME USER early@localhost TO late@localhost");
+        " RENAME USER early@localhost TO late@localhost;"
+        // This one stands in for the definer of a view while that is made anew.
+        " CREATE USER early@localhost IDENTIFIED BY PASSWORD '*0000000000000000000000000000000000000000'");
   } else {
     AsRoot("ALTER DATABASE early RENAME TO late; ALTER USER early RENAME TO late");
   }

@@ -169,6 +169,21 @@ TEST_F(Dumps, TheTriggersOutlastAKillWhileTheOldDatabaseIsPutAside) {
   ExpectNoLeftovers();
 }
 
+TEST_F(Dumps, ADatabaseIsWholeAgainAfterAKillWhileItIsRenamed) {
+  AddFilled("halved");
+  ASSERT_EQ(As("halved", "halved", "CREATE VIEW v AS SELECT n FROM t").code, 0);
+  for (const std::string note :
+       {"database_rename 1%2Fhalved to=backup1", "database_restore 1%2Fhalved aside=backup1 loader=tmp_1"}) {
+    AsRoot(
+        "CREATE DATABASE backup1; RENAME TABLE halved.t TO backup1.t;"
+        " UPDATE mysql.db SET Db = 'backup1' WHERE Db = 'halved'; FLUSH PRIVILEGES");
+    InPanel("echo '" + note + "' >var/unfinished/1");
+    Must("db.unfinished");
+    EXPECT_EQ(As("halved", "halved", "SELECT n FROM v").text, "7\n") << note;
+    ExpectNoLeftovers();
+  }
+}
+
 TEST_F(Dumps, TwoAreLoadedAtOnce) {
   for (const char* name : {"twin1", "twin2"}) AddFilled(name);
   const auto load = [](const std::string& name, int seconds) {
