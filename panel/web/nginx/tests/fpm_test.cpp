@@ -159,6 +159,10 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"RedirectMatch ^/$ /public/\n", "/", "http://rules.example/public/\r"},
       {"RedirectMatch ^/$ /public/\n", "/index.php", "/index.php hears []"},
       {"Require ip 10.9.9.9\n", "/?a=1", " 403 "},
+      {"DirectoryIndex all.html index.php\n", "/", "One page for all"},
+      {on + "RewriteCond %{REQUEST_URI} !^/public/\nRewriteRule ^(.*)$ public/$1 [L]\n", "/?a=1",
+       R"(/public/index.php hears {"a":"1"})"},
+      {on + "RewriteRule ^$ index.php?url= [L]\n", "/", "/index.php hears []"},
       {on + "RewriteRule ^x$ ../../../../../etc/passwd [L]\n", "/x", " 404 "},
       // Many have come along from elsewhere, and these would lead for ever to and fro, or to pages that aren't there.
       {on + "RewriteCond %{HTTPS} off\nRewriteRule (.*) https://%{HTTP_HOST}/$1 [R=301]\n" + missing +

@@ -508,11 +508,12 @@ $is_first = $is_script && preg_match('/^\/(\?|$)/', $_SERVER['REQUEST_URI']);
 $address = new Address($_SERVER['DOCUMENT_ROOT'], $is_first ? '/' : $asked . $_SERVER['BEHIND_SCRIPT'], $_SERVER['QUERY_STRING']);
 // "/index.php/contact" and "/index.php?id=7" can be addresses of the site's former program, which lead elsewhere.
 if (!$is_script || $asked === '/index.php' || $_SERVER['BEHIND_SCRIPT'] !== '') $page = $address->page();
-if ($is_script) {
+// A script that is there answers, but for a first page in whose place another one is named.
+if ($is_script && !($is_first && preg_match('/^\/(?!index\.|\.)/', $page))) {
 	$page = '@php';
 	$address = new Address($_SERVER['DOCUMENT_ROOT'], $asked, $_SERVER['QUERY_STRING']);
 }
-if ($address->is_closed($is_script)) $page = Address::CLOSED;
+if ($address->is_closed($page === '@php')) $page = Address::CLOSED;
 // nginx asks again for what it doesn't reach: his scripts can read more than the web server.
 if ($page === $_SERVER['NAMED_BEFORE'] && $page !== Address::MISSING) $page = Address::CLOSED;
 if ($page === Address::MISSING) $page .= $address->missing_page;
