@@ -24,6 +24,9 @@ const int deliveries = Places("PANVERA_DELIVERIES");
 /// The process that delivers, and not what that has started.
 pid_t delivering = 0;
 
+/// Another mail server than the panel's may name several for one letter.
+int recipients = 0;
+
 void EndDelivery(int signal) {
   if (getpid() != delivering) return;
   constexpr char words[] = "This delivery has crashed.\n";
@@ -64,11 +67,17 @@ const bool is_delivery =
 
 void TakeDelivery(uid_t uid) {
   if (deliveries && uid) EndWithoutErrors();
+  if (getuid()) return;  // it keeps its owner's place: he can halt what runs as him
   static int place = 0;
   if (place > 0) syscall(SYS_close, place);
   const char* const places = is_delivery ? "/run/dovecot/panvera-deliveries" : "/run/dovecot/panvera-questions";
   place = uid ? TakePlace(deliveries, places, uid) : 0;
   if (place < 0) _exit(0);
+}
+
+bool StaysWith(uid_t uid) {
+  if (!delivering || recipients > 1) return false;
+  return !uid || setresuid(uid, uid, uid) == 0;  // it ends with this letter
 }
 
 bool IsHidden(const char* path) {
@@ -81,6 +90,13 @@ bool IsHidden(const char* path) {
 using namespace homeguard;
 
 extern "C" {
+
+int mail_storage_service_lookup(void* service, const void* input, void** user, const char** error) {
+  static const auto look = reinterpret_cast<int (*)(void*, const void*, void**, const char**)>(
+      dlsym(RTLD_NEXT, "mail_storage_service_lookup"));
+  ++recipients;
+  return look(service, input, user, error);
+}
 
 /// Dovecot leaves a program that an owner's rule starts only his own group, and so would let him reach the message bus:
 /// he can take over what runs as him. Who is kept from that stays so.

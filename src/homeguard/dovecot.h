@@ -9,6 +9,10 @@ namespace homeguard {
 /// room in a box has its own, and keeps them for a minute.
 void TakeDelivery(uid_t uid);
 
+/// Has a delivery to one box work as its owner for good. He can change his box's index so that Dovecot overwrites its own
+/// memory with what he likes, and it must not become root again behind that. False for all other processes.
+bool StaysWith(uid_t uid);
+
 /// What a delivery doesn't find. Dovecot follows the compiled form of a box's sorting rules blindly, and can become
 /// root again: by one that the owner has made himself he would lead it anywhere. Without it the rules are compiled for
 /// each letter. And for its statistics it would be root for a moment when a letter is saved, and lose its place to

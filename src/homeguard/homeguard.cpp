@@ -104,7 +104,7 @@ extern "C" {
 int seteuid(uid_t uid) noexcept {
   TakeDelivery(uid);
   WorkAs(uid);
-  return setresuid(-1, uid, -1);
+  return StaysWith(uid) ? 0 : setresuid(-1, uid, -1);
 }
 
 /// So vsftpd becomes an account's owner, enters the folder, and is root again to shut him in there.

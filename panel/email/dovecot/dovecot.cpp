@@ -118,31 +118,36 @@ void DovecotInterface::SetSSLCertForDomain(const std::string& name, const std::s
   new axo_job::CallOnCommit("dovecot.reload", "hard=on");
 }
 
-// One broken box makes the program fail, but it still tells of the others. An owner can also keep it waiting, by locks
-// and pipes among his boxes' files: so each is asked about by himself. And of a small compressed letter it can make any
-// number of gigabytes, in /tmp and then in memory.
+// An owner can keep the program waiting, by locks and pipes among his boxes' files: so all of his have only so much time.
+// And of a small compressed letter it can make any number of gigabytes, in /tmp and then in memory. Asked about several
+// boxes it would stay root behind their indexes, by which he can have it overwrite its own memory.
 bool DovecotInterface::CacheQuota(std::map<std::string, int>& used) const {
   std::map<std::string, StringVector> owners;
   const auto box = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
   for (box->First(); !box->Eof(); box->Next()) owners[box->uid.Str()].push_back(box->name.Str());
 
   bool whole = true;
-  const axo_file::Tmp list("tmp/boxes");
   for (const auto& [uid, boxes] : owners) {
-    axo_file::Write(list.path, str::Join(boxes, "\n") + "\n");
-    axo_proc::Execute report({"prlimit", "--data=1073741824", "--fsize=1073741824", doveadm_, "-o",
-                              "mail_max_lock_timeout=5s", "-f", "tab", "quota", "get", "-F", list.path},
-                             axo_proc::Execute::OutPipe);
-    report.SetTimeout(60 + static_cast<int>(boxes.size() / 10));
-    for (std::string& line : str::Split<StringVector>(report.Str(), "\n")) {
-      // The address, the quota's name, what it counts, and how much of that: KiB, or "error".
-      const std::string address = str::GetWord(line, '\t');
-      str::GetWord(line, '\t');
-      if (str::GetWord(line, '\t') != "STORAGE" || line.starts_with("error")) continue;
-      // The nearest MiB: a full box has refused what would fill its last one.
-      used[address] = static_cast<int>((str::Int64(line) + 512) / 1024);
+    const time_t end = time(nullptr) + 60 + static_cast<int>(boxes.size() / 10);
+    for (const std::string& address : boxes) {
+      const time_t left = end - time(nullptr);
+      if (left <= 0) {
+        whole = false;
+        break;
+      }
+      axo_proc::Execute report({"prlimit", "--data=1073741824", "--fsize=1073741824", doveadm_, "-o",
+                                "mail_max_lock_timeout=5s", "-f", "tab", "quota", "get", "-u", address},
+                               axo_proc::Execute::OutPipe);
+      report.SetTimeout(static_cast<int>(left));
+      for (std::string& line : str::Split<StringVector>(report.Str(), "\n")) {
+        // The quota's name, what it counts, and how much of that: KiB, or "error".
+        str::GetWord(line, '\t');
+        if (str::GetWord(line, '\t') != "STORAGE" || line.starts_with("error")) continue;
+        // The nearest MiB: a full box has refused what would fill its last one.
+        used[address] = static_cast<int>((str::Int64(line) + 512) / 1024);
+      }
+      whole = report.Result() == 0 && whole;
     }
-    whole = report.Result() == 0 && whole;
   }
   if (!whole) AXO_LOG(logger, WARNING, "Unable to get email quota.");
   return whole;

@@ -500,6 +500,16 @@ TEST_F(MailTest, NoProcessThatHasSeenAUsersLetterDeliversToOthers) {
   EXPECT_NE(InPanel("runuser -u ann " + asks).code, 0);
   Sh("runuser -u ann -G \"$(doveconf -h service/imap/extra_groups)\" " + asks);
   EXPECT_EQ(Sh("doveconf -hP -f protocol=lmtp ssl_key"), "\n") << "the server's own secret";
+
+  const std::string box = "cd $(find /var/www -path '*/once.example/ann/.maildir'); ";
+  Sh(box + "setsid -f python3 -c \"import fcntl, time; file = open('dovecot.index.log', 'r+'); fcntl.lockf(file, 2); "
+           "time.sleep(5)\" >/dev/null 2>&1; sleep 0.3");
+  ASSERT_TRUE(Sent("ann@once.example", "held"));
+  EXPECT_EQ(Sh(box + R"sh(for i in $(seq 40); do ps -u $(stat -c %u .) -o ruid=,suid=,comm= |
+      awk '/lmtp|dovecot-lda/ { print ($1 && $2) }' | grep -m1 . && break; sleep 0.1; done)sh"),
+            "1\n")
+      << "by the same way he overwrites its memory, and it may become root";
+  EXPECT_TRUE(Holds("ann@once.example", "Subject: held"));
 }
 
 TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
