@@ -25,6 +25,13 @@ void Link(const std::string& file, const std::string& link) {
   new axo_job::SymLink(file, link);
 }
 
+/// Debian's packages write it into their files, and name their own links so: what others build on is loaded first.
+std::string PackagesPrefix(const std::string& file) {
+  const std::string text = axo_file::Read(file), mark = "; priority=";
+  const size_t at = text.find(mark);
+  return at == text.npos ? "" : php::WeightPrefix(static_cast<int>(str::Int(text.substr(at + mark.size()))));
+}
+
 /// Removes the links to files of that name, also those that were made by hand.
 void Unlink(const std::string& folder, const std::string& name) {
   StringSet links;
@@ -83,8 +90,9 @@ void AltRootWriter::ProcessExtsOnPost(const php::CgiMainValues& main, const php:
   const std::string folder = php::GetConfdPathByIni(main.server_ini, main.confd_name);
   const auto& weights = php::GetPrios(version).priorities;
   for (const auto& [name, extension] : enable) {
-    const std::string prefix = weights.contains(name) ? php::WeightPrefix(weights.at(name)) : "";
-    Link(extension.ini_file, axo_file::ConcatPath(folder, prefix + FileName(extension.ini_file)));
+    const std::string& file = extension.ini_file;
+    const std::string prefix = weights.contains(name) ? php::WeightPrefix(weights.at(name)) : PackagesPrefix(file);
+    Link(file, axo_file::ConcatPath(folder, prefix + FileName(file)));
   }
   for (const auto& [name, extension] : disable) Unlink(folder, FileName(extension.ini_file));
 }

@@ -105,6 +105,14 @@ void RemoveLines(const std::string& file, const ExtensionDesc& extension) {
   });
 }
 
+/// The package's own file, which lost its line when the extension was switched off. Jobs read it, too.
+std::string PackagesFile(const std::string& folder, const ExtensionDesc& extension) {
+  const std::string end = "-" + str::CGetWord(extension.library, '.') + ".ini";
+  for (axo_file::Dir dir(folder); dir.Read();)
+    if (dir.name().ends_with(end) && dir.Info(axo_file::NoFollow).IsLink()) return dir.FullName();
+  return {};
+}
+
 /// PHP reads the panel's file after those of the packages. What these need moves to files that are read earlier.
 void SortByWeight(const std::string& file, const Extensions& known, const php::ExtPrios& prios) {
   AXO_DEBUG(logger, "Sort extensions by priority in '%s'", file.c_str());
@@ -203,8 +211,10 @@ void NativeRootWriter::ProcessExtsOnPost(const php::CgiMainValues& main, const E
     };
     bool unsorted = false;
     for (const auto& [name, extension] : enable) {
-      AddLine(file(extension), extension);
-      unsorted |= file(extension) == own && !extension.library.empty();
+      const std::string packages = PackagesFile(folder, extension);
+      const std::string target = packages.empty() ? file(extension) : packages;
+      AddLine(target, extension);
+      unsorted |= target == own && !extension.library.empty();
     }
     for (const auto& [name, extension] : disable) RemoveLines(file(extension), extension);
     if (unsorted) SortByWeight(own, known, php::GetPrios(version));

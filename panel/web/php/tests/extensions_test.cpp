@@ -58,6 +58,7 @@ TEST_F(Extensions, ComeAndGoWithAllThatBelongsToThem) {
   for (const char* site : {"bob.fpm", "bob.cgi"}) EXPECT_TRUE(Loads(site, "pdo_mysql")) << site;
   for (const std::string site : {"bob.fpm", "bob.cgi", "bob.mod"})
     EXPECT_TRUE(Answers("http://" + site + "/has.php", "It is there"));
+  EXPECT_THAT(Sh("php -m"), HasSubstr("mysqli"));  // for jobs
   EXPECT_EQ(Warnings(), "");
 
   Package("uninstall", "mysqli");

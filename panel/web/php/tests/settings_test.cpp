@@ -217,6 +217,9 @@ TEST_F(Settings, AnotherVersionComesFromAPackageSource) {
   Edit("bob.cgi", "php=on php_cgi_version=tvo-php82");
   for (const std::string site : {"bob.fpm", "bob.cgi"}) EXPECT_TRUE(Has(site, "user_agent", "beside")) << site;
   EXPECT_TRUE(Has("eve.fpm", "user_agent", ""));
+  // Others build on it.
+  for (const std::string work : {"suspend", "resume"}) Must("phpextensions." + work + " plid=tvo-php82 elid=dom");
+  EXPECT_THAT(Sh("/opt/php82/bin/php-cgi -m 2>&1"), HasSubstr("\nxsl\n"));
 }
 
 }  // namespace
