@@ -495,10 +495,13 @@ TEST_F(MailTest, NoProcessThatHasSeenAUsersLetterDeliversToOthers) {
   ASSERT_TRUE(Sent("ann@once.example", "secret"));
   EXPECT_TRUE(Holds("ann@once.example", "Subject: secret"));
   Sh("timeout 15 sh -c 'while pgrep -f \"[d]ovecot/(lmtp|quota-status)\"; do sleep 0.1; done'");
-  // Full-text search, which an administrator may add, asks there from within Dovecot. Any other program has boxes read.
-  const std::string asks = "-- test -w /run/dovecot/indexer";
-  EXPECT_NE(InPanel("runuser -u ann " + asks).code, 0);
-  Sh("runuser -u ann -G \"$(doveconf -h service/imap/extra_groups)\" " + asks);
+  // Full-text search and shared boxes, which an administrator may add, ask there from within Dovecot. Any other program
+  // has boxes read, or keeps others from logging in.
+  for (const std::string socket : {"indexer", "auth-userdb"}) {
+    const std::string asks = "-- test -w /run/dovecot/" + socket;
+    EXPECT_NE(InPanel("runuser -u ann " + asks).code, 0) << socket;
+    EXPECT_EQ(InPanel("runuser -u ann -G \"$(doveconf -h service/imap/extra_groups)\" " + asks).code, 0) << socket;
+  }
   EXPECT_EQ(Sh("doveconf -hP -f protocol=lmtp ssl_key"), "\n") << "the server's own secret";
 
   const std::string box = "cd $(find /var/www -path '*/once.example/ann/.maildir'); ";

@@ -9,7 +9,7 @@ default_certificate
 # The server's own accounts have no boxes, and their passwords are not to be guessed here.
 keep_copy /etc/dovecot/conf.d/10-auth.conf
 sed -i 's/^!include auth-system.conf.ext/#&/' /etc/dovecot/conf.d/10-auth.conf
-groupadd -rfK SYS_GID_MAX=499 panvera-search
+groupadd -rfK SYS_GID_MAX=499 panvera-boxes
 sed "s|@PANEL@|$PWD|" etc/features/dovecot/panvera.conf | put - /etc/dovecot/conf.d/99-panvera.conf
 put_once /dev/null /etc/dovecot/dovecot.passwd 640 root:dovecot
 install -d -m 700 /etc/dovecot/certs /etc/dovecot/ssl
