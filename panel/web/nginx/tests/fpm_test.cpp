@@ -216,6 +216,9 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
     Put("rules.example", ".htaccess", rules);
     EXPECT_THAT(Get("http://rules.example" + address), HasSubstr(answer)) << rules;
   }
+  Put("rules.example", "api/index.php", "A program in a folder");
+  Put("rules.example", "api/.htaccess", "DirectoryIndex http.php\n");
+  EXPECT_THAT(Get("http://rules.example/api/?a=1"), HasSubstr(R"(/api/http.php hears {"a":"1"})"));
   Put("rules.example", ".htaccess", missing + "RewriteRule ^ index.php [L]\n");
   EXPECT_THAT(Get("http://rules.example/cart", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
   // Browsers ask so whether a page from elsewhere may use it, and programs change what is there.

@@ -504,12 +504,15 @@ error_reporting(0); // a warning would go to the visitor, in place of the answer
 $asked = $_SERVER['DOCUMENT_URI'];
 $is_script = preg_match('/\.ph(p\d*|tml)$/', $asked) && is_file($_SERVER['DOCUMENT_ROOT'] . $asked);
 if ($is_script) header('X-Named-Page: @php'); // so it runs also when this one fails
-$is_first = $is_script && preg_match('/^\/(\?|$)/', $_SERVER['REQUEST_URI']);
-$address = new Address($_SERVER['DOCUMENT_ROOT'], $is_first ? '/' : $asked . $_SERVER['BEHIND_SCRIPT'], $_SERVER['QUERY_STRING']);
+$folder = preg_replace('/index\.php$/', '', $asked);
+$has_rules = $is_script && is_file("$_SERVER[DOCUMENT_ROOT]$folder.htaccess");
+$is_first = $has_rules && rawurldecode(strtok($_SERVER['REQUEST_URI'], '?')) === $folder;
+$whole = $is_first ? $folder : $asked . $_SERVER['BEHIND_SCRIPT'];
+$address = new Address($_SERVER['DOCUMENT_ROOT'], $whole, $_SERVER['QUERY_STRING']);
 // "/index.php/contact" and "/index.php?id=7" can be addresses of the site's former program, which lead elsewhere.
-if (!$is_script || $asked === '/index.php' || $_SERVER['BEHIND_SCRIPT'] !== '') $page = $address->page();
+if (!$is_script || $has_rules || $_SERVER['BEHIND_SCRIPT'] !== '') $page = $address->page();
 // A script that is there answers, but for a first page in whose place another one is named.
-if ($is_script && !($is_first && preg_match('/^\/(?!index\.|\.)/', $page))) {
+if ($is_script && !($is_first && strpos($page, "{$folder}index.") !== 0 && strpos($page, '/.') !== 0)) {
 	$page = '@php';
 	$address = new Address($_SERVER['DOCUMENT_ROOT'], $asked, $_SERVER['QUERY_STRING']);
 }
