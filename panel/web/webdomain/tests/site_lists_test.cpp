@@ -267,7 +267,9 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   Put(site, "mixed/img/.htaccess", "Allow from all\n");
   // Guides give the web server's group to a site's files.
   Put(site, "cloud/files/a.txt", "Salaries");
-  Put(site, "cloud/.htaccess", "\xEF\xBB\xBF" "Deny from all\n");  // as an editor of Windows saves it
+  Put(site, "cloud/.htaccess",
+      "\xEF\xBB\xBF"
+      "Deny from all\n");  // as an editor of Windows saves it
   Sh("cd " + Root(site) + " && chgrp -R www-data cloud && chmod 770 cloud");
   // This one root has unpacked, and the application reads it. In the other lies a site of its own.
   for (const std::string folder : {"inc", "app"}) Put(site, folder + "/.htaccess", "Deny from all\n");
