@@ -64,6 +64,8 @@ TEST_F(Extensions, ComeAndGoWithAllThatBelongsToThem) {
   Package("uninstall", "mysqli");
   EXPECT_THAT(Extension("mysql"), AllOf(HasSubstr("<package_uninstalled>on<"), Not(HasSubstr("failed"))));
   EXPECT_EQ(Warnings(), "");
+  Package("install", "mysql");
+  EXPECT_TRUE(Loads("bob.fpm", "mysqli"));
 }
 
 TEST_F(Extensions, AUserSwitchesOnForHimselfWhatTheServerDoesNotLoad) {

@@ -6,6 +6,8 @@ case $1 in
 esac
 if command -v apt-get >/dev/null; then
   "$sbin/pkgapt.sh" update
+  # What is left of one that was removed no longer has PHP load it.
+  case $(dpkg-query -W -f '${db:Status-Abbrev}' "$1" 2>/dev/null) in rc*) "$sbin/pkgapt.sh" purge -- "$1" ;; esac
   # The package would restart the daemons, and so cut off running requests.
   "$sbin/pkgapt.sh" --keep-down install --no-remove --no-install-recommends -- "$1" || exit
 else
