@@ -38,6 +38,7 @@ struct XPathData {
   }
   ~XPathData() {
     nodes.clear();
+    result.reset();  // it looks at its nodes, which can go with the last who used them
     doc->Drop(Xml::Data::NodeUser);
   }
   XPathData(const XPathData&) = delete;
@@ -59,7 +60,7 @@ struct XPathData {
 
   const Xml document;
   Xml::Data* const doc;
-  const std::unique_ptr<xmlXPathObject, decltype(&xmlXPathFreeObject)> result;
+  std::unique_ptr<xmlXPathObject, decltype(&xmlXPathFreeObject)> result;
   std::vector<XmlNode> nodes;  // made when somebody asks for them
 };
 
