@@ -503,6 +503,7 @@ TEST_F(MailTest, NoProcessThatHasSeenAUsersLetterDeliversToOthers) {
     EXPECT_EQ(InPanel("runuser -u ann -G \"$(doveconf -h service/imap/extra_groups)\" " + asks).code, 0) << socket;
   }
   EXPECT_EQ(Sh("doveconf -hP -f protocol=lmtp ssl_key"), "\n") << "the server's own secret";
+  EXPECT_EQ(Sh("stat -c %a /run/dovecot/stats-writer"), "660\n") << "a word there ends it, and log-ins wait";
 
   const std::string box = "cd $(find /var/www -path '*/once.example/ann/.maildir'); ";
   Sh(box + "setsid -f python3 -c \"import fcntl, time; file = open('dovecot.index.log', 'r+'); fcntl.lockf(file, 2); "
