@@ -76,7 +76,7 @@ std::optional<bool> FileHas(const Server& server, const std::string& db, const s
     for (std::string line; std::getline(lines, line);)
       if ((line + "\n").starts_with(begin) && line.find(text) != std::string::npos) return true;
     return false;
-  } catch (const axo_err::Error&) {  // it has just gone
+  } catch (const std::exception&) {  // it has just gone, or its folder
     return std::nullopt;
   }
 }

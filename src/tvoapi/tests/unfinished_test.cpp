@@ -85,6 +85,10 @@ TEST_F(Unfinished, GoesWhenTheLastJobHasEnded) {
     end();
     EXPECT_EQ(Notes(), "");
   }
+  // Who just looks at a note that goes makes an empty one.
+  testkit::WriteFile("var/unfinished/1", "");
+  EXPECT_EQ(tvo_api::AwaitingRepair("thing"), StringSet());
+  EXPECT_EQ(Notes(), "");
 }
 
 TEST_F(Unfinished, IsRepairedOnceForEachObjectWithAllItsFacts) {

@@ -100,8 +100,15 @@ std::vector<LeftFile> ReadLeftFiles() {
   for (axo_file::Dir dir(Folder, axo_file::IgnoreMissed); dir.Read();)
     if (!dir.HasPrefix(".")) paths.insert(dir.FullName());
   std::vector<LeftFile> files;
-  for (const auto& path : paths)
-    if (axo_file::Lock lock; lock.TryLock(path, true)) files.push_back({path, Parse(lock.Read())});
+  for (const auto& path : paths) {
+    axo_file::Lock lock;
+    if (!lock.TryLock(path, true)) continue;
+    const std::string text = lock.Read();
+    if (text.empty())
+      unlink(path.c_str());  // it had just gone, and the lock has made it anew
+    else
+      files.push_back({path, Parse(text)});
+  }
   return files;
 }
 
