@@ -104,6 +104,19 @@ TEST_F(MariaDb, NoQueryShowsWhatOthersHaveLeftInItsMemory) {
   EXPECT_EQ(Root("SELECT LENGTH(REPLACE(COLUMN_ADD(" + crafted + ", 'b', 2), x'00', ''))"), "12\n");
 }
 
+// Many raise that setting as a tuning script advises. Most of such a table stays empty.
+TEST_F(MariaDb, AQueryTakesOnlyTheMemoryThatItUses) {
+  InPanel("systemctl reset-failed mariadb; systemctl restart mariadb");
+  const auto most = [] {
+    return std::stoi(InPanel("awk '/VmHWM/ { print $2 }' /proc/$(cat /run/mysqld/mysqld.pid)/status").text);
+  };
+  const int before = most();
+  std::string sql = "USE mysql; SET tmp_table_size = 268435456, max_heap_table_size = 268435456";
+  for (int i = 0; i < 4; ++i) sql += "; SELECT seq % 10 AS n, COUNT(*) FROM seq_1_to_100 GROUP BY n";
+  EXPECT_THAT(Root(sql), HasSubstr("9\t10\n"));
+  EXPECT_LT(most() - before, 10000) << "KB";
+}
+
 // Sites and programs from before the panel log in by it.
 TEST_F(MariaDb, RootKeepsThePasswordThatHeHadBeforeThePanel) {
   const std::string own = "mysql_native_password USING PASSWORD(\"own\")";
