@@ -50,8 +50,9 @@ void Run(StringMap parameters) {
   // set-uid program of his they would read the data of all containers. The group lets him in.
   axo_file::Attrs(0770, 0, 0).Set(parameters["install_dir"]);
   line += " --security-opt no-new-privileges --user " + str::Str(ServerUser) + ":0";
-  // One server works for several customers.
-  line += " -e LD_PRELOAD=/cleanmemory.so -v " + Escape(axo_file::RealPath("lib/cleanmemory.so")) + ":/cleanmemory.so:ro";
+  // One server works for several customers. The whole folder: Docker starts no container whose file is gone, as when the
+  // panel is removed.
+  line += " -e LD_PRELOAD=/panvera/cleanmemory.so -v " + Escape(axo_file::RealPath("lib")) + ":/panvera:ro";
   line +=
       " -e TZ=_time_zone_ --hostname _name_ --name _name_ -v _install_dir_:/var/lib/mysql"
       " -v _conf_dir_:/etc/mysql/conf.d ";

@@ -155,7 +155,9 @@ TEST_F(Container, TellsItsPasswordToNobodyElse) {
   EXPECT_NE(Failure("db.server.settings elid=box"), "");
   EXPECT_FALSE(ShopWorks());
   EXPECT_EQ(InPanel("systemctl stop impostor; cat /tmp/told").text, "");
-  InPanel("docker start box");
+  const auto start =
+      InPanel("mv lib/cleanmemory.so tmp/; docker start box; code=$?; mv tmp/cleanmemory.so lib/; exit $code");
+  EXPECT_EQ(start.code, 0) << "the panel is gone, or an earlier version again: " << start.text;
   Must("docker.check.restart container=box");
 
   // On a busy server who asks may come from any port. He gets none of these, from which nobody else may speak.
