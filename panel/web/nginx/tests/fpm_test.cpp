@@ -197,8 +197,9 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/api/http.php", " 403 "},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/backup/all.zip", " 403 "},
       {"Require ip 10.9.9.9\nRequire ip 192.0.2.0/24\n", "/api/http.php", "/api/http.php hears []"},
-      {"Deny from 10.9.9.9 192.0.2.2\nOrder allow,deny\nAllow from all\n", "/api/http.php", " 403 "},
-      {"Deny from 192.0.2.22 192.0.3\n", "/api/http.php", "/api/http.php hears []"},
+      {"Deny from 192.0.3.9 192.0.2.2\nOrder allow,deny\nAllow from all\n", "/api/http.php", " 403 "},
+      {"Deny from 192.0.2.22 192.0.3\nDeny from 192.0.0.0/23\n", "/api/http.php", "/api/http.php hears []"},
+      {"<Files http.php>\nDeny from 192.0.2.2\n</Files>\n", "/about.php", "/about.php hears []"},
       {"<FilesMatch \"\\.(php|py)$\">\nDeny from all\n</FilesMatch>\n", "/about.php/a%3Fb?a=1",
        R"(/about.php/a?b hears {"a":"1"})"},
       {on + "RewriteRule ^(api|vendor)/ - [F]\n", "/api/http.php", " 403 "},
@@ -392,6 +393,10 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("http://a.example/way.php", proxied), HasSubstr("[80]"));
   Sh("echo 'set_real_ip_from 0.0.0.0/0;' >/etc/nginx/conf.d/proxy.conf && nginx -s reload");
   EXPECT_TRUE(Answers("http://a.example/way.php", "[on443]", proxied));
+  // Many let in only Cloudflare, not its visitors.
+  Put("a.example", "members/.htaccess", "Order deny,allow\nDeny from all\nAllow from 192.0.2.0/24\n");
+  Put("a.example", "members/way.php", "<?php echo '[', $_SERVER['REMOTE_ADDR'], ']';");
+  EXPECT_THAT(Get("http://a.example/members/way.php", proxied), HasSubstr("[10.9.9.9]"));
   Sh("rm /etc/nginx/conf.d/proxy.conf && nginx -s reload");
   // Some programs let in whomever the server names.
   Must("webdomain.diraccess.add sok=ok su=bob name=ann passwd=ann-secret plid=a.example path=/known");

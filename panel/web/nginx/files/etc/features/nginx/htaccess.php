@@ -48,24 +48,36 @@ function is_old($list) {
 	return filectime($list) < strtotime('2027-01-01');
 }
 
-/** Whether these are addresses, and none is the visitor's. "10.1" and "10.1.0.0/16" are many, and a name could be his. */
-function are_others($words) {
-	$visitor = $_SERVER['REMOTE_ADDR'];
-	foreach (preg_grep('/^(from|ip)$/i', $words, PREG_GREP_INVERT) as $word) {
-		if (!preg_match('/^(\d[\d.]*|[\da-f]*:[\da-f:.]*)(\/\d+)?$/i', $word)) return false;
-		list($net, $length) = explode('/', $word) + array('', 128);
-		$bytes = $length >> 3;
-		if (strpos("$visitor.", rtrim($net, '.') . '.') === 0) return false;
-		if (substr(inet_pton($visitor), 0, $bytes) === substr(@inet_pton($net), 0, $bytes)) return false;
+/** Whether one of these is this address, or a net that has it, as "10.1" or "10.1.0.0/16". Null if some are something else. */
+function have_address($nets, $address) {
+	$have = false;
+	foreach ($nets as $net) {
+		list($start, $length) = explode('/', $net) + array('', 128);
+		if (strpos("$address.", rtrim($start, '.') . '.') === 0) return true;
+		if (!preg_match('/^(\d[\d.]*|[\da-f]*:[\da-f:.]*)(\/\d+)?$/i', $net)) {
+			$have = null;
+			continue;
+		}
+		$mask = str_repeat("\xFF", $length >> 3) . chr(0xFF00 >> ($length & 7) & 0xFF);
+		list($start, $asked) = array(@inet_pton($start), @inet_pton($address));
+		if (strlen($start) === strlen($asked) && ($start & $mask) === ($asked & $mask)) return true;
 	}
-	return true;
+	return $have;
 }
 
 /** What a "Deny", "Allow" or "Require" says, of some files or of the whole folder. */
 function read_access($word, $words, $in_files, &$found) {
 	list($first, $second) = $words + array('', '');
 	$is_visitor = $_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']; // jobs ask for wp-cron.php
-	$for_others = $is_visitor && $word !== 'deny' && !is_old($found['file']) && are_others($words);
+	$nets = preg_grep('/^(from|not|ip)$/i', $words, PREG_GREP_INVERT);
+	$has_visitor = have_address($nets, $_SERVER['REMOTE_ADDR']);
+	$counts = $is_visitor && !is_old($found['file']);
+	if (strtolower($first) === 'not' || ($word === 'deny' && $has_visitor)) {
+		if ($has_visitor && $counts) $found['kept_out'] = true;
+		return;
+	}
+	// Some let in only Cloudflare, whose visitors have their own addresses here.
+	$for_others = $counts && $word !== 'deny' && $has_visitor === false && !have_address($nets, $_SERVER['CAME_FROM']);
 	$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second") || ($for_others && $word === 'require');
 	$to_nobody = $word === 'deny' || $for_others ||
 		($is_visitor && preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second"));
@@ -84,7 +96,10 @@ function read_rules($file, $uri) {
 	$found = array('file' => $file);
 	$conditions = $sections = array();
 	$text = is_file($file) ? ltrim(file_get_contents($file, false, null, 0, 1000000), "\xEF\xBB\xBF") : ''; // an editor's mark
-	$known = '/^\s*(<|Re(write|direct|quire(?!\s+not))|Deny\s+from\s+all|Allow|Satisfy|Auth|Options|Dir|Fallback|Error)/i';
+	// Some keep out thousands of addresses: only those count that begin like the visitor's.
+	$start = strtok($_SERVER['REMOTE_ADDR'], '.:') . '[.:]';
+	$known = "/^\s*(<|Re(write|direct|quire\s+(?!not))|(Deny\s+from|Require\s+not\s+ip)\s+(all|.*\b$start)|Allow|Satisfy|Auth|" .
+		'Options|Dir|Fallback|Error)/i';
 	foreach (preg_split('/[\r\n]+/', preg_replace('/\\\\\r?\n/', ' ', $text)) as $line) {
 		if (!preg_match($known, $line)) continue;
 		if (strpos(ltrim($line), '<') === 0) $line = rtrim($line, "> \t");
@@ -139,10 +154,7 @@ function read_rules($file, $uri) {
 			$found[preg_match('/\/index\.(php|html?)$/', $second) ? 'page' : 'missing_page'] = $second;
 		}
 	}
-	// Some keep out thousands of addresses: only lines with one that begins like the visitor's are looked at.
-	$start = strtok($_SERVER['REMOTE_ADDR'], '.:') . '[.:][\da-f.:]*(?:\/\d+)?';
-	preg_match_all("/^[ \t]*(?:deny[ \t]+from|require[ \t]+not[ \t]+ip)\b.*?[ \t]($start)(?=\s|$)/mi", $text, $kept_out);
-	foreach ($kept_out[1] as $address) if (!are_others(array($address))) $found['closed'] = $found['for_some'] = true;
+	if (isset($found['kept_out'])) $found['file_closed'] = true; // whomever other lines let in
 	return $found;
 }
 
@@ -505,12 +517,13 @@ $asked = $_SERVER['DOCUMENT_URI'];
 $is_script = preg_match('/\.ph(p\d*|tml)$/', $asked) && is_file($_SERVER['DOCUMENT_ROOT'] . $asked);
 if ($is_script) header('X-Named-Page: @php'); // so it runs also when this one fails
 $folder = preg_replace('/index\.php$/', '', $asked);
-$has_rules = $is_script && is_file("$_SERVER[DOCUMENT_ROOT]$folder.htaccess");
+$rules = "$_SERVER[DOCUMENT_ROOT]$folder.htaccess";
+$has_rules = $is_script && is_file($rules) && !is_old($rules);
 $is_first = $has_rules && rawurldecode(strtok($_SERVER['REQUEST_URI'], '?')) === $folder;
 $whole = $is_first ? $folder : $asked . $_SERVER['BEHIND_SCRIPT'];
 $address = new Address($_SERVER['DOCUMENT_ROOT'], $whole, $_SERVER['QUERY_STRING']);
 // "/index.php/contact" and "/index.php?id=7" can be addresses of the site's former program, which lead elsewhere.
-if (!$is_script || $has_rules || $_SERVER['BEHIND_SCRIPT'] !== '') $page = $address->page();
+if (!$is_script || $has_rules) $page = $address->page();
 // A script that is there answers, but for a first page in whose place another one is named.
 if ($is_script && !($is_first && strpos($page, "{$folder}index.") !== 0 && strpos($page, '/.') !== 0)) {
 	$page = '@php';
