@@ -222,6 +222,10 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   EXPECT_THAT(Get("http://rules.example/api/?a=1"), HasSubstr(R"(/api/http.php hears {"a":"1"})"));
   Put("rules.example", ".htaccess", missing + "RewriteRule ^ index.php [L]\n");
   EXPECT_THAT(Get("http://rules.example/cart", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
+  // Guides close wp-admin so, whose admin-ajax.php visitors' forms need.
+  Put("rules.example", "api/.htaccess", "<LIMIT GET>\norder deny,allow\ndeny from all\nallow from 10.9.9.9\n</LIMIT>\n");
+  EXPECT_THAT(Get("http://rules.example/api/http.php"), HasSubstr(" 403 "));
+  EXPECT_THAT(Get("http://rules.example/api/http.php", "-d paid=yes"), HasSubstr(R"({"paid":"yes"})"));
   // Browsers ask so whether a page from elsewhere may use it, and programs change what is there.
   for (const char* method : {"OPTIONS", "PUT"})
     EXPECT_THAT(Get("http://rules.example/public/?a=1", std::string("-X ") + method),

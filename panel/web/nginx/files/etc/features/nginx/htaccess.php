@@ -37,7 +37,7 @@ function read_redirect($word, $words, $uri) {
 function is_for($word, $words, $name) {
 	if ($word === '<ifmodule') return strpos($words[0], '!') !== 0;
 	if ($word === '<ifversion') return strpos($words[0], '>') === 0;
-	if ($word === '<limit') return preg_match('/\bget\b/i', implode(' ', $words));
+	if ($word === '<limit') return in_array(strtr($_SERVER['REQUEST_METHOD'], array('HEAD' => 'GET')), $words);
 	if ($word === '<requireany' || $word === '<requireall') return true;
 	if ($word === '<files' && $words[0] !== '~') return fnmatch($words[0], $name);
 	return strpos($word, '<files') === 0 && @preg_match("\1" . end($words) . "\1", $name);
