@@ -60,7 +60,7 @@ function have_address($nets, $address) {
 		}
 		$mask = str_repeat("\xFF", $length >> 3) . chr(0xFF00 >> ($length & 7) & 0xFF);
 		list($start, $asked) = array(@inet_pton($start), @inet_pton($address));
-		if (strlen($start) === strlen($asked) && ($start & $mask) === ($asked & $mask)) return true;
+		if ($start && strlen($start) === strlen($asked) && ($start & $mask) === ($asked & $mask)) return true;
 	}
 	return $have;
 }
@@ -76,8 +76,9 @@ function read_access($word, $words, $in_files, &$found) {
 		if ($has_visitor && $counts) $found['kept_out'] = true;
 		return;
 	}
-	// Some let in only Cloudflare, whose visitors have their own addresses here.
-	$for_others = $counts && $word !== 'deny' && $has_visitor === false && !have_address($nets, $_SERVER['CAME_FROM']);
+	// Some let in only Cloudflare, whose visitors have their own addresses here. A proxy of one's own lets in strangers, too.
+	$proxy = filter_var($_SERVER['CAME_FROM'], FILTER_VALIDATE_IP, FILTER_FLAG_NO_PRIV_RANGE | FILTER_FLAG_NO_RES_RANGE);
+	$for_others = $counts && $word !== 'deny' && $has_visitor === false && !have_address($nets, $proxy);
 	$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second") || ($for_others && $word === 'require');
 	$to_nobody = $word === 'deny' || $for_others ||
 		($is_visitor && preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second"));
