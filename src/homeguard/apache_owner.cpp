@@ -163,14 +163,6 @@ void LeaveKeys() {
   }
 }
 
-/// What a daemon starts inherits all that isn't closed for it, and a customer can take over what runs as him. Apache's
-/// module for FastCGI leaves him the pipe by which it is told what to start as the web server's own account, and
-/// Dovecot the socket on which everybody's mail arrives.
-void CloseForPrograms() {
-  constexpr int longest_gap = 64;
-  for (int fd = STDERR_FILENO + 1, gap = 0; gap < longest_gap; ++fd) gap = fcntl(fd, F_SETFD, FD_CLOEXEC) ? gap + 1 : 0;
-}
-
 }  // namespace
 
 bool is_owner = false;

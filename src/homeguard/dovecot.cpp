@@ -77,7 +77,9 @@ void TakeDelivery(uid_t uid) {
 
 bool StaysWith(uid_t uid) {
   if (!delivering || recipients > 1) return false;
-  return !uid || setresuid(uid, uid, uid) == 0;  // it ends with this letter
+  if (uid && setresuid(uid, uid, uid)) return false;  // it ends with this letter
+  CloseForPrograms();
+  return true;
 }
 
 bool IsHidden(const char* path) {

@@ -46,6 +46,11 @@ bool IsPanelUser(uid_t uid) {
   return false;
 }
 
+void CloseForPrograms() {
+  constexpr int longest_gap = 64;
+  for (int fd = STDERR_FILENO + 1, gap = 0; gap < longest_gap; ++fd) gap = fcntl(fd, F_SETFD, FD_CLOEXEC) ? gap + 1 : 0;
+}
+
 int Places(const char* setting) {
   const char* const places = std::getenv(setting);
   return places ? std::atoi(places) : 0;

@@ -34,6 +34,11 @@ bool IsApache();
 /// The panel's users are all in this group.
 bool IsPanelUser(uid_t uid);
 
+/// What a daemon starts inherits all that isn't closed for it, and a customer can take over what runs as him. Apache's
+/// module for FastCGI leaves him the pipe by which it is told what to start as the web server's own account, and
+/// Dovecot the socket on which everybody's mail arrives.
+void CloseForPrograms();
+
 /// How many places somebody may have; 0 where the setting doesn't bound them.
 int Places(const char* setting);
 

@@ -39,7 +39,8 @@ printf '#!/bin/sh\n(id -Gn; ls -l /proc/$$/fd) >/srv/groups/$$\nexec /usr/sbin/o
 chmod 755 sendmail)");
   EXPECT_TRUE(Sent("box@starts.example", "on"));
   EXPECT_TRUE(Soon("cat /srv/groups/*", "axosecure"));
-  EXPECT_THAT(Sh("cat /srv/groups/*"), Not(HasSubstr("socket:")));  // all mail arrives by one of Dovecot's
+  // All mail arrives by one of Dovecot's sockets, and by the group he would have it read others' boxes.
+  EXPECT_THAT(Sh("cat /srv/groups/*"), Not(AnyOf(HasSubstr("socket:"), HasSubstr("panvera-boxes"))));
   Sh("mv /usr/sbin/own-sendmail /usr/sbin/sendmail");
 }
 
