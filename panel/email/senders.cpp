@@ -3,12 +3,12 @@
 #include <email/private.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_word.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/periodic.h>
 
 #include <algorithm>
-#include <cctype>
 #include <map>
 #include <sstream>
 
@@ -46,17 +46,14 @@ struct CheckSenders : tvo_api::Action {
       const bool is_box = account.find('@') != std::string::npos;
       // The server's own programs write to administrators.
       if (!is_box && Column("SELECT id FROM users WHERE name=?", account).empty()) continue;
-      std::string place =
+      const auto& place =
           std::max_element(sender.places.begin(), sender.places.end(), [](const auto& a, const auto& b) {
             return a.second < b.second;
           })->first;
-      // By a whole sentence in a folder's name he would tell root what to do, as if the panel did.
-      const auto end = std::ranges::find_if_not(place, [](unsigned char c) { return std::isgraph(c); });
-      if (end != place.end()) place.replace(end, place.end(), "…");
       tvo_api::RegisterProblem(Problem, account, tvo_api::ProblemError, 0)
           .add_param("name", account)
           .add_param("count", std::to_string(sender.recipients))
-          .add_param("place", place)
+          .add_param("place", str::FirstWord(place))
           .add_message("advice", is_box ? "mailbox" : "site")
           .Post();
     }

@@ -8,12 +8,10 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_word.h>
 #include <userimport/transport/bin_params.h>
 #include <userimport/transport/letters.h>
 #include <userimport/transport/sync_user_files.h>
-
-#include <algorithm>
-#include <cctype>
 
 namespace userimport_bin {
 
@@ -76,12 +74,8 @@ void ImportAbstract::RegisterProblem(const std::string& id, const std::string& m
 void ImportAbstract::Tell(const std::string& msg_object, const StringMap& params, const std::string& info) const {
   // Another one with the same id would take its place.
   const std::string id = username_ + " " + std::string(axo_date::DateTime()) + " " + str::Str(++problems_);
-  // By a sentence in a database's name, whoever gave it would tell the administrator what to do, as if we did.
-  StringMap named = params;
-  for (auto& [name, value] : named)
-    if (const auto end = std::ranges::find_if_not(value, [](unsigned char c) { return std::isgraph(c); });
-        end != value.end())
-      value.replace(end, value.end(), "…");
+  StringMap named;
+  for (const auto& [name, value] : params) named[name] = str::FirstWord(value);
   RegisterProblem(id, msg_object, named, info);
 }
 

@@ -11,6 +11,7 @@
 #include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_word.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/problems.h>
@@ -114,9 +115,9 @@ void DropSolved() {
   }
 }
 
-/// By a sentence there, also one with no-break spaces, "Problems" would tell root what to do.
+/// "Problems" shows root these texts.
 bool IsWord(const std::string& text) {
-  return test::Const<&test::AsciiPrintable>(text) && text.find(' ') == text.npos;
+  return text == str::FirstWord(text);
 }
 
 /// "https://[2001:db8::2]:1500/panvera" has "2001:db8::2"; empty for what is no panel's address.
