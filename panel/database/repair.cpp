@@ -114,6 +114,13 @@ void AddTriggers(const Driver& driver, const std::string& name, const StringMap&
   driver->AddTriggers(name, texts);
 }
 
+/// MySQL makes the new database first, and then moves the tables. It was killed before it dropped the old one.
+void TakeBackRenaming(const Driver& driver, const std::string& from, const std::string& to, const StringMap& facts) {
+  if (driver->GetDatabaseSize(to) > 0) driver->TakeBackRenaming(from, to);
+  AddTriggers(driver, from, facts);
+  driver->DropDatabaseAndUsers(to, {});
+}
+
 void RepairDatabaseRename(const ServerCursor& server, const std::string& from, StringMap& facts) {
   // The server is done before the row changes.
   const std::string to = facts["to"];
@@ -121,11 +128,7 @@ void RepairDatabaseRename(const ServerCursor& server, const std::string& from, S
   if (Row(server, to) || !Row(server, from)) return;
   const auto driver = Reach(server);
   if (!driver->DatabaseExists(to)) return;
-  if (!driver->DatabaseExists(from)) return driver->RenameDatabase(to, from);
-  // MySQL makes the new one first, and then moves the tables.
-  if (driver->GetDatabaseSize(to) > 0) driver->TakeBackRenaming(from, to);
-  AddTriggers(driver, from, facts);
-  driver->DropDatabaseAndUsers(to, {});
+  driver->DatabaseExists(from) ? TakeBackRenaming(driver, from, to, facts) : driver->RenameDatabase(to, from);
 }
 
 void RepairRestore(const ServerCursor& server, const std::string& name, StringMap& facts) {
@@ -157,10 +160,9 @@ void RepairRestore(const ServerCursor& server, const std::string& name, StringMa
     return;
   }
   // There are both when all was done but the last step, and on MySQL in the middle of a renaming.
-  const bool has_tables = driver->GetDatabaseSize(aside) > 0, moved = has_tables && driver->GetDatabaseSize(name) == 0;
-  if (moved) driver->TakeBackRenaming(name, aside);
-  if (moved || !has_tables) AddTriggers(driver, name, facts);
-  if (moved) return driver->DropDatabaseAndUsers(aside, {});
+  const bool has_tables = driver->GetDatabaseSize(aside) > 0;
+  if (has_tables && driver->GetDatabaseSize(name) == 0) return TakeBackRenaming(driver, name, aside, facts);
+  if (!has_tables) AddTriggers(driver, name, facts);
   const auto database = Row(server, name);
   const StringSet own = database ? AccountsOf(database->Owner.AsString(), server) : StringSet();
   if (database) driver->PassGrants(aside, name, own);
