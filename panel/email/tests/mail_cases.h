@@ -495,25 +495,35 @@ TEST_F(MailTest, NoProcessThatHasSeenAUsersLetterDeliversToOthers) {
   ASSERT_TRUE(Sent("ann@once.example", "secret"));
   EXPECT_TRUE(Holds("ann@once.example", "Subject: secret"));
   Sh("timeout 15 sh -c 'while pgrep -f \"[d]ovecot/(lmtp|quota-status)\"; do sleep 0.1; done'");
-  // Full-text search and shared boxes, which an administrator may add, ask there from within Dovecot. Any other program
-  // has boxes read, or keeps others from logging in.
+  EXPECT_EQ(Sh("doveconf -hP -f protocol=lmtp ssl_key"), "\n") << "the server's own secret";
+}
+
+// Full-text search and shared boxes, which an administrator may add, ask there from within Dovecot. Any other program
+// has boxes read, or keeps others from logging in.
+TEST_F(MailTest, NoUsersProgramReachesWhatDovecotAsksItself) {
   for (const std::string socket : {"indexer", "auth-userdb"}) {
     const std::string asks = "-- test -w /run/dovecot/" + socket;
     EXPECT_NE(InPanel("runuser -u ann " + asks).code, 0) << socket;
     EXPECT_EQ(InPanel("runuser -u ann -G \"$(doveconf -h service/imap/extra_groups)\" " + asks).code, 0) << socket;
   }
-  EXPECT_EQ(Sh("doveconf -hP -f protocol=lmtp ssl_key"), "\n") << "the server's own secret";
   EXPECT_EQ(Sh("stat -c %a /run/dovecot/stats-writer"), "660\n") << "a word there ends it, and log-ins wait";
+}
 
-  const std::string box = "cd $(find /var/www -path '*/once.example/ann/.maildir'); ";
+// By his box's index an owner has Dovecot overwrite its own memory.
+TEST_F(MailTest, NoDeliveryBecomesRootAgainOnceItHasSeenABox) {
+  AddDomain("held.example");
+  AddBox("ann@held.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Sent("ann@held.example", "first"));
+  EXPECT_TRUE(Holds("ann@held.example", "Subject: first"));
+  const std::string box = "cd $(find /var/www -path '*/held.example/ann/.maildir'); ";
   Sh(box + "setsid -f python3 -c \"import fcntl, time; file = open('dovecot.index.log', 'r+'); fcntl.lockf(file, 2); "
            "time.sleep(5)\" >/dev/null 2>&1; sleep 0.3");
-  ASSERT_TRUE(Sent("ann@once.example", "held"));
+  ASSERT_TRUE(Sent("ann@held.example", "held"));
   EXPECT_EQ(Sh(box + R"sh(for i in $(seq 40); do ps -u $(stat -c %u .) -o ruid=,suid=,comm= |
       awk '/lmtp|dovecot-lda/ { print ($1 && $2) }' | grep -m1 . && break; sleep 0.1; done)sh"),
-            "1\n")
-      << "by the same way he overwrites its memory, and it may become root";
-  EXPECT_TRUE(Holds("ann@once.example", "Subject: held"));
+            "1\n");
+  EXPECT_TRUE(Holds("ann@held.example", "Subject: held"));
 }
 
 TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
