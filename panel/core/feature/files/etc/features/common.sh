@@ -80,11 +80,11 @@ guard_homes() (
   printf "LD_PRELOAD='%s'\nexport LD_PRELOAD\n" "$libraries" >>"$file"
 )
 
-# start_anyhow SERVICE [LIBRARY]: it starts though an address of its own is late after a boot, or gone from the server for
-# good, and shows nobody its memory by his regular expression. It also loads lib/LIBRARY.so.
-start_anyhow() {
-  printf '[Service]\nEnvironment="LD_PRELOAD=%s"\n' \
-    "$PWD/lib/lateaddress.so $PWD/lib/matchguard.so${2:+ $PWD/lib/$2.so}" |
+# guard_service SERVICE LIBRARY: loads three libraries into it. With lib/lateaddress.so it starts though an address of its own
+# is late after a boot, or gone from the server for good; lib/matchguard.so bears customers' regular expressions; the third
+# is lib/LIBRARY.so.
+guard_service() {
+  printf '[Service]\nEnvironment="LD_PRELOAD=%s"\n' "$PWD/lib/lateaddress.so $PWD/lib/matchguard.so $PWD/lib/$2.so" |
     put - "/etc/systemd/system/$1.service.d/panvera-address.conf"
 }
 

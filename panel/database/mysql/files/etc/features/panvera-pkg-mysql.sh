@@ -5,7 +5,7 @@ conf=/etc/mysql/mariadb.conf.d/panvera.cnf
 
 case $1 in
 on)
-  start_anyhow mariadb cleanmemory
+  guard_service mariadb cleanmemory
   spare_databases
   bound_guests mariadb 3306 60 mysql
   put etc/features/mysql/temporary.conf /etc/systemd/system/mariadb.service.d/panvera-temporary.conf
@@ -42,8 +42,8 @@ innodb_temp_data_file_path = ibtmp1:12M:autoextend:max:$most"
     systemctl -q disable --now mariadb.socket
     touch $conf
   fi
-  # A server that runs with that is left alone: this script also runs when phpMyAdmin comes or goes.
-  # But not one from before that library: it shows each customer what others have in their databases.
+  # A server that runs with that is left alone: this script also runs when phpMyAdmin comes or goes. But not one without
+  # lib/cleanmemory.so, as from before an update: it shows each customer what others have in their databases.
   ! has_systemd || grep -qs cleanmemory "/proc/$(cat /run/mysqld/mysqld.pid 2>/dev/null)/maps" || touch $conf
   if ! mariadb-admin -s ping >/dev/null 2>&1 || [ $conf -nt /run/mysqld/mysqld.pid ]; then
     service_restart mariadb

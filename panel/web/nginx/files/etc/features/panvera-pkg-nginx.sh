@@ -40,16 +40,15 @@ grep -qs '^[[:space:]]*client_max_body_size' /etc/nginx/nginx.conf /etc/nginx/co
   put $from/uploads.conf /etc/nginx/conf.d/uploads.conf
 grep -qs '^[[:space:]]*expires' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/panvera-redirects.conf /etc/nginx/conf.d/panvera-redirects.conf
-# Debian's list lacks them, and browsers run no module of another type.
-grep -qsw mjs /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
-  echo 'types { application/javascript mjs; }' | put - /etc/nginx/conf.d/mjs.conf
-# Nor do phones offer to note an event or an address.
-grep -qsw ics /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
-  echo 'types { text/calendar ics; text/vcard vcf; }' | put - /etc/nginx/conf.d/ics.conf
-# And what is called mere data browsers save in place of playing it.
-grep -qsw flac /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
-  echo 'types { audio/flac flac; audio/x-wav wav; audio/ogg oga opus; audio/aac aac; video/ogg ogv; text/vtt vtt; }' |
-  put - /etc/nginx/conf.d/sounds.conf
+# add_types NAME TYPES: Debian's list lacks them, and an administrator may have added the file name ending NAME.
+add_types() {
+  grep -qsw "$1" /etc/nginx/mime.types /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
+    echo "types { $2 }" | put - "/etc/nginx/conf.d/$1.conf"
+}
+add_types mjs 'application/javascript mjs;'         # browsers run no module of another type
+add_types ics 'text/calendar ics; text/vcard vcf;' # phones offer to note an event or an address
+# What is called mere data browsers save in place of playing it.
+add_types flac 'audio/flac flac; audio/x-wav wav; audio/ogg oga opus; audio/aac aac; video/ogg ogv; text/vtt vtt;'
 for kind in fastcgi proxy; do
   grep -qsE "^[[:space:]]*${kind}_(buffer|busy|read)" /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
     sed "s/@KIND@/$kind/" $from/answers.conf | put - /etc/nginx/conf.d/$kind-answers.conf
@@ -97,7 +96,7 @@ loaded=/proc/$(cat /run/nginx.pid 2>/dev/null || true)/maps
 [ -e $limits ] && grep -qs 'linkguard\.so$' "$loaded" && grep -qs 'matchguard\.so$' "$loaded" && start=service_reload ||
   start=service_restart
 put_once $from/limits.conf $limits
-start_anyhow nginx linkguard
+guard_service nginx linkguard
 # In place of Debian's test. By its name this file comes before those that add to what is done before a start.
 printf '[Service]\nExecStartPre=\nExecStartPre=-%s\n' "$PWD/sbin/nginxtest.sh" |
   put - /etc/systemd/system/nginx.service.d/00-panvera-test.conf
