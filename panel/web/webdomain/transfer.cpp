@@ -153,10 +153,10 @@ void MovePaths(const DatapassParams& params, const std::string& path) {
 }
 
 /// The installation of an application locks this folder. A site that leaves meanwhile would get half of it. None begins
-/// as long as the folder that this returns is open.
+/// as long as the folder that this returns is open, but other sites may leave.
 axo_file::safe::Folder KeepInstallersOut(const std::string& owner) {
   axo_file::safe::Folder folder(tvo_db::UserByName(owner)->GetAxoUserTmp());
-  if (flock(folder.fd(), LOCK_EX | LOCK_NB) != 0) throw datapass::PassError("web_installing");
+  if (flock(folder.fd(), LOCK_SH | LOCK_NB) != 0) throw datapass::PassError("web_installing");
   return folder;
 }
 

@@ -295,3 +295,15 @@ TEST_F(Transfer, ASiteGoesAlongWithThoseBelowItsWildcard) {
   EXPECT_THAT(Must("webdomain su=eve"), AllOf(HasSubstr("\nwide.example"), HasSubstr("shop.wide.example")));
   Edit("shop.wide.example", "su=eve charset=UTF-8");
 }
+
+TEST_F(Transfer, ManySitesOfOneOwnerGoAtOnce) {
+  constexpr int many = 8;
+  const auto site = [](int number) { return "many" + std::to_string(number) + ".example"; };
+  for (int i = 0; i < many; ++i) AddSite(site(i));
+  for (int i = 0; i < many; ++i) Must(Filled(site(i)) + " maxtrys=1");
+  const std::string states = "sqlite3 -cmd '.timeout 5000' etc/panvera_datapass.db \"SELECT DISTINCT status FROM "
+                             "datapass_queue WHERE hint LIKE 'many%'\"";
+  EXPECT_EQ(Line("for i in $(seq 600); do " + states + " | grep -q 'processing\\|rollback' || break; sleep 0.1; done; " +
+                 states),
+            "done");
+}
