@@ -65,7 +65,10 @@ function have_address($nets, $address) {
 	return $have;
 }
 
-/** What a "Deny", "Allow" or "Require" says, of some files or of the whole folder. */
+/**
+ * What a "Deny", "Allow" or "Require" says, of some files ("file_closed", "logins") or of the whole folder ("closed").
+ * "let_in": a line before lets this visitor in. "kept_out": one names him. "for_some": one lets in only others.
+ */
 function read_access($word, $words, $in_files, &$found) {
 	list($first, $second) = $words + array('', '');
 	$is_visitor = $_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']; // jobs ask for wp-cron.php
@@ -92,6 +95,32 @@ function read_access($word, $words, $in_files, &$found) {
 	}
 }
 
+/** What a line says of where addresses lead. */
+function read_way($word, $words, $uri, &$conditions, &$found) {
+	list($first, $second, $third) = $words + array('', '', '');
+	if ($word === 'rewriteengine') {
+		$found['on'] = strtolower($first) === 'on';
+	} elseif ($word === 'rewritebase') {
+		$found['base'] = rtrim($first, '/') . '/';
+	} elseif ($word === 'rewritecond') {
+		$conditions[] = array($first, $second, read_flags($third));
+	} elseif ($word === 'rewriterule') {
+		$found['rules'][] = array($first, $second, read_flags($third), $conditions);
+		$conditions = array();
+	} elseif (strpos($word, 'redirect') === 0) {
+		$redirect = read_redirect($word, $words + array(''), $uri);
+		if ($redirect) $found['redirects'][] = $redirect;
+	} elseif ($word === 'options' && preg_match('/(^|[ +-])multiviews/i', implode(' ', $words), $sign)) {
+		$found['any_ending'] = $sign[1] !== '-';
+	} elseif ($word === 'directoryindex') {
+		$found['first_pages'] = $words;
+	} elseif ($word === 'fallbackresource') {
+		$found['page'] = $first === 'disabled' ? '' : $first;
+	} elseif ("$word $first" === 'errordocument 404' && preg_match('/^\/[\w.\/-]+$/', $second)) { // not a mere message
+		$found[preg_match('/\/index\.(php|html?)$/', $second) ? 'page' : 'missing_page'] = $second;
+	}
+}
+
 /** What a .htaccess says about this address. */
 function read_rules($file, $uri) {
 	$found = array('file' => $file);
@@ -107,7 +136,7 @@ function read_rules($file, $uri) {
 		preg_match_all('/(?|"((?:\\\\.|[^"])*)"|\'([^\']*)\'|((?:\\\\.|\S)+))/', $line, $words);
 		$words = $words[1];
 		$word = strtolower(array_shift($words));
-		list($first, $second, $third) = $words + array('', '', '');
+		$first = $words ? $words[0] : '';
 		$in_files = in_array('files', $sections, true);
 		if (strpos($word, '</') === 0) {
 			array_pop($sections);
@@ -131,28 +160,8 @@ function read_rules($file, $uri) {
 			$found['basic'] = strtolower($first) === 'basic';
 		} elseif ($word === 'authuserfile') {
 			$found['list'] = $first;
-		} elseif ($in_files) {
-			continue;
-		} elseif ($word === 'rewriteengine') {
-			$found['on'] = strtolower($first) === 'on';
-		} elseif ($word === 'rewritebase') {
-			$found['base'] = rtrim($first, '/') . '/';
-		} elseif ($word === 'rewritecond') {
-			$conditions[] = array($first, $second, read_flags($third));
-		} elseif ($word === 'rewriterule') {
-			$found['rules'][] = array($first, $second, read_flags($third), $conditions);
-			$conditions = array();
-		} elseif (strpos($word, 'redirect') === 0) {
-			$redirect = read_redirect($word, $words + array(''), $uri);
-			if ($redirect) $found['redirects'][] = $redirect;
-		} elseif ($word === 'options' && preg_match('/(^|[ +-])multiviews/i', implode(' ', $words), $sign)) {
-			$found['any_ending'] = $sign[1] !== '-';
-		} elseif ($word === 'directoryindex') {
-			$found['first_pages'] = $words;
-		} elseif ($word === 'fallbackresource') {
-			$found['page'] = $first === 'disabled' ? '' : $first;
-		} elseif ("$word $first" === 'errordocument 404' && preg_match('/^\/[\w.\/-]+$/', $second)) { // not a mere message
-			$found[preg_match('/\/index\.(php|html?)$/', $second) ? 'page' : 'missing_page'] = $second;
+		} elseif (!$in_files) {
+			read_way($word, $words, $uri, $conditions, $found);
 		}
 	}
 	if (isset($found['kept_out'])) $found['file_closed'] = true; // whomever other lines let in
@@ -518,8 +527,8 @@ $asked = $_SERVER['DOCUMENT_URI'];
 $is_script = preg_match('/\.ph(p\d*|tml)$/', $asked) && is_file($_SERVER['DOCUMENT_ROOT'] . $asked);
 if ($is_script) header('X-Named-Page: @php'); // so it runs also when this one fails
 $folder = preg_replace('/index\.php$/', '', $asked);
-$rules = "$_SERVER[DOCUMENT_ROOT]$folder.htaccess";
-$has_rules = $is_script && is_file($rules) && !is_old($rules);
+$htaccess = "$_SERVER[DOCUMENT_ROOT]$folder.htaccess";
+$has_rules = $is_script && is_file($htaccess) && !is_old($htaccess);
 $is_first = $has_rules && rawurldecode(strtok($_SERVER['REQUEST_URI'], '?')) === $folder;
 $whole = $is_first ? $folder : $asked . $_SERVER['BEHIND_SCRIPT'];
 $address = new Address($_SERVER['DOCUMENT_ROOT'], $whole, $_SERVER['QUERY_STRING']);
