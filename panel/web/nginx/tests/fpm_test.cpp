@@ -193,7 +193,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"<Files about.php>\nDeny from all\n</Files>\n" + on + "RewriteRule ^us$ about.php [L]\n", "/us", " 403 "},
       // Guides for a safer site have only the owner's address let in.
       {"<Files about.php>\nAllow from 10.9.9.9\nDeny from all\n</Files>\n", "/about.php", " 403 "},
-      {"<Files about.php>\nAllow from 192.0.2\nDeny from all\n</Files>\n", "/about.php", "/about.php hears []"},
+      {"<Files about.php>\nAllow from 127.0.0.1 192.0.2\nDeny from all\n</Files>\n", "/about.php",
+       "/about.php hears []"},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/api/http.php", " 403 "},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/backup/all.zip", " 403 "},
       {"Require ip 10.9.9.9\nRequire ip 192.0.2.0/24\n", "/api/http.php", "/api/http.php hears []"},
@@ -223,7 +224,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   Put("rules.example", ".htaccess", missing + "RewriteRule ^ index.php [L]\n");
   EXPECT_THAT(Get("http://rules.example/cart", "-d paid=yes"), HasSubstr(R"(/index.php hears {"paid":"yes"})"));
   // Guides close wp-admin so, whose admin-ajax.php visitors' forms need.
-  Put("rules.example", "api/.htaccess", "<LIMIT GET>\norder deny,allow\ndeny from all\nallow from 10.9.9.9\n</LIMIT>\n");
+  Put("rules.example", "api/.htaccess",
+      "<LIMIT GET>\norder deny,allow\ndeny from all\nallow from 10.9.9.9\n</LIMIT>\n");
   EXPECT_THAT(Get("http://rules.example/api/http.php"), HasSubstr(" 403 "));
   EXPECT_THAT(Get("http://rules.example/api/http.php", "-d paid=yes"), HasSubstr(R"({"paid":"yes"})"));
   // Browsers ask so whether a page from elsewhere may use it, and programs change what is there.

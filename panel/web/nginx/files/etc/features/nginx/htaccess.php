@@ -72,7 +72,7 @@ function have_address($nets, $address) {
 function read_access($word, $words, $in_files, &$found) {
 	list($first, $second) = $words + array('', '');
 	$is_visitor = $_SERVER['REMOTE_ADDR'] !== $_SERVER['SERVER_ADDR']; // jobs ask for wp-cron.php
-	$nets = preg_grep('/^(from|not|ip)$/i', $words, PREG_GREP_INVERT);
+	$nets = preg_grep('/^(from|not|ip|host|local(host)?)$/i', $words, PREG_GREP_INVERT);
 	$has_visitor = have_address($nets, $_SERVER['REMOTE_ADDR']);
 	$counts = $is_visitor && !is_old($found['file']);
 	if (strtolower($first) === 'not' || ($word === 'deny' && $has_visitor)) {
@@ -84,7 +84,7 @@ function read_access($word, $words, $in_files, &$found) {
 	$for_others = $counts && $word !== 'deny' && $has_visitor === false && !have_address($nets, $proxy);
 	$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second") || ($for_others && $word === 'require');
 	$to_nobody = $word === 'deny' || $for_others ||
-		($is_visitor && preg_match('/^((from|ip|host) )?(none|local|127\.|::1)/i', "$first $second"));
+		($is_visitor && preg_match('/^((from|ip|host) )?((none|local(host)?|127\.\S*|::1)( |$))+$/i', implode(' ', $words)));
 	if ($for_others) $found['for_some'] = true;
 	if ($in_files && preg_match('/^(valid-user|user|group)$/i', $first)) {
 		$found['logins'] = $words;
