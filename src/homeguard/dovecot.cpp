@@ -2,7 +2,9 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <pwd.h>
+#include <sys/socket.h>
 #include <sys/syscall.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -59,6 +61,17 @@ bool LetterFits() {
   return !full;
 }
 
+/// Root's connection stays open by which Dovecot asks for its settings, and so for the private keys of all domains.
+void LeaveSettings() {
+  constexpr int all = 64;
+  for (int fd = STDERR_FILENO + 1; fd < all; ++fd) {
+    sockaddr_un peer{};
+    socklen_t size = sizeof peer - 1;
+    const bool connected = !getpeername(fd, reinterpret_cast<sockaddr*>(&peer), &size) && peer.sun_family == AF_UNIX;
+    if (connected && std::string_view(peer.sun_path).ends_with("/dovecot/config")) shutdown(fd, SHUT_RDWR);
+  }
+}
+
 /// Known from the beginning, for Dovecot gives its processes other names.
 const bool is_delivery =
     !std::strcmp(program_invocation_short_name, "lmtp") || !std::strcmp(program_invocation_short_name, "dovecot-lda");
@@ -78,6 +91,7 @@ void TakeDelivery(uid_t uid) {
 bool StaysWith(uid_t uid) {
   if (!delivering || recipients > 1) return false;
   if (uid && setresuid(uid, uid, uid)) return false;  // it ends with this letter
+  LeaveSettings();
   CloseForPrograms();
   return true;
 }

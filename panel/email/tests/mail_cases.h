@@ -523,6 +523,10 @@ TEST_F(MailTest, NoDeliveryBecomesRootAgainOnceItHasSeenABox) {
   EXPECT_EQ(Sh(box + R"sh(for i in $(seq 40); do ps -u $(stat -c %u .) -o ruid=,suid=,comm= |
       awk '/lmtp|dovecot-lda/ { print ($1 && $2) }' | grep -m1 . && break; sleep 0.1; done)sh"),
             "1\n");
+  EXPECT_EQ(Sh(R"(ss -xpH | awk '/"lmtp"/ { own[$6] } $5 ~ "/dovecot/config$" { asks[$8] }
+      END { for (one in asks) if (one in own) print one }')"),
+            "")
+      << "it asks there for all private keys";
   EXPECT_TRUE(Holds("ann@held.example", "Subject: held"));
 }
 
