@@ -27,6 +27,20 @@ TEST_F(MailTest, DeliveriesThatAnOwnerHoldsUpLeaveTheOthersPlaces) {
   Sh("postsuper -d ALL");
 }
 
+TEST_F(MailTest, DeliveriesThatCrashHoldUpNoBoxOfTheSameName) {
+  AddDomain("calm.example");
+  AddDomain("crash.example", "", "bob");
+  for (const char* box : {"info@calm.example", "info@crash.example"}) AddBox(box);
+  ASSERT_TRUE(Settled());
+  WriteCrashingRule("bob", "~bob/email/crash.example/info/.dovecot.sieve");
+  Sh("for letter in 1 2 3 4 5 6; do echo | sendmail info@crash.example; done");
+  ASSERT_TRUE(Soon("mailq | grep -c 'lost connection'", "6"));
+  const auto sent = std::time(nullptr);
+  EXPECT_TRUE(Arrives("info@calm.example", "info@calm.example", "calm"));
+  EXPECT_LT(std::time(nullptr) - sent, 5);
+  Sh("postsuper -d ALL");
+}
+
 // The box's owner can take it over, for it runs as he does.
 TEST_F(MailTest, AProgramThatARuleStartsIsKeptOutOfOthersHomesAndMail) {
   AddDomain("starts.example");
