@@ -36,9 +36,15 @@ TEST_F(SuexecBehindNginx, AScriptRunsAsTheOwnerAndSeesTheRealClient) {
   EXPECT_THAT(Get("http://cgi.example/moved/page.html"), HasSubstr("Mere text"));
   // Nor does PHP 7's module, which has another name, run anything as that user.
   Put("cgi.example", "moved/page.html", "Mere text<?php echo 6 * 7;");
+  // The server's own programs run as that user, but not with what a customer's site tells them.
+  Put("cgi.example", "lead/.htaccess",
+      "RewriteEngine on\nRewriteRule ^ - [H=application/x-httpd-php]\nDirectoryIndex /own/page.html\n");
+  Sh("cp -r " + Root("cgi.example") + "/moved /srv/own && rm /srv/own/.htaccess && printf 'Alias /own /srv/own\\n"
+     "<Directory /srv/own>\\nRequire all granted\\n</Directory>\\n' >/etc/apache2/conf-enabled/own.conf");
   Sh("sed -i s/php_module/php7_module/ /etc/apache2/conf-available/panvera.conf && a2enmod -q php8.2 && "
      "systemctl restart apache2");
   EXPECT_THAT(Get("http://cgi.example/moved/page.html"), HasSubstr("Mere text<?php"));
+  EXPECT_THAT(Get("http://cgi.example/lead/"), HasSubstr("Mere text<?php"));
   Sh("a2dismod -q php8.2 && systemctl restart apache2");
 
   AddSite("thief.example", "cgi=on", "eve");
