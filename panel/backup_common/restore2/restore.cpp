@@ -365,7 +365,7 @@ class Way {
           "Nothing tells that this backup is the server's own: it is older than the seals that the panel gives them "
           "now, or somebody has changed it in the storage. Download the files, look at them, and put in place what is "
           "good");
-    StringSet links, folders;
+    StringSet in_its_place, folders;
     bool lacks_scripts = false;  // that were changed since the first archive
     bool has_scripts = false;    // perhaps, whatever they are called
     const StringVector dates = backup_.DatesOf([&](std::string_view line) {
@@ -375,16 +375,18 @@ class Way {
       has_scripts |= type == "file" && !path.starts_with("data/email/");
       if (!lacks_scripts && job_.user != "root" && path.ends_with(".php") && StoredBackup::DateOf(line) == date_)
         lacks_scripts = !Stands(path, S_IFREG);
-      if (links.size() < MostNames && type == "dir" && Stands(path, S_IFLNK))
-        links.insert(backup2::DecodeFileName(std::string(path)));
+      if (in_its_place.size() < MostNames && type == "dir" && (Stands(path, S_IFLNK) || Stands(path, S_IFREG)))
+        in_its_place.insert(backup2::DecodeFileName(std::string(path)));
       if (folders.size() < MostNames && type == "link" && Stands(path, S_IFDIR))
         folders.insert(backup2::DecodeFileName(std::string(path)));
       return true;
     });
     backup2::MakeWay(job_.name, place_, folders);
-    // A folder takes the place of a link: what lies behind that is something else, and stays as it is.
-    if (!links.empty() && !keeps_ && std::ranges::all_of(dates, [&](const auto& date) { return Damage(date).empty(); }))
-      backup2::RemoveCut(job_.name, place_, links);
+    // A folder takes the place of a link: what lies behind that is something else, and stays as it is. It takes that of
+    // a file too, now: it comes with the last archive, and most of what is in it with the first.
+    if (!in_its_place.empty() && !keeps_ &&
+        std::ranges::all_of(dates, [&](const auto& date) { return Damage(date).empty(); }))
+      backup2::RemoveCut(job_.name, place_, in_its_place);
     const auto room = job_.user == "root" ? nullptr : std::make_unique<backup2::MoreRoom>(job_.name);
     const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
     // With the last archive comes what was changed since the first, such as WordPress's settings. Without those a

@@ -181,6 +181,18 @@ echo 2026-01-05 data/site >list; echo 2026-01-04 root/etc/x >roots)sh"),
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
 }
 
+/// "cp photo.jpg uploads" makes a file of that name where the folder has gone.
+TEST_F(RestoreTest, AFolderComesBackWhereAFileStands) {
+  EXPECT_EQ(Run(R"sh(
+mkdir -p home/data/uploads; echo first >home/data/uploads/a; chown -R nobody home; save nobody F 2026-01-04 home data
+echo next >home/data/uploads/b; extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
+save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz data
+rm -r home/data/uploads; echo photo >home/data/uploads; chown -R nobody home)sh"),
+            "");
+  Restore("--user nobody --date 2026-01-05", {Place("home")});
+  EXPECT_EQ(Run("cat home/data/uploads/*"), "first\nnext\n");
+}
+
 /// The panel has made a folder for the site meanwhile, and who has files in one keeps them.
 TEST_F(RestoreTest, ASiteThatIsALinkComesBackAsOne) {
   EXPECT_EQ(Run(R"sh(
