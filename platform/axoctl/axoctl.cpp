@@ -160,6 +160,7 @@ extern "C" int tvomain(int argc, char** argv) {
   try {
     if (call.output != "text") {
       const std::string answer = Raw(call);
+      if (answer.empty()) throw axo_err::Error("client", "read");  // the panel was killed
       std::printf("%s\n", answer.c_str());
       // A program that reads the answer should also learn from the exit status that it is an error.
       // One that is too busy to read the request answers in XML whatever was asked for.

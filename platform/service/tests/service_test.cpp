@@ -40,6 +40,11 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   EXPECT_EQ(Home("unshare -m sh -c 'mount --bind . . && mount -o remount,bind,ro $PWD && cd $PWD && "
                  "sbin/axoctl -m panvera user' 2>&1"),
             "The disk is read-only. \"dmesg\" tells why.\n");
+  // As a panel that is killed while it works.
+  EXPECT_EQ(Home("(perl -MIO::Socket -e '$all = IO::Socket::UNIX->new(Local => \"tmp/mute.adm.sock\", Listen => 1);"
+                 " $one = $all->accept; 1 while <$one>' &); until [ -S tmp/mute.adm.sock ]; do sleep 0.1; done;"
+                 " sbin/axoctl -m mute -o json user 2>&1; echo $?; rm tmp/mute.adm.sock"),
+            "The panel \"mute\" ended before it had answered.\n1\n");
 
   system().Reboot();
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
