@@ -78,14 +78,15 @@ std::string ParkedFolder(const WebServer& server, tvo_db::User& owner) {
   return ConcatPath(owner.GetAxoUserTmp(), server.name);
 }
 
-/// After a kill: a file whose site is gone, or never came, goes too. A site that is there is saved anew by its module.
+/// After a kill: a file whose site is gone, or never came, goes too. A site that is there is saved anew by its module,
+/// but not for a change of its lists, of which the server may not have heard.
 void PutRight(const WebServer& server, const std::string& live) {
   const auto [folder, file] = axo_file::SplitPath(live);
   const std::string site = file.substr(0, file.size() - std::strlen(server.extension));
   const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
   const bool known = owner->Name.Lookup(axo_file::Name(folder));
   const std::string served = tvo_db::Sql("SELECT id FROM webdomain WHERE dropped_down <> 'on' AND name = ?", site);
-  if (known && !tvo_db::GetCache()->Query(served + " AND users = ?", owner->Id)->Eof()) return;
+  if (known && !tvo_db::GetCache()->Query(served + " AND users = ?", owner->Id)->Eof()) return server.ReloadOnCommit();
   LockConfig();
   if (known) new axo_job::RemoveFile(ConcatPath(ParkedFolder(server, *owner), file));
   new axo_job::RemoveFile(live);

@@ -72,6 +72,10 @@ void PhpReloadQueue::operator()() {
   }
 }
 
+PhpReloadJob::PhpReloadJob(const std::string& command) : command_(command) {
+  if (!command.empty()) tvo_api::NoteUnfinished(ReloadNote, command);
+}
+
 void PhpReloadJob::onCommit() {
   axo_err::Assert(php_reload_queue, "Php reload queue not initialized");
   if (!command_.empty()) php_reload_queue->Add(command_);

@@ -36,10 +36,10 @@ class PhpReloadQueue {
   axo_thread::Handle thread_;
 };
 
-/// Queues a command at the commit.
+/// Queues a command at the commit, or at the next start if the panel is killed before.
 class PhpReloadJob : public axo_job::SafeJob {
  public:
-  explicit PhpReloadJob(const std::string& command) : command_(command) {}
+  explicit PhpReloadJob(const std::string& command);
 
  private:
   void onCommit() override;

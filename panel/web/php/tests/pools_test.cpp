@@ -269,6 +269,23 @@ TEST_F(Pools, PhpStaysWhileASiteRunsItAndAPoolGoesWithItsUser) {
   EXPECT_TRUE(Has("bob.example", "memory_limit", "66M"));
 }
 
+TEST_F(Pools, TheServersHearOfWhatAKilledPanelHadStored) {
+  const std::string site = "http://ivy.killed/";
+  AddUser("ivy", "limit_webdomains= limit_php_mode_fcgi_nginxfpm=on");
+  AddSite("ivy.killed", "", "ivy");
+  Put("ivy.killed", "who.php", "<?php echo 'Run by ', get_current_user();", "ivy");
+  for (const std::string change : {"edit elid=ivy.killed php=on php_mode=php_mode_fcgi_nginxfpm",
+                                   "redirect.edit plid=ivy.killed path=/a url=http://b.example/"}) {
+    Settle();
+    Sh("cp var/panvera.pid /tmp/panel; touch /tmp/die");
+    EXPECT_NE(Call("webdomain." + change + " sok=ok").code, 0);
+    Sh("timeout 10 tail -s 0.1 --pid=$(cat /tmp/panel) -f /dev/null");
+    Must("whoami");
+  }
+  EXPECT_TRUE(Answers(site + "a", "http://b.example/"));
+  EXPECT_TRUE(Answers(site + "who.php", "Run by ivy"));
+}
+
 TEST_F(Pools, AnAdministratorsOwnGoesToNoCustomerOfItsName) {
   const std::string pools = "/etc/php/8.2/fpm/pool.d/";
   Sh("sed 's/www/wiki/; s/php8.2-fpm.sock/wiki.sock/' " + pools + "www.conf >" + pools + "wiki.conf");

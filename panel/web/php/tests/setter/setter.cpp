@@ -1,7 +1,9 @@
+#include <libaxo/axojob.h>
 #include <libaxo/axostr_codec.h>
 #include <signal.h>
 #include <tvoapi/action.h>
 #include <tvodb/tvodb.h>
+#include <unistd.h>
 #include <web/php/config.h>
 #include <web/php/php.h>
 
@@ -32,8 +34,21 @@ struct Directive : tvo_api::Action {
   }
 };
 
+/// While there is a file /tmp/die, the next request of that function is killed when its databases are committed.
+struct EventDie : tvo_api::Event {
+  explicit EventDie(const char* func) : Event(func, "die", Before, "") {}
+
+  struct Death : axo_job::SafeJob {
+    void onCommit() override { raise(SIGKILL); }
+  };
+  void BeforeExecute(tvo_api::Session&) const override {
+    if (unlink("/tmp/die") == 0) new Death;
+  }
+};
+
 TVO_MODULE(php_setter, "axo:last") {
   new Directive;
+  for (const char* func : {"webdomain.edit", "webdomain.redirect.edit"}) new EventDie(func);
 }
 
 }  // namespace
