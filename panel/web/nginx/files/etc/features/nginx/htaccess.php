@@ -83,7 +83,7 @@ function read_access($word, $words, $in_files, &$found) {
 	$proxy = filter_var($_SERVER['CAME_FROM'], FILTER_VALIDATE_IP, FILTER_FLAG_NO_PRIV_RANGE | FILTER_FLAG_NO_RES_RANGE);
 	$for_others = $counts && $word !== 'deny' && $has_visitor === false && !have_address($nets, $proxy);
 	$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second") || ($for_others && $word === 'require');
-	$to_nobody = $word === 'deny' || $for_others ||
+	$to_nobody = $word === 'deny' || $closes || $for_others ||
 		($is_visitor && preg_match('/^((from|ip|host) )?((none|local(host)?|127\.\S*|::1)( |$))+$/i', implode(' ', $words)));
 	if ($for_others) $found['for_some'] = true;
 	if ($in_files && preg_match('/^(valid-user|user|group)$/i', $first)) {
