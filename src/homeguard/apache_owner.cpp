@@ -26,6 +26,7 @@
 #include <vector>
 
 #include "apache.h"
+#include "dovecot.h"
 #include "shared.h"
 
 namespace homeguard {
@@ -295,7 +296,7 @@ int setuid(uid_t uid) noexcept {
   }
   if (begins) LeavePlaces();
   if (become(uid)) return -1;
-  if (IsApache()) BoundTime(RLIM_INFINITY);
+  IsApache() ? BoundTime(RLIM_INFINITY) : LeaveSettings();
   CloseForPrograms();
   is_owner = begins;
   if (begins) LeaveKeys();

@@ -61,17 +61,6 @@ bool LetterFits() {
   return !full;
 }
 
-/// Root's connection stays open by which Dovecot asks for its settings, and so for the private keys of all domains.
-void LeaveSettings() {
-  constexpr int all = 64;
-  for (int fd = STDERR_FILENO + 1; fd < all; ++fd) {
-    sockaddr_un peer{};
-    socklen_t size = sizeof peer - 1;
-    const bool connected = !getpeername(fd, reinterpret_cast<sockaddr*>(&peer), &size) && peer.sun_family == AF_UNIX;
-    if (connected && std::string_view(peer.sun_path).ends_with("/dovecot/config")) shutdown(fd, SHUT_RDWR);
-  }
-}
-
 /// Known from the beginning, for Dovecot gives its processes other names.
 const bool is_delivery =
     !std::strcmp(program_invocation_short_name, "lmtp") || !std::strcmp(program_invocation_short_name, "dovecot-lda");
@@ -94,6 +83,16 @@ bool StaysWith(uid_t uid) {
   LeaveSettings();
   CloseForPrograms();
   return true;
+}
+
+void LeaveSettings() {
+  constexpr int all = 64;
+  for (int fd = STDERR_FILENO + 1; fd < all; ++fd) {
+    sockaddr_un peer{};
+    socklen_t size = sizeof peer - 1;
+    const bool connected = !getpeername(fd, reinterpret_cast<sockaddr*>(&peer), &size) && peer.sun_family == AF_UNIX;
+    if (connected && std::string_view(peer.sun_path).ends_with("/dovecot/config")) shutdown(fd, SHUT_RDWR);
+  }
 }
 
 bool IsHidden(const char* path) {

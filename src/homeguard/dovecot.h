@@ -13,6 +13,9 @@ void TakeDelivery(uid_t uid);
 /// memory with what he likes, and it must not become root again behind that. False for all other processes.
 bool StaysWith(uid_t uid);
 
+/// Root's connection stays open by which Dovecot asks for its settings, and so for the private keys of all domains.
+void LeaveSettings();
+
 /// What a delivery doesn't find. Dovecot follows the compiled form of a box's sorting rules blindly, and can become
 /// root again: by one that the owner has made himself he would lead it anywhere. Without it the rules are compiled for
 /// each letter. And for its statistics it would be root for a moment when a letter is saved, and lose its place to

@@ -511,23 +511,26 @@ TEST_F(MailTest, NoUsersProgramReachesWhatDovecotAsksItself) {
 
 // By his box's index an owner has Dovecot overwrite its own memory.
 TEST_F(MailTest, NoDeliveryBecomesRootAgainOnceItHasSeenABox) {
-  AddDomain("held.example");
-  AddBox("ann@held.example");
+  AddDomain("index.example");
+  AddBox("ann@index.example");
   ASSERT_TRUE(Settled());
-  ASSERT_TRUE(Sent("ann@held.example", "first"));
-  EXPECT_TRUE(Holds("ann@held.example", "Subject: first"));
-  const std::string box = "cd $(find /var/www -path '*/held.example/ann/.maildir'); ";
+  ASSERT_TRUE(Sent("ann@index.example", "first"));
+  EXPECT_TRUE(Holds("ann@index.example", "Subject: first"));
+  const std::string box = "cd $(find /var/www -path '*/index.example/ann/.maildir'); ";
   Sh(box + "setsid -f python3 -c \"import fcntl, time; file = open('dovecot.index.log', 'r+'); fcntl.lockf(file, 2); "
            "time.sleep(5)\" >/dev/null 2>&1; sleep 0.3");
-  ASSERT_TRUE(Sent("ann@held.example", "held"));
+  ASSERT_TRUE(Sent("ann@index.example", "held"));
   EXPECT_EQ(Sh(box + R"sh(for i in $(seq 40); do ps -u $(stat -c %u .) -o ruid=,suid=,comm= |
       awk '/lmtp|dovecot-lda/ { print ($1 && $2) }' | grep -m1 . && break; sleep 0.1; done)sh"),
             "1\n");
-  EXPECT_EQ(Sh(R"(ss -xpH | awk '/"lmtp"/ { own[$6] } $5 ~ "/dovecot/config$" { asks[$8] }
-      END { for (one in asks) if (one in own) print one }')"),
+  Sh("setsid -f curl -s -m 20 -u ann@index.example:" + std::string(Password) +
+     " pop3://127.0.0.1 >/dev/null 2>&1; for i in $(seq 20); do ps -C pop3 -o uid= | grep -q '[1-9]' && break; "
+     "sleep 0.1; done; sleep 0.2");
+  EXPECT_EQ(Sh(R"sh(ss -xpH | awk '/"(lmtp|pop3)"/ { own[$6] } $5 ~ "/dovecot/config$" { asks[$8] }
+      END { for (one in asks) if (one in own) print one }')sh"),
             "")
       << "it asks there for all private keys";
-  EXPECT_TRUE(Holds("ann@held.example", "Subject: held"));
+  EXPECT_TRUE(Holds("ann@index.example", "Subject: held"));
 }
 
 TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
