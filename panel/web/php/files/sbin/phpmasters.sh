@@ -112,7 +112,8 @@ case $1 in
     while read -r name; do [ -S "$sockets/$name.sock" ] || echo "$name"; done <$run/wanted |
       order socket --no-block try-restart
     # apt restarts the package's own service when it brings an extension or a newer program, and not that of a further version.
-    [ -z "$(find -L /opt/php*/etc/php.d /opt/php*/bin -cnewer $run/seen 2>/dev/null)" ] || "$0" --reload
+    # What came while the clock was ahead stays newer for hours, and each minute all would begin anew.
+    [ -z "$(find -L /opt/php*/etc/php.d /opt/php*/bin -cnewer $run/seen ! -newerct now 2>/dev/null)" ] || "$0" --reload
     # Quickly, for a request that comes meanwhile has only ten seconds. The second place is that of older kernels' servers.
     cd /sys/fs/cgroup
     grep -sHc '' system.slice/*/panvera-php@*/cgroup.procs systemd/system.slice/*/panvera-php@*/cgroup.procs |
