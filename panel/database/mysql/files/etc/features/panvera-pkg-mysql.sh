@@ -5,7 +5,11 @@ conf=/etc/mysql/mariadb.conf.d/panvera.cnf
 
 case $1 in
 on)
-  guard_service mariadb cleanmemory
+  # An administrator's own "malloc" for all programs, such as jemalloc's, doesn't know the memory that lib/cleanmemory.so hands
+  # out: the server wouldn't start.
+  guard=cleanmemory
+  ! grep -qs malloc /etc/ld.so.preload || guard=lateaddress
+  guard_service mariadb $guard
   spare_databases
   bound_guests mariadb 3306 60 mysql
   put etc/features/mysql/temporary.conf /etc/systemd/system/mariadb.service.d/panvera-temporary.conf
@@ -44,7 +48,7 @@ innodb_temp_data_file_path = ibtmp1:12M:autoextend:max:$most"
   fi
   # A server that runs with that is left alone: this script also runs when phpMyAdmin comes or goes. But not one without
   # lib/cleanmemory.so, as from before an update: it shows each customer what others have in their databases.
-  ! has_systemd || grep -qs cleanmemory "/proc/$(cat /run/mysqld/mysqld.pid 2>/dev/null)/maps" || touch $conf
+  ! has_systemd || grep -qs $guard "/proc/$(cat /run/mysqld/mysqld.pid 2>/dev/null)/maps" || touch $conf
   if ! mariadb-admin -s ping >/dev/null 2>&1 || [ $conf -nt /run/mysqld/mysqld.pid ]; then
     service_restart mariadb
   elif has_systemd; then
