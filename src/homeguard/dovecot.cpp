@@ -97,7 +97,8 @@ void LeaveSettings() {
 
 bool IsHidden(const char* path) {
   const std::string_view file = is_delivery ? path : "";
-  return file.ends_with(".svbin") || file == "/proc/self/io";
+  const bool is_roots = file.starts_with("/etc/") || file.starts_with("/var/lib/dovecot/");
+  return (file.ends_with(".svbin") && !is_roots) || file == "/proc/self/io";
 }
 
 }  // namespace homeguard

@@ -18,8 +18,9 @@ void LeaveSettings();
 
 /// What a delivery doesn't find. Dovecot follows the compiled form of a box's sorting rules blindly, and can become
 /// root again: by one that the owner has made himself he would lead it anywhere. Without it the rules are compiled for
-/// each letter. And for its statistics it would be root for a moment when a letter is saved, and lose its place to
-/// another delivery: the mail server would send the letter once more.
+/// each letter. An administrator's, for all boxes, count: no delivery could write them anew. And for its statistics it
+/// would be root for a moment when a letter is saved, and lose its place to another delivery: the mail server would send
+/// the letter once more.
 bool IsHidden(const char* path);
 
 }  // namespace homeguard

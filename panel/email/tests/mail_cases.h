@@ -142,12 +142,15 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   ASSERT_TRUE(Sent(box, "later"));
   EXPECT_TRUE(Delivered(Subjects(box), "[later plain urgent]"));
 
-  // Root's process would follow whatever she has compiled herself.
+  // Root's process would follow whatever she has compiled herself. What an administrator has compiled for all counts.
+  Sh("cd /etc/dovecot && echo 'keep;' >all.sieve && sievec all.sieve && "
+     "printf 'plugin {\\n sieve_before = /etc/dovecot/all.sieve\\n}\\n' >conf.d/90-all.conf && doveadm reload");
   Sh("cd \"$(grep -m1 '^" + box + ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm -f .dovecot.svbin && "
      "mv .dovecot.sieve own && echo 'discard;' >.dovecot.sieve && sievec .dovecot.sieve .dovecot.svbin && "
      "mv own .dovecot.sieve && chown ann: .dovecot.svbin && touch -d 2020-01-01 .dovecot.sieve");
   ASSERT_TRUE(Sent(box, "last"));
   EXPECT_TRUE(Delivered(Subjects(box), "[last later plain urgent]"));
+  EXPECT_EQ(Sh("journalctl -q -u dovecot | grep all.svbin || true; rm /etc/dovecot/conf.d/90-all.conf"), "");
 }
 
 TEST_F(MailTest, ADomainShowsItsOwnCertificate) {
