@@ -195,6 +195,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"<Files about.php>\nAllow from 10.9.9.9\nDeny from all\n</Files>\n", "/about.php", " 403 "},
       {"<Files about.php>\nAllow from 127.0.0.1 192.0.2\nDeny from all\n</Files>\n", "/about.php",
        "/about.php hears []"},
+      {"<Files about.php>\nOrder Allow,Deny\nAllow from 10.9.9.9\n</Files>\n", "/about.php", " 403 "},
+      {"Order allow,deny\nAllow from 10.9.9.9\nAllow from 192.0.2.2\n", "/about.php", "/about.php hears []"},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/api/http.php", " 403 "},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/backup/all.zip", " 403 "},
       {"Require ip 10.9.9.9\nRequire ip 192.0.2.0/24\nRequire all denied\n", "/api/http.php",
@@ -363,6 +365,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // Shops can have nginx send what somebody has bought. These were there before the panel closed such folders itself.
   const std::string uploads = "wp-content/uploads/",
                     pictures = "<FilesMatch '\\.(png)$'>\nAllow from all\n</FilesMatch>\n";
+  InPanel("touch -d '1 hour' lib/web.so");  // nor by itself a moment later
   Put("a.example", uploads + "woocommerce_uploads/.htaccess", "deny from all");
   Put("a.example", uploads + "edd/.htaccess", "deny from all\n" + pictures);
   InPanel("sleep 1; touch lib/web.so");

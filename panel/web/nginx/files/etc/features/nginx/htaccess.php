@@ -82,7 +82,8 @@ function read_access($word, $words, $in_files, &$found) {
 	// Some let in only Cloudflare, whose visitors have their own addresses here. A proxy of one's own lets in strangers, too.
 	$proxy = filter_var($_SERVER['CAME_FROM'], FILTER_VALIDATE_IP, FILTER_FLAG_NO_PRIV_RANGE | FILTER_FLAG_NO_RES_RANGE);
 	$for_others = $counts && $word !== 'deny' && $has_visitor === false && !have_address($nets, $proxy);
-	$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second") || ($for_others && $word === 'require');
+	$closes = preg_match('/^(deny from all|require all denied)$/i', "$word $first $second") ||
+		($for_others && ($word === 'require' || !empty($found['denies_others'])));
 	$to_nobody = $word === 'deny' || $closes || $for_others ||
 		($is_visitor && preg_match('/^((from|ip|host) )?((none|local(host)?|127\.\S*|::1)( |$))+$/i', implode(' ', $words)));
 	if ($for_others) $found['for_some'] = true;
@@ -129,7 +130,7 @@ function read_rules($file, $uri) {
 	// Some keep out thousands of addresses: only those count that begin like the visitor's.
 	$start = strtok($_SERVER['REMOTE_ADDR'], '.:') . '[.:]';
 	$known = "/^\s*(<|Re(write|direct|quire\s+(?!not))|(Deny\s+from|Require\s+not\s+ip)\s+(all|.*\b$start)|Allow|Satisfy|Auth|" .
-		'Options|Dir|Fallback|Error)/i';
+		'Options|Order|Dir|Fallback|Error)/i';
 	foreach (preg_split('/[\r\n]+/', preg_replace('/\\\\\r?\n/', ' ', $text)) as $line) {
 		if (!preg_match($known, $line)) continue;
 		if (strpos(ltrim($line), '<') === 0) $line = rtrim($line, "> \t");
@@ -152,6 +153,8 @@ function read_rules($file, $uri) {
 			$sections[] = $holds;
 		} elseif (in_array(false, $sections, true)) {
 			continue;
+		} elseif ($word === 'order') {
+			$found['denies_others'] = strtolower($first) === 'allow,deny';
 		} elseif (in_array($word, array('deny', 'allow', 'require'))) {
 			read_access($word, $words, $in_files, $found);
 		} elseif ($word === 'satisfy') {
