@@ -187,6 +187,7 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   }
   // What he closed before an update stays so. First what those changes have begun has to end.
   EXPECT_TRUE(Soon("pgrep -fc '[d]iraccess.repair' || :", "0"));
+  InPanel("touch -d '1 hour' lib/web.so");  // and nothing begins by itself a moment later
   As("bob", "chmod 750 " + Root("hand.example"));
   InPanel("sleep 1; touch lib/web.so");
   Must("webdomain.upkeep");

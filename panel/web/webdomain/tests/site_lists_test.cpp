@@ -310,6 +310,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   // Who bought there before an update may get it from nginx, and what all have read till then stays open.
   for (const std::string name : {"old.example", "new.example"}) {
     AddSite(name);
+    if (name == "old.example") InPanel("touch -d '1 hour' lib/web.so");  // these are no new ones
     Put(name, "a/woocommerce_uploads/.htaccess", "deny from all");
     Put(name, "stage/a.txt", "For all");
     Put(name, "stage/.htaccess", asks + "gone\n");
