@@ -44,15 +44,20 @@ struct Htaccess {
   StringSet let;          // else these
   htaccess::Entrance entrance;
   std::string password_file;
+  StringSet lists;  // it, and those that are for some files
   std::string kept;
 
   bool AsksForPassword() const { return asks && !password_file.empty(); }
 };
 
-std::string ReadFile(const Folder& folder, const std::string& name) {
+axo_file::safe::File OpenFile(const Folder& folder, const std::string& name) {
   const auto file = folder ? folder.GetFile(name) : axo_file::safe::File();
   if (!file) throw axo_err::Missed("file", name);
-  return file.Read(LargestFile);
+  return file;
+}
+
+std::string ReadFile(const Folder& folder, const std::string& name) {
+  return OpenFile(folder, name).Read(LargestFile);
 }
 
 /// The log-in goes from the text that is kept, but for "require valid-user". What a section says stays there: it may
@@ -77,13 +82,15 @@ Htaccess ParseHtaccess(const std::string& text) {
       else
         found.lets_all = true;
     }
+    const bool quoted = value.size() > 1 && value.starts_with('"') && value.ends_with('"');
+    const std::string list = quoted ? value.substr(1, value.size() - 2) : value;
+    if (word == "authuserfile") found.lists.insert(list);
     if (sections || !(word.starts_with("auth") || word == "require") || line.starts_with("require valid-user")) {
       found.kept += line + "\n";
     } else if (word == "authtype") {
       found.basic = str::Lower(value) == "basic";
     } else if (word == "authuserfile") {
-      const bool quoted = value.size() > 1 && value.starts_with('"') && value.ends_with('"');
-      found.password_file = quoted ? value.substr(1, value.size() - 2) : value;
+      found.password_file = list;
     }
   }
   return found;
@@ -129,13 +136,17 @@ std::string LocalPath(std::string path, const std::string& remote_homes, const U
   return {};
 }
 
+/// A folder of his home, or that itself.
+Folder OpenInHome(const UserCursor& owner, const std::string& path) {
+  return path == axo_file::GoodPath(owner->Home) ? owner->GetHome() : owner->GetHomeSubdirAbs(path);
+}
+
 StringMap ReadUsers(const std::string& path, const UserCursor& owner) {
   AXO_DEBUG(logger, "reading passwd file '%s'", path.c_str());
   const auto [folder, file] = axo_file::SplitPath(path);
   StringMap users;
   int skipped = 0;
-  const bool at_top = folder == axo_file::GoodPath(owner->Home);
-  std::istringstream lines(ReadFile(at_top ? owner->GetHome() : owner->GetHomeSubdirAbs(folder), file));
+  std::istringstream lines(ReadFile(OpenInHome(owner, folder), file));
   for (std::string rest; std::getline(lines, rest);) {
     std::string name = str::GetWord(rest, ':'), hash = str::Trim(str::CGetWord(rest, ':'));
     if (IsAccessName(name) && IsAccessHash(hash)) {
@@ -214,10 +225,11 @@ struct Plan {
   const UserCursor owner;
   const std::string remote_homes;
   std::vector<Closed> closed;
-  long size = 0;              // the folders and log-ins that this request makes
-  long long read = 0;         // bytes
-  bool only_denied = false;   // visitors already use the sites
-  bool only_asked = false;    // the same, and only passwords that have come since count
+  long size = 0;             // the folders and log-ins that this request makes
+  long long read = 0;        // bytes
+  bool only_denied = false;  // visitors already use the sites
+  bool only_asked = false;   // the same, and only passwords that have come since count
+  bool was_on_apache = false;
   const StringVector roots =  // of his sites, several of which can share one
       tvo_db::GetCache()->Column<StringVector>("SELECT docroot FROM webdomain WHERE users=?", owner->Id);
 };
@@ -294,6 +306,20 @@ void Shut(const Folder& folder, const UserCursor& owner) {
   }
 }
 
+/// With PHP-FPM lists of years ago keep nobody out (vhosts-includes/htaccess.php): whom they name may have another
+/// address by now. On Apache these have done so until today, and go on to: as after a save, by the time of the file's
+/// change.
+void Renew(const StringSet& lists, const UserCursor& owner) {
+  for (const std::string& path : lists) {
+    try {
+      const auto [folder, name] = axo_file::SplitPath(axo_file::GoodPath(path));
+      const auto file = OpenFile(OpenInHome(owner, folder), name);
+      file.Set(axo_file::Attrs(file.Info().GetAttrs().mode()));
+    } catch (const axo_err::Error&) {  // it isn't his, or is gone
+    }
+  }
+}
+
 /// Whether something in there is open to others than the folder itself, such as another site.
 bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const std::string& path, bool on_apache) {
   if (convert::IsTooDeep(path)) return false;  // each level keeps files open that the whole panel needs
@@ -314,6 +340,8 @@ bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const st
         denied = found.entrance.IsDenied() && !found.entrance.LetsIn();
         open |= found.entrance.Opens();
         if (plan.only_denied) continue;
+        found.lists.insert(ConcatPath(folder.name(), Rules));
+        if (plan.was_on_apache) Renew(found.lists, plan.owner);
         if (!plan.only_asked && found.entrance.StopsScripts() && path != "/" && folder.Info(UserIni).IsMissed()) {
           PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
           if (on_apache && found.entrance.TurnsPhpOff()) {
@@ -496,7 +524,11 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
   if (!ses.Has("remotehomedir")) throw axo_err::Missed("remotehomedir", "");
   AXO_LOG(logger, INFO, "Reconstructing directory access restrictions for user '%s'", user.c_str());
 
-  Plan plan{.owner = owner, .remote_homes = ses.Param("remotehomedir"), .only_asked = ses.Checked("asked")};
+  const bool only_asked = ses.Checked("asked");
+  Plan plan{.owner = owner,
+            .remote_homes = ses.Param("remotehomedir"),
+            .only_asked = only_asked,
+            .was_on_apache = ses.Has("site") && !only_asked};
   StringMap shown;  // the folder below its own that a site shows
   const auto sites = tvo_api::InternalCall(ses, "webdomain", {{"out", "xml"}, {"su", user}});
   for (const auto& row : sites.GetNodes("/doc/elem")) {

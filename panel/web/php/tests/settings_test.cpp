@@ -66,8 +66,14 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
   EXPECT_THAT(Directive("memory_limit", "su=ann"), HasSubstr("<fpm_value>78M</fpm_value><fpm_default>no<"));
   const std::string shut = "/var/www/ann/data/www/ann.own/shut";
   Sh("mkdir " + shut + "; echo 'Deny from all' >" + shut + "/.htaccess; chown -R ann: " + shut);
+  Put("ann.own", "../../.htpasswd", "ann:x", "ann");
+  Put("ann.own", ".htaccess",
+      "<Files info.php>\nAuthType Basic\nAuthUserFile \"/var/www/ann/data/.htpasswd\"\nRequire valid-user\n</Files>\n",
+      "ann");
+  Sh("sleep 1; sed -i \"s/2027-01-01/@$(date +%s)/\" /etc/nginx/vhosts-includes/htaccess.php");  // these are older
   Edit("ann.own", "php_mode=php_mode_fcgi_nginxfpm");
   EXPECT_TRUE(Soon("stat -c %a " + shut, "1700")) << "no .htaccess counts there";
+  EXPECT_TRUE(Answers("http://ann.own/info.php", " 401 "));
   EXPECT_EQ(Sh("php-fpm8.2 -tt 2>&1 | grep -c 'user = bin' || true"), "0\n");
   EXPECT_TRUE(Answers("http://ann.own/who.php", "Run by ann in fpm-fcgi"));
   for (const auto& [name, value] :
