@@ -18,6 +18,7 @@
 
 #include <array>
 #include <chrono>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <sstream>
@@ -115,7 +116,8 @@ struct Upkeep : tvo_api::Action {
     const std::string in_containers = home_files::InContainers();
     const auto began = std::chrono::steady_clock::now();
     static StringSet theirs;
-    StringSet returned;  // several sites can share a folder
+    // Whether they have come from elsewhere. Several sites can share a folder.
+    std::map<std::string, bool> returned;
     for (const auto& [path, name, site, on_apache, php_mode] : sites) {
       try {
         const auto owner = tvo_db::UserByName(name);
@@ -127,11 +129,14 @@ struct Upkeep : tvo_api::Action {
         if (inside.empty() || theirs.contains(path)) continue;
         const auto folder = owner->GetHome().GetFolder(whole);
         if (!folder) continue;
-        if (home_files::Return(folder, name, TakerOf(folder, name), axo_cf::GetParam("WebGroup")))
-          returned.insert(folder.name());
+        const auto taker = TakerOf(folder, name);
+        if (home_files::Return(folder, name, taker, axo_cf::GetParam("WebGroup")))
+          returned[folder.name()] = taker && *taker != axo_user::Uid(axo_cf::GetParam("WebUser"));
         OpenFetched(folder, owner);
-        // Apache may have read there what a .htaccess closes.
-        if (returned.contains(folder.name())) RepairDirAccess(site, owner);
+        // Apache may have read there what a .htaccess closes. But for a guide's "chown -R www-data" no site that runs
+        // here moves into its folder "public", or closes by the password of its trial copy.
+        if (const auto back = returned.find(folder.name()); back != returned.end())
+          RepairDirAccess(site, owner, !back->second);
         // After a restart a slow disk takes long for all of them. The rest has its turn in the next round.
         const bool in_time = std::chrono::steady_clock::now() - began < std::chrono::minutes(4);
         if (on_apache != "on" && in_time && tvo_api::HasFeature("nginx")) CloseFolders(site, path, owner, sites.size());

@@ -218,9 +218,12 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
 // Visitors see only a folder of it. What was written meanwhile comes with a second copy.
 TEST_F(Nginx, AnApplicationThatRootCopiesGoesBackAsAWhole) {
   const std::string site = "program.example";
-  AddSite(site);
-  Put(site, ".htaccess", "RewriteRule ^(.*)$ public/$1 [L]\n");
-  Put(site, "public/index.html", "The program");
+  for (const std::string& name : {std::string("runs.example"), site}) {
+    AddSite(name);
+    Put(name, ".htaccess", "RewriteRule ^(.*)$ public/$1 [L]\n");
+    Put(name, "public/index.html", "The program");
+  }
+  Sh("chown -R www-data:www-data " + Root("runs.example"));  // by a guide
   Put(site, "storage/log", "");
   Put(site, "public/data/.htaccess", "Deny from all\n");
   for (int copies = 0; copies < 2; ++copies) {
@@ -230,6 +233,7 @@ TEST_F(Nginx, AnApplicationThatRootCopiesGoesBackAsAWhole) {
     EXPECT_TRUE(Answers("http://program.example/", "The program"));
   }
   EXPECT_TRUE(Soon("stat -c %a " + Root(site) + "/public/data", "700"));
+  EXPECT_TRUE(Answers("http://runs.example/public/", "The program")) << "where its visitors know it";
 }
 
 TEST_F(Nginx, WhatItsTestRefusesLeavesNothing) {
