@@ -16,6 +16,7 @@
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/htaccess.h>
+#include <web/webdomain/limits.h>
 #include <web/webdomain/repairs.h>
 #include <web/webdomain/site_lists.h>
 
@@ -410,6 +411,14 @@ void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
     folder->Post();
   }
   tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
+  // Its pages can name their pictures and styles with that folder before them, as Apache took it.
+  const std::string scheme = site->RedirectHttp ? "https://" : "http://";
+  try {
+    tvo_api::Submit(ses, "webdomain.redirect.edit",
+                    {{"plid", site->Name}, {"path", shown + "/"}, {"url", scheme + site->Name + "/"}});
+  } catch (const axo_err::Error& error) {
+    if (LeftHalfDone(error)) throw;
+  }
 }
 
 /// Whether a site's first page is there for its group alone. Where it comes from Apache ran as its owner.
@@ -542,8 +551,16 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
     } else if (const Folder root = OpenRoot(owner, path)) {
       ScanDir(plan, root, site, "/", on_apache);
       if (!on_apache && !plan.only_asked) {
-        shown[site] = ShownFolder(owner, site, root);
-        const Folder pages = OpenRoot(owner, path + shown[site]);
+        const std::string folder = ShownFolder(owner, site, root);
+        // PHP-FPM goes by the file itself. The name of another folder, such as "/wordpress", can be part of the
+        // addresses, and beside Yii's "/frontend/web" lies what "/admin" shows.
+        const bool is_usual = folder.ends_with("/public") || folder.ends_with("/webroot") || folder == "/web";
+        const bool stays = row.Text("php_mode") == PhpModeFpm && !is_usual;
+        if (!stays)
+          shown[site] = folder;
+        else if (!folder.empty())
+          DropFirstPage(root, str::puny::Encode(site));
+        const Folder pages = OpenRoot(owner, path + folder);
         if (pages && IsForGroup(pages)) home_files::LetServersIn(root, user, str::Str(int(owner->Gid)));
       }
     } else {

@@ -86,6 +86,27 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
   EXPECT_THAT(Directive("memory_limit", "su=fay"), HasSubstr("<cgi_value>76M</cgi_value><cgi_default>no<"));
 }
 
+TEST_F(Settings, AnApplicationFromApacheKeepsItsAddressesOnPhpFpm) {
+  const std::string on = "RewriteEngine On\n", all = "RewriteRule ^(.*)$ ";
+  for (const std::string site : {"yii.example", "laravel.example"}) AddSite(site, "php=on php_mode=php_mode_mod");
+  Put("yii.example", ".htaccess",
+      on + "RewriteRule ^admin/?(.*)$ backend/web/$1 [L]\nRewriteCond %{REQUEST_URI} !/web/\n" + all +
+          "frontend/web/$1\n");
+  Put("laravel.example", ".htaccess", on + all + "public/$1 [L]\n");
+  for (const std::string page : {"yii.example/frontend/web", "yii.example/backend/web", "laravel.example/public"}) {
+    Put(page, "index.php", "<?php echo 'From " + page + "';");
+    Put(page, ".htaccess", on);
+  }
+  Put("laravel.example", "public/a.css", "Style");
+  for (const char* mode : {"php_mode_fcgi_nginxfpm", "php_mode_mod"}) {
+    for (const std::string site : {"yii.example", "laravel.example"}) Edit(site, std::string("php_mode=") + mode);
+    EXPECT_TRUE(Answers("http://yii.example/", "From yii.example/frontend/web")) << mode;
+    EXPECT_TRUE(Answers("http://yii.example/admin/", "From yii.example/backend/web")) << mode;
+    EXPECT_TRUE(Answers("http://laravel.example/", "From laravel.example/public")) << mode;
+    EXPECT_TRUE(Answers("http://laravel.example/public/a.css", "Style", "-L")) << mode;
+  }
+}
+
 TEST_F(Settings, AnAdministratorWhoSeesOnlySomeCustomersChangesNothingForAll) {
   Must("admin.edit sok=ok name=cid passwd=cid-secret");
   Must("userrights.filter plid=cid sok=ok fullname= active=any name=bob elid=user");
