@@ -199,8 +199,6 @@ Objects::iterator CreateNextView(const Server& guest, Objects& views) {
 // with their invoker's rights, and then get their definers back, the outermost first.
 void CreateViews(const Server& server, const Server& guest, const std::string& db, Objects views) {
   guest.Query("USE " + Name(db));
-  for (const auto& view : views)
-    if (!view.broken) guest.Query("DROP VIEW IF EXISTS " + Name(view.name));
   views = Sorted(std::move(views));
   Objects made;
   while (!views.empty()) {
@@ -477,8 +475,9 @@ void AddTriggers(const Server& server, const std::string& db, const StringVector
   }
 }
 
+// The last first: were the panel killed meanwhile, those that it adds again come behind the others, as they were.
 void DropTriggers(const Server& server, const std::string& db) {
-  for (const auto& object : ListObjects(server, db))
+  for (const auto& object : ListObjects(server, db) | std::views::reverse)
     if (object.kind == "TRIGGER") server.Query("DROP TRIGGER " + Name(db) + "." + Name(object.name));
 }
 

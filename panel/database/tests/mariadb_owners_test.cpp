@@ -438,6 +438,20 @@ TEST_F(Owners, ChangeWhileTheirSitesWrite) {
   Must(User("written", "su=ann elid=written username=author"));
 }
 
+TEST_F(Owners, LoseNoViewByAKillWhileAnotherWaitsForTheirSite) {
+  AddDatabase("waits", "ann");
+  Must(User("waits", "su=ann username=looker password=looker-secret"));
+  const std::string views = "CREATE VIEW a AS SELECT n FROM t; CREATE VIEW b AS SELECT n FROM t";
+  EXPECT_EQ(As("waits", "waits", "CREATE TABLE t SELECT 7 AS n; " + views).text, "");
+  Leave("mariadb -ulooker -plooker-secret waits -e 'BEGIN; SELECT * FROM b; SELECT SLEEP(600)'", "SLEEP(600)");
+  InPanel(Begin(User("waits", "su=ann elid=waits username=waiter"), "/tmp/waiter"));
+  ASSERT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "metadata lock"));
+  InPanel(CrashPanel);
+  AsRoot("KILL USER looker");
+  Restart();
+  EXPECT_EQ(As("looker", "waits", "SELECT a.n FROM a JOIN b").text, "7\n");
+}
+
 // In a pattern the one name stands for the other too, and some of the server's lists take "P" for "p".
 TEST_F(Owners, LoseNoRowsToAFormerOwnerWhoseDatabaseHasNearlyTheSameName) {
   for (const std::string passed : {"p_t", "Pit"}) {
