@@ -108,14 +108,10 @@ void KeepReadableAddresses(const Session& ses, const SiteCursor& site, const Use
 }
 
 /// nginx hands out pages and pictures whatever its .htaccess files say, and without PHP all else, too. Plug-ins keep
-/// orders and dumps in folders that one closes: those stay so. Without PHP a site is Apache's only where that is alone:
-/// until nginx comes.
-void KeepFoldersClosed(const Session& ses, const SiteCursor& site, const UserCursor& owner, bool was_down) {
-  const bool was_on_apache = ses.OldValue("php") == "on" ? ses.OldValue("php_mode") != PhpModeFpm
-                                                         : was_down && HasFeature("nginx") &&
-                                                               axo_file::Exists(web::KeptFile("apache", site->Name));
-  if (!was_on_apache || site->ApacheUsed) return;
-  RepairDirAccess(site->Name, owner);
+/// orders and dumps in folders that one closes: those stay so when a site leaves Apache.
+void KeepFoldersClosed(const Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  const bool stays = site->ApacheUsed || site->Cgi || !HasFeature("nginx");
+  if (ses.OldValue("apache_used") == "on" && !stays) RepairDirAccess(site->Name, owner);
 }
 
 /// Leaves the site one row of that table for each wanted value, and returns the values that it had.
@@ -274,7 +270,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   const auto root = ObtainDocRoot(site, owner, ses.Checked("skip_wwwskel"));
   PrepareStatistics(ses, site, owner, root);
   KeepReadableAddresses(ses, site, owner, root);
-  KeepFoldersClosed(ses, site, owner, was_down);
+  KeepFoldersClosed(ses, site, owner);
   if (site->Secure) ObtainCertificate(ses, site, owner);
   if (!site->Secure && ses.OldValue("secure") == "on" && ses.OldValue("hsts") == "on")
     ses.NewBanner("webdomain_hsts", Session::Banner::Warning).SetParam("domain", str::puny::Decode(site->Name));

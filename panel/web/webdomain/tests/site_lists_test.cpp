@@ -169,6 +169,10 @@ TEST_F(SiteLists, AnImportedHtaccessBecomesAProtectedFolder) {
   EXPECT_THAT(Complaints(), Not(HasSubstr("lost-hash")));
   EXPECT_TRUE(Answers("http://import.example/closed/a.png", " 401 "));
   EXPECT_TRUE(Answers("http://import.example/closed/", "For members", Ann));
+
+  Put(site, "late/.htaccess", good);
+  Edit(site, "cgi=off");  // from now on nginx serves it alone
+  EXPECT_TRUE(Answers("http://import.example/late/", " 401 "));
 }
 
 /// nginx alone serves the site: it reads none of these files.
