@@ -1,5 +1,6 @@
 #include "one.h"
 
+#include <backup_common/kit/ask.h>
 #include <backup_common/kit/journal.h>
 #include <backup_common/kit/private_copy.h>
 #include <backup_common/kit/removal.h>
@@ -27,9 +28,7 @@ namespace {
 /// By which a user is told from a later one of the same name.
 std::string UidOf(const std::string& user) {
   if (user == "root") return {};
-  axo_client::Local panel("panvera", "backup2");
-  panel.WaitLocked(true);
-  return panel.Query("func=user.edit&elid=?", user).value("uid");
+  return Ask("panvera", "func=user.edit", {{"elid", user}}).value("uid");
 }
 
 /// What a backup lacks, by what its programs have said: databases that can't be dumped, and files that their owner may

@@ -1,3 +1,4 @@
+#include <backup_common/kit/ask.h>
 #include <backup_common/kit/settings.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
@@ -8,11 +9,7 @@
 namespace backup2 {
 namespace {
 
-axo_client::Result Ask(const std::string& manager, const std::string& query, const StringList& args) {
-  axo_client::Local panel(manager, "backup2");
-  panel.WaitLocked(true);
-  return panel.Query("func=backup2.item.info&" + query, args);
-}
+const std::string ItemInfo = "func=backup2.item.info";
 
 std::string OrEnv(const std::string& value, const std::string& name) {
   return value.empty() ? axo_env::GetEnv(name) : value;
@@ -38,14 +35,14 @@ bool WriteMarkers(const axo_xml::Xml& job, const std::string& folder) {
 }  // namespace
 
 Settings::Settings(const std::string& manager, const std::string& user, const std::string& role)
-    : manager_(manager), user_(user), params_(Ask(manager, "elid=?&role=?", {user, role})) {
+    : manager_(manager), user_(user), params_(Ask(manager, ItemInfo, {{"elid", user}, {"role", role}})) {
   Init();
 }
 
 Settings::Settings(const std::string& manager, const std::string& user, bool userdata, const std::string& role)
     : manager_(manager),
       user_(user),
-      params_(Ask(manager, "elid=?&role=?&userdata=?", {user, role, str::OnOff(userdata)})) {
+      params_(Ask(manager, ItemInfo, {{"elid", user}, {"role", role}, {"userdata", str::OnOff(userdata)}})) {
   Init();
 }
 

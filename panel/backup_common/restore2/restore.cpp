@@ -2,6 +2,7 @@
 
 #include <backup_common/convert/objects.h>
 #include <backup_common/kit/arrival.h>
+#include <backup_common/kit/ask.h>
 #include <backup_common/kit/encode.h>
 #include <backup_common/kit/journal.h>
 #include <backup_common/kit/removal.h>
@@ -64,18 +65,6 @@ void KeepStorage(const std::string& line) {
   const std::string settings = axo_file::ReadE(PanelSettings), came = StorageLine(settings);
   if (came != line && !came.empty() && !line.empty())
     axo_file::Replace(PanelSettings, str::Replace(settings, came, line));
-}
-
-/// One whose answer is cut off is asked again: the panel is restarted, and each of these questions may come twice.
-axo_client::Result Ask(const std::string& query, const StringMap& params) {
-  for (int tries = 3;; --tries) try {
-      axo_client::Local panel(Manager, "backup2");
-      panel.WaitLocked(true);
-      return panel.Query(query, params);
-    } catch (const axo_err::Error& error) {
-      if (error.type() != "xml" || error.object() != "read" || !tries) throw;
-      AXO_LOG(logger, WARNING, "The panel has ended without an answer to '%s'", query.c_str());
-    }
 }
 
 /// One backup on its way back.
@@ -291,26 +280,27 @@ class Way {
                  {"keep", str::OnOff(keeps_)},
                  {"filename", Document()},
                  {"report_owner", job_.owner}});
-    Ask("func=backup2.metadata&command=restore", more);
+    backup2::Ask(Manager, "func=backup2.metadata&command=restore", more);
   }
 
   /// The administrators' own, which no customer's backup has. They come back with the name server's files.
   void RestoreZones() {
     FetchSystem([](std::string_view path) { return path == System + "/" + OwnZones; });
     if (const std::string file = InSystem(OwnZones); axo_file::Exists(file))
-      Ask("func=backup2.zones&command=restore",
-          {{"user", job_.user}, {"filename", axo_file::RealPath(file)}, {"report_owner", job_.owner}});
+      backup2::Ask(Manager, "func=backup2.zones&command=restore",
+                   {{"user", job_.user}, {"filename", axo_file::RealPath(file)}, {"report_owner", job_.owner}});
   }
 
   /// Where the panel says that the user's files are; nothing when there is no such user.
   axo_xml::XmlNode Place() const {
-    return Ask("func=backup2.item.info&userdata=off", {{"elid", job_.name}}).xml.GetNode("/doc/files");
+    return backup2::Ask(Manager, "func=backup2.item.info&userdata=off", {{"elid", job_.name}})
+        .xml.GetNode("/doc/files");
   }
 
   void AskOfSites(const std::string& query, const StringMap& params) const {
     RequireSame();
     try {
-      Ask(query, params);
+      backup2::Ask(Manager, query, params);
     } catch (const axo_err::Error& error) {
       if (error.type() != "missed" || error.object() != "function") throw;  // a server without sites
     }
@@ -569,11 +559,12 @@ class Way {
     const auto load = [&] {
       // By now he may have one of that name on another server, such as a copy in a container. Who only gets what is
       // missing has it there.
-      Ask("func=backup2.db&command=restore", {{"user", job_.name},
-                                              {"elid", dump.item},
-                                              {"name", keys.size() == 1 && !keeps_ ? keys.front() : ""},
-                                              {"keep", str::OnOff(keeps_)},
-                                              {"filename", axo_file::ConcatPath(dump.folder.name(), dump.name)}});
+      backup2::Ask(Manager, "func=backup2.db&command=restore",
+                   {{"user", job_.name},
+                    {"elid", dump.item},
+                    {"name", keys.size() == 1 && !keeps_ ? keys.front() : ""},
+                    {"keep", str::OnOff(keeps_)},
+                    {"filename", axo_file::ConcatPath(dump.folder.name(), dump.name)}});
     };
     try {
       load();
@@ -592,7 +583,7 @@ class Way {
 
   /// Takes away a database that this restore has made, and that is still empty.
   void Unmake(const std::string& item, const std::string& key) try {
-    Ask("func=backup2.db.unmake", {{"user", job_.name}, {"elid", item}, {"name", key}});
+    backup2::Ask(Manager, "func=backup2.db.unmake", {{"user", job_.name}, {"elid", item}, {"name", key}});
     made_.erase(key);
   } catch (const axo_err::Error& error) {
     AXO_LOG(logger, WARNING, "The database '%s' stays, and is empty: %s", key.c_str(), error.what());
@@ -691,7 +682,7 @@ backup2::Settings StorageOf(const Job& job) {
 
 /// The server's own files may be older than services that were set up since: those would run as their makers ship them.
 void SetUpServices() {
-  Ask("func=feature.again", {});
+  backup2::Ask(Manager, "func=feature.again", {});
   backup2::AwaitSetUp();
 }
 
