@@ -47,6 +47,8 @@ void Upload::Put() {
   // Else a full disk would hold up the night by minutes for each user.
   const auto is_full = [this] { return node_.token().IsLocal() && axo_file::IsFull(node_.token().GetParam("path")); };
   try {
+    // Its disk can go while the night runs. What is stored then would fill the one on which it was mounted.
+    if (node_.token().IsLocal()) backup2::GetStorage(node_.token())->CheckServer();
     Retry("Cant upload", name, put, is_full);
     RemoveLocal();
     failed_ = false;
