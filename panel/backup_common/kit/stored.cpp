@@ -9,6 +9,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostream.h>
 #include <storage/names.h>
+#include <storage/storage.h>
 #include <storage/token.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -70,6 +71,15 @@ class Names {
   bool any_ = false;
 };
 
+/// Whether the storage still lets us in. One that has a backup isn't empty.
+bool IsThere(const BackupToken& token) try {
+  StringList names;
+  GetStorage(token)->List(names, "");
+  return !names.empty();
+} catch (const std::exception&) {
+  return false;
+}
+
 }  // namespace
 
 std::int64_t LargestDocument() {
@@ -124,11 +134,16 @@ std::string_view StoredBackup::TypeOf(std::string_view line) {
 
 std::string StoredBackup::Fetch(const std::string& path) const {
   // A storage that is a stranger's names these files: they have a folder of their own.
-  const std::string folder = axo_file::ConcatPath(temporary_.path, "fetched");
+  const std::string folder = axo_file::ConcatPath(temporary_.path, "fetched"),
+                    file = axo_file::ConcatPath(folder, path);
+  if (axo_file::Exists(file)) return file;
+  if (!gone_.empty()) throw std::runtime_error(gone_);
   axo_proc::Execute copy({"sbin/backup2_copy", "--get", ConcatPath(folder, path)}, axo_proc::Execute::OutAndErr);
   const std::string output = str::Trim(copy.Str());
-  if (copy.Result() != 0) throw std::runtime_error(output);
-  return axo_file::ConcatPath(folder, path);
+  if (copy.Result() == 0) return file;
+  // That took minutes. With as many for each further file, a refused log-in would hold up whoever is restored next.
+  if (!IsThere(BackupToken(axo_env::GetEnv("BACKUP_TOKEN")))) gone_ = output;
+  throw std::runtime_error(output);
 }
 
 std::string StoredBackup::FetchPiece(const Archive& archive, const std::string& piece) const {

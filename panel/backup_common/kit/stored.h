@@ -112,6 +112,7 @@ class StoredBackup {
   Archive own_;
   axo_file::TmpDir temporary_;
   std::string listing_;
+  mutable std::string gone_;  // why nothing comes from the storage any more
 };
 
 }  // namespace backup2

@@ -181,6 +181,17 @@ echo 2026-01-05 data/site >list; echo 2026-01-04 root/etc/x >roots)sh"),
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
 }
 
+/// Each question takes minutes, and others wait to be restored.
+TEST_F(RestoreTest, AStorageThatIsAwayIsAskedForOneFile) {
+  EXPECT_EQ(Run(R"sh(
+touch own/.system/metadata.xml; echo first >home/data/a; chown -R nobody home; save nobody F 2026-01-04 home $PWD/own/.system data
+echo next >home/data/b; extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
+save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz $PWD/own/.system data; mv store away)sh"),
+            "");
+  Restore("--user nobody --date 2026-01-05", {Place("home")});
+  EXPECT_EQ(Run("grep -c 'Attempt: 3 of 3' var/backup2_copy.log; cat home/data/*"), "1\nfirst\nnext\n");
+}
+
 /// "cp photo.jpg uploads" makes a file of that name where the folder has gone.
 TEST_F(RestoreTest, AFolderComesBackWhereAFileStands) {
   EXPECT_EQ(Run(R"sh(
