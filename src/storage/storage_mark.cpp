@@ -9,7 +9,7 @@
 namespace backup2 {
 namespace {
 
-/// While many backups are deleted, the storage isn't asked before each.
+/// While many backups are deleted, a distant storage isn't asked before each. A disk can go at any time.
 constexpr std::chrono::minutes Trusted{5};
 
 /// Whatever somebody has put in its place.
@@ -48,7 +48,7 @@ void Storage::CheckServer() {
   if (mark.id.empty())
     throw std::runtime_error("The storage's folder doesn't say that it is this server's: its disk may be missing");
   if (mark.id != server) throw std::runtime_error("The storage's folder belongs to another server, " + mark.name);
-  trusted_until_ = now + Trusted;
+  if (!token_.IsLocal()) trusted_until_ = now + Trusted;
 }
 
 }  // namespace backup2

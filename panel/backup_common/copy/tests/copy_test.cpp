@@ -100,13 +100,12 @@ backup2_copy: Failed to connect to size control server socket
 }
 
 /// The folder on which it was mounted is still there.
-TEST(Copy, NothingIsStoredInThePlaceOfALostDisk) {
-  EXPECT_EQ(
-      Try(R"sh(
-echo id=us >store/SERVER.txt; BACKUP_TOKEN="$BACKUP_TOKEN;server=us"; start; backup full $day.ann 1; echo $?
-mv store disk; mkdir store; backup full $day.bob 1; ls store; stop)sh"),
-      "0\nbackup2_copy: Failed upload: The storage's folder doesn't say that it is this server's: its disk may be "
-      "missing\n");
+TEST(Copy, ALostDiskIsNoEmptyStorage) {
+  EXPECT_EQ(Try(R"sh(
+echo id=us >store/SERVER.txt; BACKUP_TOKEN="$BACKUP_TOKEN;server=us"; old ann F01 1; start --count-limit 1:1; backup full $day.ann 1
+mv store disk; mkdir store; backup full $day.bob 1; ls store; stop; ls $local/ann)sh"),
+            "backup2_copy: Failed upload: The storage's folder doesn't say that it is this server's: its disk may be "
+            "missing\n2026-01-01\n2026-01-10\n");
 }
 
 TEST(Copy, AFullOrBrokenStorageFailsInWords) {
