@@ -80,7 +80,9 @@ struct WizardSSLGenSelfSigned : Wizard {
     const auto list = OwnerList(ses);
     sslcert::rdn subject;
     subject.altnames = Required(ses, "domain");
-    subject.domain = str::GetWord(subject.altnames);
+    // A longer name can only be among the alternative ones.
+    const bool is_long = str::CGetWord(subject.altnames).size() > 64;
+    subject.domain = is_long ? "long-name.invalid" : str::GetWord(subject.altnames);
     const std::string name = CertName(ses, "name");
     subject.city = Required(ses, "city");
     subject.code = Required(ses, "code");

@@ -137,8 +137,7 @@ class OrderForm : public tvo_api::FormAction {
     const Cert& cert = domain.cert;
     const std::string name = cert->Eof() ? FreeCertName(owner, domain) : cert->CertName.AsString();
     const bool stand_by = !IsInStore(owner, name);
-    const std::string common_name = str::CGetWord(names).size() > LongestCommonName ? "stand-by.invalid " : "";
-    if (stand_by) plugin_letsencrypt::CreateSelfsigned(ses, owner, name, "", common_name + names);
+    if (stand_by) plugin_letsencrypt::CreateSelfsigned(ses, owner, name, "", names);
     if (cert->Eof()) {
       cert->New();
       cert->User.Set(domain.user);

@@ -24,7 +24,7 @@ TEST_F(Orders, SitesGetTrustedCertificates) {
 
 TEST_F(Orders, ALongNameAndALostAccountAreNoObstacle) {
   const std::string site = std::string(60, 'a') + ".example";
-  AddSite(site, "aliases=");
+  AddSite(site, "aliases= secure=on");
   Point(site);
   Sh("mkdir -p var/letsencrypt/private && : >var/letsencrypt/private/key.pem");
   Must(Order(site));
