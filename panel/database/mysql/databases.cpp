@@ -223,6 +223,8 @@ class jRenameDatabase : public Job {
     bool triggers_dropped = false, rights_moved = false;
     try {
       RevokeAll(server_, to, "");  // what was left of an earlier one of this name
+      // Programs can keep a transaction open for days, and with it each table that they have read.
+      for (const auto& user : UsersOf(server_, from)) server_.Disconnect(user, from);
       if (!triggers.empty()) AwaitTables(server_, from);
       triggers_dropped = true;
       DropTriggers(server_, from);  // a table that has one can't leave its database

@@ -184,6 +184,13 @@ TEST_F(Dumps, ADatabaseIsWholeAgainAfterAKillWhileItIsRenamed) {
   }
 }
 
+TEST_F(Dumps, AreLoadedThoughAProgramNeverEndsItsTransaction) {
+  AddFilled("idle");
+  Leave("mariadb -uidle -pidle-secret idle -e 'BEGIN; SELECT * FROM t; SELECT SLEEP(600)'", "SLEEP(600)");
+  EXPECT_EQ(InPanel("timeout 30 sbin/axoctl -m panvera " + Restore("idle", "CREATE TABLE t SELECT 8 AS n;")).text, "");
+  EXPECT_EQ(Number("idle"), "8\n");
+}
+
 TEST_F(Dumps, TwoAreLoadedAtOnce) {
   for (const char* name : {"twin1", "twin2"}) AddFilled(name);
   const auto load = [](const std::string& name, int seconds) {

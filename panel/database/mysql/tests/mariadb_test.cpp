@@ -231,10 +231,10 @@ TEST_F(MariaDb, ObjectsFollowARenamedDatabaseAndUser) {
 
 TEST_F(MariaDb, TriggersWorkWhileARenamingWaitsForASite) {
   MakeShop("busy", "bea");
-  const std::string client = "setsid mariadb -ubea -ppw busy -e ";
-  InPanel("(" + client + "'BEGIN; SELECT * FROM log; SELECT SLEEP(4)' >/dev/null 2>&1 &)");
+  // A site's is ended, and perhaps begun anew at once; an administrator's goes on.
+  InPanel("(setsid mariadb -uroot -ppw busy -e 'BEGIN; SELECT * FROM log; SELECT SLEEP(4)' >/dev/null 2>&1 &)");
   ASSERT_TRUE(Soon("mariadb -uroot -ppw -e 'SHOW PROCESSLIST'", "SLEEP(4)"));  // a busy machine starts it late
-  InPanel("((sleep 1; " + client + "'INSERT INTO t VALUES (1)') >/dev/null 2>&1 &)");
+  InPanel("((sleep 1; setsid mariadb -ubea -ppw busy -e 'INSERT INTO t VALUES (1)') >/dev/null 2>&1 &)");
   Do("rename busy calm");
   // The row may come too late for the old name, but never without its trigger.
   EXPECT_EQ(Root("SELECT COUNT(*) - (SELECT COUNT(*) FROM calm.log) FROM calm.t"), "0\n");
