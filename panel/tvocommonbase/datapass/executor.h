@@ -58,6 +58,10 @@ class EventProcessDatapass : public tvo_api::Event {
   /// Held while the old files are shut, for that lets changes fail which are half done. An object whose programs would
   /// make them once more waits for them here, and keeps others from beginning.
   virtual ResHandle HoldChanges(const DatapassParams&) const { return {}; }
+  /// Just before the commit, for what has to be right when the new owner's programs first read it. Nobody else reaches
+  /// the copy yet.
+  virtual void OnCopied(const DatapassParams&, const std::string& /*relpath*/,
+                        const axo_file::safe::Folder& /*copy*/) const {}
   /// The last step of an object with files, seconds after the commit and just before the old ones are deleted. It is
   /// repeated while the answer is Running, and after a kill.
   virtual PassResult OnLeave(tvo_api::Session& ses, const DatapassParams& params) const;

@@ -93,10 +93,12 @@ void RefuseTaken(Folder folder, const std::string& relpath) {
 }
 
 /// The folder at that path; empty when a link, a file or nothing stands there.
-Folder FolderAt(const UserPtr& user, std::string relpath) {
-  Folder folder = user->GetHome();
+Folder FolderAt(Folder folder, std::string relpath) {
   while (folder && !relpath.empty()) folder = Enter(folder, str::GetWord(relpath, '/'));
   return folder;
+}
+Folder FolderAt(const UserPtr& user, const std::string& relpath) {
+  return FolderAt(user->GetHome(), relpath);
 }
 
 void Shut(const Folder& folder) {
@@ -306,7 +308,10 @@ PassResult EventProcessDatapass::ShutOld(const Params& params, const std::string
       known->second.since = ChangeTime(folder);
     }
   }
-  return RunCopier(params, path, {"renew"});
+  const PassResult renewed = RunCopier(params, path, {"renew"});
+  const Folder secure = OpenSecure(tvo_db::UserByName(params.new_owner));
+  if (const Folder copy = FolderAt(secure, GetQueuePathPart(params) + "/" + path)) OnCopied(params, path, copy);
+  return renewed;
 }
 
 PassResult EventProcessDatapass::DefaultLongtaskBringLate(const Params& params, const std::string& relpath) const {

@@ -140,12 +140,13 @@ void RefuseNewSites(const std::string& old_owner, const std::string& path) {
   if (!site.empty()) throw datapass::PassError("web_new_site").SetErrorMsgParam("site", str::puny::Decode(site));
 }
 
-/// Programs read in their settings where they lie, and PHP which files to load for each page.
-void MovePaths(const DatapassParams& params, const std::string& path) {
+/// Programs read in their settings where they lie, and PHP which files to load for each page. Without `copy` it is done
+/// where the new owner has them.
+void MovePaths(const DatapassParams& params, const std::string& path, const axo_file::safe::Folder& copy = {}) {
   const UserCursor from = tvo_db::UserByName(params.old_owner), to = tvo_db::UserByName(params.new_owner);
   const std::string now = axo_file::ConcatPath(to->Home, path);
   try {
-    if (const auto folder = to->GetHomeSubdirAbs(now))
+    if (const auto folder = copy ? copy : to->GetHomeSubdirAbs(now))
       convert::MovePaths(folder, {{axo_file::ConcatPath(from->Home, path), now}}, to->Name);
   } catch (const std::exception& error) {  // the disk is full
     AXO_LOG(logger, WARNING, "Settings in '%s' name the old folder: %s", now.c_str(), error.what());
@@ -175,12 +176,18 @@ std::string PassWebDomainEvent::GetRelPath(Session& ses, const DatapassParams& p
   return datapass::FolderOfProgram(GetOwner(site), home + root).substr(home.size());
 }
 
+// PHP keeps for minutes what it has read in a .user.ini.
+void PassWebDomainEvent::OnCopied(const DatapassParams& params, const std::string& relpath,
+                                  const axo_file::safe::Folder& copy) const {
+  MovePaths(params, relpath, copy);
+}
+
 PassResult PassWebDomainEvent::OnLeave(Session& ses, const DatapassParams& params) const {
   const std::string path = GetRelPath(ses, params);
   RefuseNewSites(params.old_owner, path);  // its files aren't the new owner's
   const PassResult result = DefaultLongtaskBringLate(params, path);
   RefuseNewSites(params.old_owner, path);  // that can have taken long, and now the folder goes
-  if (result.GetState() == PassResultState::Done) MovePaths(params, path);
+  if (result.GetState() == PassResultState::Done) MovePaths(params, path);  // also in what came late
   return result;
 }
 

@@ -18,6 +18,8 @@ class PassWebDomainEvent : public datapass::EventProcessDatapass {
   datapass::PassResult CheckProcessing(Session& ses, const DatapassParams& params) const override;
   void CancelProcessing(Session& ses, const DatapassParams& params) const override;
   std::string GetRelPath(Session& ses, const DatapassParams& params) const override;
+  void OnCopied(const DatapassParams& params, const std::string& relpath,
+                const axo_file::safe::Folder& copy) const override;
   datapass::PassResult OnLeave(Session& ses, const DatapassParams& params) const override;
 
  private:

@@ -225,10 +225,13 @@ TEST_F(Transfer, NobodyIsDeletedOnAPageWhoHasKeptTheDatabases) {
 
 TEST_F(Transfer, ANewSiteInTheOldFolderKeepsItsFiles) {
   AddSite("gone.example");
+  Put("gone.example", ".user.ini", "auto_prepend_file = " + Root("gone.example") + "/first.php\n");
   // The old folder stays for as long as somebody writes there.
   Sh("setsid sleep 120 >>" + Root("gone.example") + "/log 2>&1 </dev/null & echo $! >/tmp/writer");
   Must(Filled("gone.example"));
   ASSERT_TRUE(Soon("sbin/axoctl -m panvera webdomain su=eve", "gone.example"));
+  // PHP would go on for minutes with the old path.
+  EXPECT_THAT(Sh("cat " + Root("gone.example", "eve") + "/.user.ini"), HasSubstr(Root("gone.example", "eve")));
   AddSite("next.example", "home=www/gone.example/next");
   Sh("echo mine >" + Root("gone.example") + "/next/mine; kill $(cat /tmp/writer)");
   EXPECT_EQ(End(), "done");
