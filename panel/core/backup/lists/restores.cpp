@@ -117,17 +117,17 @@ void ActionRestore::Execute(tvo_api::Session& ses) const {
   if (!axo_file::Exists(GetListing(ses, backup)) ||
       !backup2::IsHis(backup2::GetInfo(backup2::GetInfoFile(local_dir, user, backup))))
     throw axo_err::Missed("backup", backup);
-  RestoreUserData(ses, backup2::BackupToken(""));
+  RestoreUserData(ses, ses.Param("plid"), ses.Param("elid"));
   ses.Ok();
 }
 
-void RestoreUserData(const tvo_api::Session& ses, const backup2::BackupToken& token) {
-  std::string folder = ses.Param("plid");
-  std::string backup = str::GetWord(folder, '/');
-  if (!backup2::CheckDate(backup)) throw axo_err::Value("plid", ses.Param("plid"));
+void RestoreUserData(const tvo_api::Session& ses, const std::string& plid, const std::string& elids,
+                     const std::string& password) {
+  std::string folder = plid, backup = str::GetWord(folder, '/');
+  if (!backup2::CheckDate(backup)) throw axo_err::Value("plid", plid);
 
   StringVector items;
-  axo_session::SplitElid(ses.Param("elid"), items);
+  axo_session::SplitElid(elids, items);
   std::string chosen;
   for (const std::string& item : items)
     chosen += backup + " " + backup2::EncodeFileName(backup2::DecodeBadPath(axo_file::ConcatPath(folder, item))) + "\n";
@@ -138,10 +138,10 @@ void RestoreUserData(const tvo_api::Session& ses, const backup2::BackupToken& to
   // The same order once more, as by a second click, would take back what is written after the first.
   const std::string digest = axo_hash::Hash(axo_hash::htMd5).Update(chosen);
   const std::string id = ses.auth.name() + "." + str::hex::Encode(digest), list = axo_file::ConcatPath(lists, id);
-  if (IsRestoring(id)) throw axo_err::Exists("restore", ses.Param("elid"));
+  if (IsRestoring(id)) throw axo_err::Exists("restore", elids);
   new axo_job::CreateFile(list, chosen);
 
-  Restore restore{id, user, {"--files", list}, token.GetParam("arch_password")};
+  Restore restore{id, user, {"--files", list}, password};
   if (user == "root") restore.more = {"--save-old"};
   StartRestore(ses, restore);
 }

@@ -1,6 +1,5 @@
 #pragma once
 #include <libaxo/axotypes.h>
-#include <storage/token.h>
 #include <tvoapi/action.h>
 
 #include <string>
@@ -43,8 +42,9 @@ class ActionRestore : public tvo_api::Action {
   void Execute(tvo_api::Session& ses) const override;
 };
 
-/// Restores the rows "elid" of the place "plid" in one of the caller's own backups.
-void RestoreUserData(const tvo_api::Session& ses, const backup2::BackupToken& token);
+/// Restores the rows `elids` of the place `plid` in one of the caller's own backups. `password` as in Restore.
+void RestoreUserData(const tvo_api::Session& ses, const std::string& plid, const std::string& elids,
+                     const std::string& password = {});
 /// Adds the paths that such restores of the caller are to bring back.
 void GetRestoreList(const tvo_api::Session& ses, StringSet& paths);
 std::string GetRestoreListDir(const tvo_api::Session& ses);

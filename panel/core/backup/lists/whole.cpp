@@ -40,12 +40,10 @@ StringVector SplitUsers(const std::string& elids) {
 /// Who ticks a whole list means the users. With the row of the server, the accounts, passwords and network settings of
 /// a lost machine would take the place of this one's; that row is restored alone. Only the administrators' domains come
 /// along: they have the addresses of the name servers for all others.
-bool IsPassedOver(Session& ses, const Chosen& backup, const std::string& elids) {
+bool IsPassedOver(Session& ses, const Chosen& backup, const std::string& elids, const std::string& password = {}) {
   if (backup.user != "root" || SplitUsers(elids).size() < 2) return false;
   ses.NewBanner("backup2_server_stays", Session::Banner::Info);
-  if (ses.auth.level() >= axo_access::Super)
-    tvo_api::Submit(ses, "backup2.superlist.roots.restore",
-                    {{"plid", backup.date + "/root"}, {"elid", backup2::OwnZones}});
+  if (ses.auth.level() >= axo_access::Super) RestoreUserData(ses, backup.date + "/root", backup2::OwnZones, password);
   return true;
 }
 
@@ -130,9 +128,10 @@ class ActionBackupRestorePassword : public tvo_api::FormAction {
     const backup2::BackupToken token = PanelToken(typed);
     for (const std::string& each : SplitUsers(elid)) {
       const Chosen backup(ses, each);
-      if (IsPassedOver(ses, backup, elid) || IsSomebodyElse(ses, backup)) continue;
+      const std::string password = token.GetParam("arch_password");
+      if (IsPassedOver(ses, backup, elid, password) || IsSomebodyElse(ses, backup)) continue;
       backup2::CheckPassword(token, backup.user, backup.date, false);
-      RestoreUser(ses, backup, token.GetParam("arch_password"));
+      RestoreUser(ses, backup, password);
     }
   }
 };

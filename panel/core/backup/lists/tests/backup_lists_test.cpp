@@ -286,7 +286,7 @@ TEST_F(BackupListsTest, AnotherArchivePasswordIsAskedFor) {
   const std::string day = "plid=2026-01-11 'elid=ann, bob'", users = "backup2.superlist.users";
   Must(Settings + "arch_password=first");
   Sh("echo old >/var/www/ann/data/www/page");
-  Backup("2026-01-11", {"ann", "bob"});
+  Backup("2026-01-11", {"ann", "bob", "root"});
   Must(Settings + "arch_password=second");
   EXPECT_THAT(Rows("backup2.list su=ann"), Not(HasSubstr("2026-01-11")));
   ExpectRefused(users + ".restore2 " + day, users + ".password");
@@ -308,6 +308,12 @@ TEST_F(BackupListsTest, AnotherArchivePasswordIsAskedFor) {
   Must("backup2.rescan");
   EXPECT_TRUE(Soon("ls var/backup/panvera/bob/2026-01-11", ".aes"));
   EXPECT_THAT(Rows(users + " elid=2026-01-11"), AllOf(HasSubstr("need_passwd"), HasSubstr("enc_index=on")));
+  // Who ticks all rows, after the loss of a server, gets them all the same.
+  Sh("rm -f var/backup2_restore_report.root.xml");
+  Must(users + ".password sok=ok password=first plid=2026-01-11 'elid=ann, bob, root'");
+  EXPECT_TRUE(AllRestored());
+  EXPECT_THAT(Sh("cat var/backup2_restore_report.root.xml"),
+              AllOf(HasSubstr("\"ann bob root\""), Not(HasSubstr("<elem"))));
   Must(Settings + "arch_password=first");
   EXPECT_EQ(Rows("backup2.list.type su=ann elid=2026-01-11"), "id=.system name=.system \nid=data name=data \n");
   EXPECT_THAT(Rows(users + " elid=2026-01-11"), Not(HasSubstr("enc_index")));
