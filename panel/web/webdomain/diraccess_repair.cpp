@@ -365,13 +365,15 @@ bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const st
 /// when there is none.
 std::string ShownFolder(const std::string& rules) {
   const StringSet all = {"^(.*)$", "^(.*)", "(.*)$", "(.*)"};
-  bool only_some = false;
+  bool on = false, only_some = false;
   std::istringstream lines(rules);
   for (std::string line; std::getline(lines, line);) {
     const auto words = str::Split<StringVector>(str::Replace(line, "\t", " "), " ");
     const std::string word = words.empty() ? "" : str::Lower(words[0]);
-    if (word == "rewritecond") only_some |= words.size() < 3 || words[1] != "%{REQUEST_URI}" || words[2][0] != '!';
-    if (word != "rewriterule") continue;
+    if (word == "rewritecond")
+      only_some |= words.size() < 3 || words[1] != "%{REQUEST_URI}" || words[2][0] != '!' || words[2] == "!^/$";
+    if (word == "rewriteengine") on = words.size() > 1 && str::Lower(words[1]).starts_with("on");
+    if (word != "rewriterule" || !on) continue;
     if (!std::exchange(only_some, false) && words.size() > 2 && all.contains(words[1]) && words[2].ends_with("/$1")) {
       const std::string target = "/" + words[2].substr(0, words[2].size() - 3);
       const std::string shown = axo_file::GoodPath(str::Replace(target, "/./", "/"));
@@ -411,14 +413,6 @@ void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
     folder->Post();
   }
   tvo_api::Submit(ses, "webdomain.edit", {{"elid", site->Name}});
-  // Its pages can name their pictures and styles with that folder before them, as Apache took it.
-  const std::string scheme = site->RedirectHttp ? "https://" : "http://";
-  try {
-    tvo_api::Submit(ses, "webdomain.redirect.edit",
-                    {{"plid", site->Name}, {"path", shown + "/"}, {"url", scheme + site->Name + "/"}});
-  } catch (const axo_err::Error& error) {
-    if (LeftHalfDone(error)) throw;
-  }
 }
 
 /// Whether a site's first page is there for its group alone. Where it comes from Apache ran as its owner.
@@ -552,14 +546,13 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
       ScanDir(plan, root, site, "/", on_apache);
       if (!on_apache && !plan.only_asked) {
         const std::string folder = ShownFolder(owner, site, root);
-        // PHP-FPM goes by the file itself. The name of another folder, such as "/wordpress", can be part of the
-        // addresses, and beside Yii's "/frontend/web" lies what "/admin" shows.
-        const bool is_usual = folder.ends_with("/public") || folder.ends_with("/webroot") || folder == "/web";
-        const bool stays = row.Text("php_mode") == PhpModeFpm && !is_usual;
-        if (!stays)
+        // PHP-FPM goes by the file itself, and all addresses stay. But nginx would show the first page that lies beside
+        // that folder, which nobody has seen until now.
+        const std::string page = "index.html";
+        if (row.Text("php_mode") != PhpModeFpm)
           shown[site] = folder;
-        else if (!folder.empty())
-          DropFirstPage(root, str::puny::Encode(site));
+        else if (!folder.empty() && root.Info(page).IsFile())
+          new axo_job::safe::MoveFile(root, page, root, FreeName(root, page + ".orig"));
         const Folder pages = OpenRoot(owner, path + folder);
         if (pages && IsForGroup(pages)) home_files::LetServersIn(root, user, str::Str(int(owner->Gid)));
       }

@@ -61,24 +61,20 @@ void MakeStatistics(const Folder& docroot, const SiteCursor& site, const UserCur
   new axo_job::safe::CreateFile(folder, "index.html", WithSiteName(page, site->Name), OwnedBy(owner, 0644));
 }
 
-/// Whether a file has come from that one, with the site's name in it or without.
-bool IsCopyOf(const std::string& original, const Folder& folder, const std::string& name, const std::string& site) {
-  const std::string page = axo_file::ReadE(original), named = WithSiteName(page, site);
-  const auto entry = folder.Info(name);
-  const bool may_be =
-      entry.IsFile() && !page.empty() && (entry.Size() == std::ssize(page) || entry.Size() == std::ssize(named));
-  const std::string text = may_be ? folder.GetFile(name).Read() : "";
-  return may_be && (text == page || text == named);
-}
-
-/// Whether a folder holds nothing but what has come so from another one.
+/// Whether a folder holds nothing but what has come from that one, with the site's name in it or without.
 bool IsCopyOf(const std::string& original, const Folder& folder, const std::string& site) {
   for (auto dir = folder.GetDir(); dir.Read();) {
     const std::string path = ConcatPath(original, dir.name());
-    const bool is_copy = dir.Info().IsDir()
-                             ? axo_file::Exists(path) && IsCopyOf(path, folder.GetFolder(dir.name()), site)
-                             : IsCopyOf(path, folder, dir.name(), site);
-    if (!is_copy) return false;
+    const auto entry = dir.Info();
+    if (entry.IsDir()) {
+      if (!axo_file::Exists(path) || !IsCopyOf(path, folder.GetFolder(dir.name()), site)) return false;
+      continue;
+    }
+    const std::string page = axo_file::ReadE(path), named = WithSiteName(page, site);
+    const bool may_be =
+        entry.IsFile() && !page.empty() && (entry.Size() == std::ssize(page) || entry.Size() == std::ssize(named));
+    if (!may_be) return false;
+    if (const std::string text = folder.GetFile(dir.name()).Read(); text != page && text != named) return false;
   }
   return true;
 }
@@ -139,11 +135,6 @@ bool DropFirstPage(const SiteCursor& site, const UserCursor& owner) {
   for (auto dir = docroot.GetDir(); dir.Read();) pages.push_back(dir.name());
   for (const std::string& page : pages) new axo_job::safe::RemoveFile(docroot, page);
   return true;
-}
-
-void DropFirstPage(const Folder& docroot, const std::string& site) {
-  const std::string page = "index.html";
-  if (IsCopyOf("etc/" + Skeleton + "/" + page, docroot, page, site)) new axo_job::safe::RemoveFile(docroot, page);
 }
 
 void ActionDropFirstPage::Execute(Session& ses) const {

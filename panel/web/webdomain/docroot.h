@@ -25,8 +25,6 @@ axo_file::safe::Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& o
 /// Removes the first page of a site with which its owner has done nothing yet: it can lie elsewhere then. False for
 /// another one, which stays as it is.
 bool DropFirstPage(const SiteCursor& site, const UserCursor& owner);
-/// The same for a folder with other things, of which that page would hide the first.
-void DropFirstPage(const axo_file::safe::Folder& docroot, const std::string& site);
 
 /// Tells the hooks where the statistics lie. When the site gets another analyzer, the reports of the old one are set
 /// aside, and come back with it.

@@ -15,10 +15,10 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 /// "webdomain.diraccess.repair", after an import: each ".htaccess" in the sites of `user` that asks for a password
 /// becomes a protected folder with the users of its password file. The file keeps its other rules, and its old text
 /// stays beside it. Where nginx serves a site alone, which reads no such file, folders that one closes to everybody are
-/// closed to it, too, and a "public" into which one leads all visitors becomes the site's own. `remotehomedir` is where
-/// the homes lay on the other server; with `overwrite` users who exist get the file's passwords, and with `unread`
-/// sites on Apache stay as they are. With `site` it is only about that one, and with `asked` only about passwords that
-/// files ask for since this version of the panel.
+/// closed to it, too, and without PHP a folder into which one leads all visitors becomes the site's own.
+/// `remotehomedir` is where the homes lay on the other server; with `overwrite` users who exist get the file's
+/// passwords, and with `unread` sites on Apache stay as they are. With `site` it is only about that one, and with
+/// `asked` only about passwords that files ask for since this version of the panel.
 struct ActionDirAccessRepair : tvo_api::Action {
   ActionDirAccessRepair() : Action("webdomain.diraccess.repair", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override;

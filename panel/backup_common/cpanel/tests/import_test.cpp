@@ -43,10 +43,12 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
           "echo '_dmarc IN TXT \"v=DMARC1; p=reject\"' >>dnszones/main.test.db;"
           "cd homedir/public_html; mkdir shut shop.test/public; "
           "echo 'AddHandler application/x-httpd-php .html' >.htaccess; echo 'Deny from all' >shut/.htaccess; "
-          "echo 'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; echo secret >shop.test/.env; "
+          "printf '%s\\n' 'RewriteEngine On' 'RewriteCond %{REQUEST_URI} !^/public/' "
+          "'RewriteRule ^(.*)$ public/$1 [L]' >shop.test/.htaccess; "
+          "echo secret >shop.test/.env; "
           "cp shop.test/index.html shop.test/public; "
           "mkdir old; echo 'An old page' >old/default.htm; echo '<? echo \"Short\", \" tags\";' >short.php; "
-          "echo '<?php readfile(\"/home/acct/public_html/shop.test/index.html\");' >named.php; "
+          "echo '<?php readfile(\"/home/acct/public_html/shop.test/public/index.html\");' >named.php; "
           "mkdir sent; echo '<?php echo \"I am in\";' >sent/a.php; "
           "printf '%s\\n' '<Files *.php>' 'Deny from all' '</Files>' >sent/.htaccess; "
           "echo 'The books' >shut/books.txt; echo '<?php readfile(\"shut/books.txt\");' >show.php");
@@ -60,7 +62,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "http://www.main.test/", "Hello from main"},
       {"curl" + here + "http://www.main.test/pictures/a.txt", "A picture"},
       {"curl" + here + "http://shop.test/", "The shop"},
-      {"curl" + here + "-o /dev/null -w '%{http_code}' http://shop.test/.env", "404"},
+      {"curl" + here + "-o /dev/null -w '%{http_code}' http://shop.test/.env", "403"},
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"curl" + here + "http://main.test/old/", "An old page"},
@@ -99,8 +101,8 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
   const std::string look =
       "cd /var/www/acct/data; cat www/shop.test/index.html; find . -path '*/cur/*' | wc -l; "
       "crontab -l -u acct | grep -c '^[*0-9]'; mariadb -N acct_shop -e 'SELECT * FROM goods'";
-  Sh("cd /var/www/acct/data; rm $(find . -path '*/cur/*' | head -n 1); echo newer >www/shop.test/index.html; "
-     "mariadb acct_shop -e 'DELETE FROM goods'");
+  Sh("cd /var/www/acct/data; rm $(find . -path '*/cur/*' | head -n 1) www/shop.test/.htaccess; "
+     "echo newer >www/shop.test/index.html; mariadb acct_shop -e 'DELETE FROM goods'");
   Import("acct", program, "completed");
   EXPECT_EQ(Sh(look), "newer\n2\n2\n");
   Import("acct", program);

@@ -220,7 +220,7 @@ TEST_F(Nginx, AnApplicationThatRootCopiesGoesBackAsAWhole) {
   const std::string site = "program.example";
   for (const std::string& name : {std::string("runs.example"), site}) {
     AddSite(name);
-    Put(name, ".htaccess", "RewriteRule ^(.*)$ public/$1 [L]\n");
+    Put(name, ".htaccess", "RewriteEngine On\nRewriteRule ^(.*)$ public/$1 [L]\n");
     Put(name, "public/index.html", "The program");
   }
   Sh("chown -R www-data:www-data " + Root("runs.example"));  // by a guide

@@ -88,22 +88,27 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
 
 TEST_F(Settings, AnApplicationFromApacheKeepsItsAddressesOnPhpFpm) {
   const std::string on = "RewriteEngine On\n", all = "RewriteRule ^(.*)$ ";
-  for (const std::string site : {"yii.example", "laravel.example"}) AddSite(site, "php=on php_mode=php_mode_mod");
+  AddSite("yii.example", "php=on php_mode=php_mode_mod");
+  AddSite("laravel.example", "php=on php_mode=php_mode_mod secure=on");
   Put("yii.example", ".htaccess",
       on + "RewriteRule ^admin/?(.*)$ backend/web/$1 [L]\nRewriteCond %{REQUEST_URI} !/web/\n" + all +
           "frontend/web/$1\n");
   Put("laravel.example", ".htaccess", on + all + "public/$1 [L]\n");
   for (const std::string page : {"yii.example/frontend/web", "yii.example/backend/web", "laravel.example/public"}) {
-    Put(page, "index.php", "<?php echo 'From " + page + "';");
-    Put(page, ".htaccess", on);
+    Put(page, "index.php", "<?php echo $_SERVER['REQUEST_METHOD'], ' from " + page + "';");
+    Put(page, ".htaccess", on + "RewriteCond %{REQUEST_FILENAME} !-f\nRewriteRule ^ index.php [L]\n");
   }
+  Put("yii.example", "index.html", "Coming soon");  // for years
   Put("laravel.example", "public/a.css", "Style");
+  Put("laravel.example", "vendor/files/upload.php", "<?php echo 'Send me a script';");
   for (const char* mode : {"php_mode_fcgi_nginxfpm", "php_mode_mod"}) {
     for (const std::string site : {"yii.example", "laravel.example"}) Edit(site, std::string("php_mode=") + mode);
-    EXPECT_TRUE(Answers("http://yii.example/", "From yii.example/frontend/web")) << mode;
-    EXPECT_TRUE(Answers("http://yii.example/admin/", "From yii.example/backend/web")) << mode;
-    EXPECT_TRUE(Answers("http://laravel.example/", "From laravel.example/public")) << mode;
-    EXPECT_TRUE(Answers("http://laravel.example/public/a.css", "Style", "-L")) << mode;
+    EXPECT_TRUE(Answers("http://yii.example/", "GET from yii.example/frontend/web")) << mode;
+    EXPECT_TRUE(Answers("http://yii.example/admin/", "GET from yii.example/backend/web")) << mode;
+    EXPECT_TRUE(Answers("http://laravel.example/", "GET from laravel.example/public")) << mode;
+    EXPECT_TRUE(Answers("https://laravel.example/public/a.css", "Style")) << mode;
+    EXPECT_TRUE(Answers("https://laravel.example/public/pay", "POST from laravel.example/public", "-d sum=1")) << mode;
+    EXPECT_THAT(Get("http://laravel.example/vendor/files/upload.php"), Not(HasSubstr("Send me"))) << mode;
   }
 }
 

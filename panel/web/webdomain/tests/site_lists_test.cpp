@@ -181,7 +181,7 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   AddSite(site);
   Put(site, ".env", "DB_PASSWORD=secret");
   Put(site, ".htaccess",
-      "RewriteCond %{HTTP_HOST} one\nRewriteRule ^(.*)$ one/$1\n"
+      "RewriteEngine on\r\nRewriteCond %{HTTP_HOST} one\nRewriteRule ^(.*)$ one/$1\n"
       "\tRewriteCond %{REQUEST_URI} !^/public\r\n\tRewriteRule  ^(.*)$  ./public/$1\r\n");
   Put(site, "public/index.html", "The program");
   Put(site, "public/members/a.txt", "For members");
@@ -336,7 +336,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
 TEST_F(SiteLists, AnImportedSiteThatIsClosedAsAWholeStaysSo) {
   const std::string site = "staged.example", url = "http://staged.example";
   AddSite(site);
-  Put(site, ".htaccess", "RewriteRule ^(.*)$ public/$1 [L]\n");
+  Put(site, ".htaccess", "RewriteEngine On\nRewriteRule ^(.*)$ public/$1 [L]\n");
   Put(site, "public/index.html", "The program");
   for (const char* folder : {"public", "members", "public/members"}) Protect(site, folder);
   Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on");
