@@ -70,6 +70,11 @@ StringSet Useless(const StringSet& wanted) {
   return paths;
 }
 
+// Where a storage is an FTP account here, or two servers keep each other's backups, they lie in a customer's home: each
+// night's archive would hold all earlier ones. The last rule is for those of the nightly backups.
+const StringSet Backups{"backup_20*-*-*_*-*-*/*/*-*-[0-9]*.[lt][sg][tz]",
+                        "backup_20*-*-*_*-*-*/files-[0-9]*.[lt][sg][tz]", "20*-*-*/[FI]20*-*-*.*.tgz*"};
+
 // Lines for what a plan lets through, but for files and folders above its sizes, and what goes with its owner.
 class Sized : public filter::FileProcessor {
  public:
@@ -216,6 +221,7 @@ std::string ItemRun::ListFiles(StringList& unread) {
       add(listing_.data.GetIncludePathList(), true);
       add(listing_.data.GetExcludePathList(), false);
       add(Useless(listing_.data.GetIncludePathList()), false);
+      if (listing_.data.typeonly() != "files") add(Backups, false);
     }
     const Sized sized(lines, is_prepared ? 0 : Limit("max_file_size"), is_prepared ? 0 : Limit("max_dir_size"),
                       strangers, listing_.data.GetExcludePathList());

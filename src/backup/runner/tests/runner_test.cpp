@@ -351,6 +351,18 @@ TEST_F(BackupRunner, NoBackupHoldsThoseOfEarlierNights) {
   EXPECT_THAT(InPanel(run).text, HasSubstr("<ok/>"));
   EXPECT_THAT(InPanel(names).text, HasSubstr("/backup_"));
   InPanel("umount /proc/swaps; rm /srv/kept /srv/disk/kept/mine && mv /srv/disk/kept /srv/ && rm -r /srv/disk");
+
+  // A storage can be an FTP account of a customer's here.
+  InPanel(
+      "cd /var/www/cid/data && cp -r /srv/kept . && mkdir -p kept/cid/2026-01-04 kept/backup_2026-01-04_03-00-00 && "
+      "touch kept/cid/2026-01-04/F2026-01-04.cid.tgz kept/backup_2026-01-04_03-00-00/site-2026.tgz && "
+      "chown -R cid: kept");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("tar tzf /srv/kept/backup_" + Newest() +
+                    "/cid/user-*.tgz | grep -oE '[^/]*[.](tgz|lst)$'; "
+                    "rm -r /var/www/cid/data/kept")
+                .text,
+            "site-2026.tgz\n");
 }
 
 // No customer could be restored after that, newer ones would lose their accounts, and all their databases.
