@@ -243,7 +243,9 @@ struct DeleteOld : tvo_api::GroupAction {
       limit::LimitProcessor().Process(int(long(now)), plan.get("dlimit"), plan.get("wlimit"), plan.get("mlimit"),
                                       plan.get("rewrite_today") == "on", held);
       for (const auto& backup : held)
-        if (backup.action == limit::Delete && !needed.contains(backup.id) && Backup(backup.id, false).IsAmong(there))
+        if (backup.action == limit::Delete && !needed.contains(backup.id) &&
+            Backup::Exists(backup.id) &&  // or it has gone with the one that it builds on
+            Backup(backup.id, false).IsAmong(there))
           DeleteBackup(ses, backup.id, storage.id(), true);
     }
   }

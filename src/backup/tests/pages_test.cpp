@@ -328,6 +328,17 @@ TEST_F(OldBackups, PlansDeleteNothingButTheirOwnOldOnes) {
   EXPECT_THAT(left, Not(HasSubstr(first + " 1")));
 }
 
+TEST_F(OldBackups, AWeekOfIncrementalOnesGoesWithTheNextFullOne) {
+  MakeBackup("2026-02-11_03-00-00", "full", "", {});
+  MakeBackup("2026-02-12_03-00-00", "inc", "2026-02-11_03-00-00", {});
+  MakeBackup("2026-02-13_03-00-00", "inc", "2026-02-12_03-00-00", {});
+  MakeBackup("2026-02-14_03-00-00", "full", "", {});
+  Adopt();
+  Must("backup.plan.edit sok=ok elid=night name=Nightly storage='1, 2' dlimit=9 wlimit=0 mlimit=0 rewrite_today=on");
+  Must("backup.deleteold elid=night");
+  EXPECT_EQ(Texts("backups", "/doc/elem[starts-with(id, '2026-02-12') or starts-with(id, '2026-02-13')]/id"), "");
+}
+
 TEST_F(OldBackups, AStorageThatWasDownKeepsItsNewestCopies) {
   const StringVector nights{"2026-03-01_03-00-00", "2026-03-02_03-00-00", "2026-03-03_03-00-00", "2026-03-04_03-00-00"};
   for (const auto& id : nights) MakeBackup(id, "full", "", {}, id == nights[3] ? "fail" : "done");
