@@ -231,6 +231,7 @@ struct Plan {
   bool only_denied = false;  // visitors already use the sites
   bool only_asked = false;   // the same, and only passwords that have come since count
   bool was_on_apache = false;
+  StringSet lists;            // of passwords, which did their work there
   const StringVector roots =  // of his sites, several of which can share one
       tvo_db::GetCache()->Column<StringVector>("SELECT docroot FROM webdomain WHERE users=?", owner->Id);
 };
@@ -310,15 +311,9 @@ void Shut(const Folder& folder, const UserCursor& owner) {
 /// With PHP-FPM lists of years ago keep nobody out (vhosts-includes/htaccess.php): whom they name may have another
 /// address by now. On Apache these have done so until today, and go on to: as after a save, by the time of the file's
 /// change.
-void Renew(const StringSet& lists, const UserCursor& owner) {
-  for (const std::string& path : lists) {
-    try {
-      const auto [folder, name] = axo_file::SplitPath(axo_file::GoodPath(path));
-      const auto file = OpenFile(OpenInHome(owner, folder), name);
-      file.Set(axo_file::Attrs(file.Info().GetAttrs().mode()));
-    } catch (const axo_err::Error&) {  // it isn't his, or is gone
-    }
-  }
+void Renew(const Folder& folder, const std::string& name) {
+  const auto file = folder ? folder.GetFile(name) : axo_file::safe::File();
+  if (file) file.Set(axo_file::Attrs(file.Info().GetAttrs().mode()));
 }
 
 /// Whether something in there is open to others than the folder itself, such as another site.
@@ -341,8 +336,8 @@ bool ScanDir(Plan& plan, const Folder& folder, const std::string& site, const st
         denied = found.entrance.IsDenied() && !found.entrance.LetsIn();
         open |= found.entrance.Opens();
         if (plan.only_denied) continue;
-        found.lists.insert(ConcatPath(folder.name(), Rules));
-        if (plan.was_on_apache) Renew(found.lists, plan.owner);
+        if (plan.was_on_apache) Renew(folder, Rules);
+        if (plan.was_on_apache && std::ssize(plan.lists) < MostMade) plan.lists.merge(found.lists);
         if (!plan.only_asked && found.entrance.StopsScripts() && path != "/" && folder.Info(UserIni).IsMissed()) {
           PutAtOnce(folder, UserIni, htaccess::NoScripts, plan.owner);
           if (on_apache && found.entrance.TurnsPhpOff()) {
@@ -558,6 +553,13 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
       }
     } else {
       AXO_LOG(logger, WARNING, "missed directory '%s' for webdomain '%s'", path.c_str(), site.c_str());
+    }
+  }
+  for (const std::string& list : plan.lists) {
+    try {
+      const auto [folder, name] = axo_file::SplitPath(axo_file::GoodPath(list));
+      Renew(OpenInHome(owner, folder), name);
+    } catch (const axo_err::Error&) {  // it isn't his
     }
   }
   for (const auto& folder : plan.closed) Close(ses, plan, folder);

@@ -197,6 +197,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
        "/about.php hears []"},
       {"<Files about.php>\nOrder Allow,Deny\nAllow from 10.9.9.9\n</Files>\n", "/about.php", " 403 "},
       {"Order allow,deny\nAllow from 10.9.9.9\nAllow from 192.0.2.2\n", "/about.php", "/about.php hears []"},
+      {"Order allow,deny\nAllow from all\n<Files about.php>\nAllow from 10.9.9.9\n</Files>\n", "/about.php",
+       "/about.php hears []"},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/api/http.php", " 403 "},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/backup/all.zip", " 403 "},
       {"Require ip 10.9.9.9\nRequire ip 192.0.2.0/24\nRequire all denied\n", "/api/http.php",

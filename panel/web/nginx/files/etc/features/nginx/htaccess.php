@@ -148,7 +148,7 @@ function read_rules($file, $uri) {
 				// Intruders leave files that close all scripts but theirs. Where these did nothing, nobody has missed a script.
 				$is_for_all = preg_match('/\.php$/', $uri) && is_for($word, $words, 'any.php');
 				$holds = $is_for_all ? false : 'files';
-				$found['let_in'] = false;
+				$found['let_in'] = $found['denies_others'] = false;
 			}
 			$sections[] = $holds;
 		} elseif (in_array(false, $sections, true)) {
