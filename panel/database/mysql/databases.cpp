@@ -26,6 +26,14 @@ StringVector Tables(const Server& server, const std::string& db) {
   return tables;
 }
 
+/// Programs can keep one open for days, and with it each table that they have read.
+void EndTransactions(const Server& server, const std::string& db) {
+  try {
+    for (const auto& user : UsersOf(server, db)) server.Disconnect(user, db);
+  } catch (const axo_db::Fail&) {  // a rented server may let nobody do this, and mostly nothing is in the way
+  }
+}
+
 /// Waits until no site's open transaction holds a table. It is to do so as long as the triggers are there.
 void AwaitTables(const Server& server, const std::string& db) {
   std::string locks;
@@ -223,8 +231,7 @@ class jRenameDatabase : public Job {
     bool triggers_dropped = false, rights_moved = false;
     try {
       RevokeAll(server_, to, "");  // what was left of an earlier one of this name
-      // Programs can keep a transaction open for days, and with it each table that they have read.
-      for (const auto& user : UsersOf(server_, from)) server_.Disconnect(user, from);
+      EndTransactions(server_, from);
       if (!triggers.empty()) AwaitTables(server_, from);
       triggers_dropped = true;
       DropTriggers(server_, from);  // a table that has one can't leave its database
