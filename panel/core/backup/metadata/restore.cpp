@@ -110,6 +110,10 @@ bool MakeUser(const Xml& document, const std::string& user, const std::string& c
 bool IsPresent(const Xml& present, const std::string& list, const XmlNode& elem) {
   using axo_scheduler::WithoutSilence;
   const std::string key = elem.GetProp("elid"), command = WithoutSilence(ParamText(elem, "command"));
+  // It comes behind the certificate that it renews, which has just come back.
+  if (elem.GetProp("name") == "letsencrypt.backup.set")
+    return bool(
+        present.GetNode("/doc/elem[name=" + axo_xml::EscapePropValue(key) + "][letsencrypt or letsencrypt_verifying]"));
   if (list == "db") return Has(present, str::CGetWord(key, "->"));
   if (list == "scheduler")
     for (const auto& job : present.GetNodes("/doc/elem/command"))

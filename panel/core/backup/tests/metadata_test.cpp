@@ -104,6 +104,27 @@ TEST_F(MetadataTest, AJobThatRunsAtAnotherTimeNowDoesntComeBackAtTheOldOne) {
   EXPECT_EQ(table(), moved);
 }
 
+/// Else it would end within three months, and the site with it.
+TEST_F(MetadataTest, AFreeCertificateThatComesBackIsRenewed) {
+  AddUser("ida");
+  InPanel(
+      "sqlite3 etc/panvera.db \"INSERT INTO userprops (users, name, value) SELECT id, 'limit_webdomains', '5' FROM "
+      "users WHERE name='ida'\"");
+  Restart();
+  Must(
+      "sslcert.add sok=ok su=ida crttype=selfsigned code=XX state=X city=X org=X department=X name=ida.example "
+      "domain=ida.example start_date=$(date -I) end_date=$(date -I -d '80 days')");
+  Must("letsencrypt.backup.set sok=ok su=ida verified=on can_renew=on cert_name=ida.example domain_name=ida.example");
+  Must("backup2.metadata command=dump user=ida filename=tmp/ida.xml");
+  for (const std::string keep : {"off", "on"}) {
+    Must("sslcert.delete su=ida elid=ida.example");
+    EXPECT_NE(Call("letsencrypt.backup.get su=ida cert_name=ida.example").code, 0);
+    Must("backup2.metadata command=restore report_owner=root ours=on user=ida filename=tmp/ida.xml keep=" + keep);
+    EXPECT_THAT(Must("sslcert su=ida"), HasSubstr("ida.example"));
+    EXPECT_EQ(Call("letsencrypt.backup.get su=ida cert_name=ida.example").code, 0) << keep;
+  }
+}
+
 /// Who was deleted may open no more than before.
 TEST_F(MetadataTest, WhatWasClosedToAUserStaysClosed) {
   AddUser("joe");
