@@ -15,6 +15,12 @@ std::string Text(const Session& ses, const std::string& section, const std::stri
   return text ? text.Str() : "";
 }
 
+/// Files' names and what programs say can be a customer's words, with lines of their own. Without a mark before each he
+/// would tell root what to do, as if the panel did.
+std::string Quoted(const std::string& words) {
+  return words.empty() ? words : "> " + str::Replace(words, "\n", "\n> ");
+}
+
 }  // namespace
 
 std::string DatatypeMsg(const Session& ses, const std::string& type) {
@@ -22,7 +28,7 @@ std::string DatatypeMsg(const Session& ses, const std::string& type) {
 }
 
 std::string MakeErrorDescription(const Session& ses, const Data& item) {
-  return DatatypeMsg(ses, item.type()) + " " + item.name() + ":\n" + item.get("error");
+  return DatatypeMsg(ses, item.type()) + " " + item.name() + ":\n" + Quoted(item.get("error"));
 }
 
 std::string MakeWarningDescription(const Session& ses, const std::string& kind, const Data& item) {
@@ -31,7 +37,7 @@ std::string MakeWarningDescription(const Session& ses, const std::string& kind, 
   for (const auto& [name, details] : item.warnings()) {
     const std::string text = Text(ses, kind + "_warnings", name);
     str::inpl::Append(all, text.empty() ? name : text, "\n");
-    str::inpl::Append(all, details, "\n");
+    str::inpl::Append(all, Quoted(details), "\n");
   }
   return all;
 }

@@ -298,11 +298,11 @@ TEST_F(OldBackups, AreDeletedWithWhatNeedsThemAndTellHowTheyEnded) {
 TEST_F(OldBackups, AFailureHidesNothingThatHasToBeLookedAt) {
   InPanel(R"(mkdir -p tmp/.panvera-backup/restore_x; cd tmp/.panvera-backup/restore_x
     printf '<doc>\n<type>user</type><state>done</state><warning name="rights_unsealed"/>\n</doc>\n' >a.lst
-    printf '<doc>\n<type>db</type><state>fail</state><error>No server</error>\n</doc>\n' >b.lst)");
+    printf '<doc>\n<type>db</type><state>fail</state><error>No server\nDo this</error>\n</doc>\n' >b.lst)");
   Must("restore.finish version=" + Full + " workdir=$PWD/tmp/.panvera-backup/restore_x");
   const std::string problem = Texts("problems", "/doc/elem[name='restore_errors']/id");
   EXPECT_THAT(Texts("problems.edit elid=" + problem, "/doc/params"),
-              testing::AllOf(HasSubstr("No server"), HasSubstr("may open has come out of the backup")));
+              testing::AllOf(HasSubstr("\n> No server\n> Do this"), HasSubstr("may open has come out of the backup")));
 }
 
 // A backup of another server whose plan is called alike, and those from before the clock was set back.
