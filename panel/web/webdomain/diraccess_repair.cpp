@@ -11,6 +11,7 @@
 #include <libaxo/axouser.h>
 #include <sys/stat.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/home_files.h>
 #include <tvodb/tvodb.h>
@@ -35,6 +36,8 @@ using axo_file::ConcatPath;
 using axo_file::safe::Folder;
 
 const std::string Rules = ".htaccess", UserIni = ".user.ini";
+/// For a site that has left Apache, whose folders would stay open if the panel were killed before they are closed.
+const char NoteKind[] = "closed_folders";
 
 constexpr long long LargestFile = 1 << 20;  // a customer can pack a page of line ends well
 
@@ -508,10 +511,18 @@ void CloseFolders(const std::string& site, const std::string& path, const UserCu
 }
 
 void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only_asked) {
+  if (!only_asked) tvo_api::NoteUnfinished(NoteKind, site);
   axo_task::LongTask("sbin/axoctl", site, "diraccess#" + owner->Id)
       .SetParams({"-m", "panvera", "webdomain.diraccess.repair", "user=" + owner->Name, "site=" + site,
                   "remotehomedir=", "unread=on", "asked=" + str::OnOff(only_asked)})
       .Start(axo_task::AtCommit | axo_task::Reenter);
+}
+
+ActionDirAccessRepair::ActionDirAccessRepair() : Action("webdomain.diraccess.repair", axo_access::AccessSuper) {
+  tvo_api::OnUnfinished(NoteKind, [](const std::string& name, const StringMap&) {
+    const auto site = tvo_db::GetCache()->Get<Domain>();
+    if (site->Name.Lookup(name)) RepairDirAccess(name, GetOwner(site));
+  });
 }
 
 void ActionDirAccessRepair::Execute(Session& ses) const {
@@ -527,6 +538,7 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
             .remote_homes = ses.Param("remotehomedir"),
             .only_asked = only_asked,
             .was_on_apache = ses.Has("site") && !only_asked};
+  if (plan.was_on_apache) tvo_api::NoteUnfinished(NoteKind, ses.Param("site"));
   StringMap shown;  // the folder below its own that a site shows
   const auto sites = tvo_api::InternalCall(ses, "webdomain", {{"out", "xml"}, {"su", user}});
   for (const auto& row : sites.GetNodes("/doc/elem")) {

@@ -20,7 +20,7 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 /// passwords, and with `unread` sites on Apache stay as they are. With `site` it is only about that one, and with
 /// `asked` only about passwords that files ask for since this version of the panel.
 struct ActionDirAccessRepair : tvo_api::Action {
-  ActionDirAccessRepair() : Action("webdomain.diraccess.repair", axo_access::AccessSuper) {}
+  ActionDirAccessRepair();
   void Execute(Session& ses) const override;
 };
 

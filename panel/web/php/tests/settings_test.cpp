@@ -71,8 +71,10 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
       "<Files info.php>\nAuthType Basic\nAuthUserFile \"/var/www/ann/data/.htpasswd\"\nRequire valid-user\n</Files>\n",
       "ann");
   Sh("sleep 1; sed -i \"s/2027-01-01/@$(date +%s)/\" /etc/nginx/vhosts-includes/htaccess.php");  // these are older
+  As("ann", "mkdir " + shut + "/../all && cd " + shut + "/../all && seq 9000 | xargs mkdir");
   Edit("ann.own", "php_mode=php_mode_fcgi_nginxfpm");
-  EXPECT_TRUE(Soon("stat -c %a " + shut, "1700")) << "no .htaccess counts there";
+  Sh("until grep -q \"restrictions for user 'ann'\" var/panvera.log; do :; done; " + CrashPanel);  // before it's done
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera whoami >/dev/null; stat -c %a " + shut, "1700")) << "no .htaccess counts";
   EXPECT_TRUE(Answers("http://ann.own/info.php", " 401 "));
   EXPECT_EQ(Sh("php-fpm8.2 -tt 2>&1 | grep -c 'user = bin' || true"), "0\n");
   EXPECT_TRUE(Answers("http://ann.own/who.php", "Run by ann in fpm-fcgi"));
