@@ -5,7 +5,10 @@
 #include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <storage/storage_mark.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <stdexcept>
 
 #include "frame.h"
@@ -40,16 +43,23 @@ void Upload::Put() {
   const auto [folder, name] = axo_file::SplitPath(file_.name);
   const auto put = [&, &folder = folder] {
     node_.connections().Use([&](backup2::Storage& storage) {
+      // Its disk can go while the night runs. What is stored then would fill the one on which it was mounted.
+      if (node_.token().IsLocal()) storage.CheckServer();
       storage.MkDir(folder);
       while (!storage.Put(file_.name, file_.local)) node_.MakeRoom();
     });
   };
-  // Else a full disk would hold up the night by minutes for each user.
-  const auto is_full = [this] { return node_.token().IsLocal() && axo_file::IsFull(node_.token().GetParam("path")); };
+  // Else a disk that is full or missing would hold up the night by minutes for each user. One on the network that
+  // doesn't answer may be back soon.
+  const auto is_hopeless = [this] {
+    if (!node_.token().IsLocal()) return false;
+    const std::string path = node_.token().GetParam("path");
+    const bool is_marked = !node_.token().GetParam("server").empty();
+    return axo_file::IsFull(path) ||
+           (is_marked && access(axo_file::ConcatPath(path, backup2::MarkFile).c_str(), F_OK) && errno == ENOENT);
+  };
   try {
-    // Its disk can go while the night runs. What is stored then would fill the one on which it was mounted.
-    if (node_.token().IsLocal()) backup2::GetStorage(node_.token())->CheckServer();
-    Retry("Cant upload", name, put, is_full);
+    Retry("Cant upload", name, put, is_hopeless);
     RemoveLocal();
     failed_ = false;
   } catch (...) {

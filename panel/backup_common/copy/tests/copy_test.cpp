@@ -108,6 +108,13 @@ mv store disk; mkdir store; backup full $day.bob 1; ls store; stop; ls $local/an
             "missing\n2026-01-01\n2026-01-10\n");
 }
 
+TEST(Copy, ADiskOnTheNetworkMayBeBackSoon) {
+  EXPECT_EQ(Try(R"sh(
+export BACKUP2_COPY_TEST_PAUSE=1; echo id=us >store/SERVER.txt; BACKUP_TOKEN="$BACKUP_TOKEN;server=us"; start
+mv store disk; touch store; (sleep 1; rm store; mv disk store) & backup full $day.ann 1; echo $?; stop; left)sh"),
+            "0\nann/10\n");
+}
+
 TEST(Copy, AFullOrBrokenStorageFailsInWords) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root makes a small disk";
   EXPECT_EQ(Try(R"sh(
