@@ -234,6 +234,9 @@ TEST_F(Nginx, AnApplicationThatRootCopiesGoesBackAsAWhole) {
   }
   EXPECT_TRUE(Soon("stat -c %a " + Root(site) + "/public/data", "700"));
   EXPECT_TRUE(Answers("http://runs.example/public/", "The program")) << "where its visitors know it";
+  // As a Laravel whose PHP is switched off.
+  for (const char* file : {"artisan", "database/database.sqlite"}) Put("runs.example", file, "All orders");
+  EXPECT_THAT(Get("http://runs.example/database/database.sqlite"), HasSubstr(" 403 "));
 }
 
 TEST_F(Nginx, WhatItsTestRefusesLeavesNothing) {
