@@ -6,7 +6,7 @@
 /// select waits for all of it, and then everybody asks what has happened to his own.
 ///
 /// It also keeps the clock by which the front server measures time: milliseconds since the epoch, read from the system
-/// only at the start of a turn and after the wait.
+/// only at the start of a turn and after the wait. It goes on evenly when somebody sets the system's.
 class Events {
  public:
   enum Kind : int { In = 1, Out = 2, Except = 4 };

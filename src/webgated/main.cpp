@@ -315,7 +315,7 @@ int CountFiles() {
 
 // Counting takes longer than a small request: between two counts, what was accepted is added.
 int Server::Load() {
-  if (const long long now = Events::CurrentTime(); now >= counted_ + kCountAgain || now < counted_) {
+  if (const long long now = Events::CurrentTime(); now >= counted_ + kCountAgain) {
     load_ = CountFiles();
     counted_ = now;
   }

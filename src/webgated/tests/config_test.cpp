@@ -103,6 +103,22 @@ TEST(Config, IsHandedToTheNextProcess) {
   EXPECT_EQ(Read("listen { sni { domain_cert none\n domain_key none\n domains x.test\n } }").first[0].sni.size(), 0u);
 }
 
+/// The system's clock, which can be set back here.
+static time_t set_back = 0;
+extern "C" int gettimeofday(timeval* now, void*) noexcept {
+  *now = {time(nullptr) - set_back, 0};
+  return 0;
+}
+
+TEST(Events, WaitNoLongerWhenTheClockIsSetBack) {
+  Events events;
+  const long long before = Events::CurrentTime();
+  set_back = 3600;
+  events.Clear();
+  EXPECT_GE(Events::CurrentTime(), before);
+  set_back = 0;
+}
+
 TEST(Events, KeepTime) {
   EXPECT_EQ(Events::Convert({5, 1}), 5001);
   EXPECT_EQ(Events::Convert({5, 0}), 5000);
