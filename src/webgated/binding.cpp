@@ -88,6 +88,13 @@ std::ostream& operator<<(std::ostream& out, const BindingList& bindings) {
   return out;
 }
 
+std::pair<std::string, std::string> MakeCert() {
+  axo_crypto::SelfSignCert cert(2048);
+  cert.AddToSubject("CN", axo_net::GetHostName().substr(0, 64));  // a longer one, as clouds give, isn't taken
+  cert.SetNotAfter(3650).AddToExtensions("basicConstraints", "CA:true").Sign();
+  return {axo_crypto::x509::Encode(cert), axo_crypto::pem_private::Encode(cert.key())};
+}
+
 void CreateDefaultCert() {
   namespace fs = std::filesystem;
   std::error_code missing;
@@ -95,14 +102,12 @@ void CreateDefaultCert() {
   const auto is_gone = [&](const char* path) { return fs::status(path, missing).type() == fs::file_type::not_found; };
   if (is_gone(kDefaultKeyFile) || is_gone(kDefaultCertFile)) {
     AXO_LOG(logger, INFO, "%s", "Create new certificate files");
-    axo_crypto::SelfSignCert cert(2048);
-    cert.AddToSubject("CN", axo_net::GetHostName().substr(0, 64));  // a longer one, as clouds give, isn't taken
-    cert.SetNotAfter(3650).AddToExtensions("basicConstraints", "CA:true").Sign();
+    const auto [cert, key] = MakeCert();
     // Should we be stopped in here, the next start must find one missing, not two that don't fit.
     axo_file::RemoveFile(kDefaultKeyFile);
     axo_file::RemoveFile(kDefaultCertFile);
-    axo_file::Create(kDefaultKeyFile, axo_crypto::pem_private::Encode(cert.key()));
-    axo_file::Write(kDefaultCertFile, axo_crypto::x509::Encode(cert));
+    axo_file::Create(kDefaultKeyFile, key);
+    axo_file::Write(kDefaultCertFile, cert);
   }
   // An administrator's own may have come with rights for everybody, and customers can open this folder.
   fs::permissions(kDefaultKeyFile, fs::perms::others_all, fs::perm_options::remove, missing);

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 struct gnutls_pcert_st;
@@ -79,7 +80,9 @@ extern const char* const kDefaultCipher;
 /// One line for each: "listening: 0.0.0.0:1500".
 std::ostream& operator<<(std::ostream& out, const BindingList& bindings);
 
-/// The certificate of a server that has none: made when it is missing, self-signed and good for ten years.
+/// A self-signed certificate for this server, good for ten years, and its key.
+std::pair<std::string, std::string> MakeCert();
+/// The certificate of a server that has none: made when it is missing.
 void CreateDefaultCert();
 extern const char* const kDefaultKeyFile;
 extern const char* const kDefaultCertFile;

@@ -10,6 +10,7 @@
 
 #include <limits>
 #include <stdexcept>
+#include <tuple>
 #include <vector>
 
 #include "connection.h"
@@ -72,8 +73,16 @@ std::unique_ptr<Sni> MakeSni(const Binding& binding) {
 void AddTls(Options& options, const Binding& binding, const Sni* sni) {
   const bool own = !binding.cert.empty() || !binding.certkey.empty();
   if (!own) CreateDefaultCert();
-  const std::string key = axo_file::Read(own ? binding.certkey : kDefaultKeyFile);
-  const std::string cert = axo_file::Read(own ? binding.cert : kDefaultCertFile);
+  std::string key = axo_file::Read(own ? binding.certkey : kDefaultKeyFile);
+  std::string cert = axo_file::Read(own ? binding.cert : kDefaultCertFile);
+  // One that was bought may stand behind its chain, or its key may want a password. Nobody would reach the panel then.
+  if (!own && !FitTogether(cert, key)) {
+    AXO_LOG(logger, ERROR,
+            "'%s' must begin with the server's certificate, and '%s' hold its key without a password. Until then "
+            "clients see a certificate of our own",
+            kDefaultCertFile, kDefaultKeyFile);
+    std::tie(cert, key) = MakeCert();
+  }
   std::string trust;
   if (!binding.cacert.empty()) {
     trust = axo_file::Read(binding.cacert);

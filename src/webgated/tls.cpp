@@ -56,6 +56,19 @@ gnutls_session_t TlsSession(MHD_Connection* connection) {
   return info ? static_cast<gnutls_session_t>(info->tls_session) : nullptr;
 }
 
+bool FitTogether(const std::string& certificates, const std::string& key) {
+  const auto datum = [](const std::string& text) {
+    return gnutls_datum_t{reinterpret_cast<unsigned char*>(const_cast<char*>(text.data())),
+                          static_cast<unsigned>(text.size())};
+  };
+  const gnutls_datum_t chain = datum(certificates), secret = datum(key);
+  gnutls_certificate_credentials_t pair;
+  if (gnutls_certificate_allocate_credentials(&pair)) return false;
+  const bool fit = gnutls_certificate_set_x509_key_mem(pair, &chain, &secret, GNUTLS_X509_FMT_PEM) >= 0;
+  gnutls_certificate_free_credentials(pair);
+  return fit;
+}
+
 void Collect(MHD_Connection* connection) {
   const gnutls_session_t session = TlsSession(connection);
   int unsent = 0;

@@ -10,6 +10,9 @@
 /// The connection's TLS session; null for a plain one.
 gnutls_session_t TlsSession(MHD_Connection* connection);
 
+/// Whether a server can show the first of these certificates with that key. Both are PEM.
+bool FitTogether(const std::string& certificates, const std::string& key);
+
 /// Lets head and body of a small answer leave together: half the packets, half the work. What is sent from here on
 /// waits for Release, which comes with the end of the request. Does nothing when the client still owes us room.
 void Collect(MHD_Connection* connection);

@@ -73,7 +73,7 @@ void ShowRenewed() {
   const std::string crt = "etc/manager.crt";
   const axo_file::Info file(crt, axo_file::IgnoreMissed), server("var/webgated.pid", axo_file::IgnoreMissed);
   if (file.IsMissed() || server.IsMissed() || file.Time() <= server.Time()) return;
-  // With a key that doesn't fit it wouldn't start.
+  // With a key that doesn't fit it would show one of its own.
   if (sslcert::KeyFits(axo_file::ReadE(crt), axo_file::ReadE("etc/manager.key")).value_or(false))
     tvo_api::ExecuteLater("sbin/webgated --restart");
 }

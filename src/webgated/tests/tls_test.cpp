@@ -50,6 +50,16 @@ TEST(Tls, ShowsTheCertificateOfTheName) {
   }
 }
 
+TEST(Tls, OpensWithACertificateThatCanNotBeUsed) {
+  for (const char* name : {"bought", "chain"}) Certify(name);
+  testkit::WriteFile("etc/manager.key", testkit::ReadFile("bought.key"));
+  const std::string wrong = testkit::ReadFile("chain.crt") + testkit::ReadFile("bought.crt");
+  testkit::WriteFile("etc/manager.crt", wrong);
+  const Front front;
+  EXPECT_THAT(Handshake(""), AllOf(HasSubstr("Server public key is 2048 bit"), Not(HasSubstr("O = Test"))));
+  EXPECT_EQ(testkit::ReadFile("etc/manager.crt"), wrong);  // it is the administrator's
+}
+
 TEST(Tls, AsksClientsForTheirCertificate) {
   const Core core("panvera", [](const Core::Request& request) {
     std::string text = "\n";
