@@ -1,6 +1,6 @@
 #include <backup_common/kit/arrival.h>
+#include <backup_common/kit/ask.h>
 #include <fcntl.h>
-#include <libaxo/axoclient.h>
 #include <libaxo/axocrypto.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
@@ -54,11 +54,9 @@ bool IsFree(const std::string& certificate) {
 }
 
 StringSet NamesOf(const std::string& user, const std::string& list, const char* owner) {
-  axo_client::Local panel("panvera", "backup2");
-  panel.WaitLocked(true);
   StringSet names;
   try {
-    for (const auto& row : panel.Query("func=" + list + "&filter=off").elems()) {
+    for (const auto& row : Ask("panvera", "func=" + list, {{"filter", "off"}}).elems()) {
       if (row.Text(owner) != user) continue;
       const auto name = row.FindNode("name");
       names.insert({name.Str(), name.GetProp("orig")});
@@ -79,9 +77,7 @@ MoreRoom::MoreRoom(const std::string& user)
 void MoreRoom::Set(const char* end) const {
   if (!limited_) return;
   try {
-    axo_client::Local panel("panvera", "backup2");
-    panel.WaitLocked(true);
-    panel.Query("func=sysquota.lend", {{"elid", user_}, {"end", end}});
+    Ask("panvera", "func=sysquota.lend", {{"elid", user_}, {"end", end}});
   } catch (const axo_err::Error&) {  // it is in the log, and his limit stays
   }
 }

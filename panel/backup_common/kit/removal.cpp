@@ -1,7 +1,7 @@
+#include <backup_common/kit/ask.h>
 #include <backup_common/kit/removal.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
-#include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -20,9 +20,9 @@ axo_proc::Execute Deletion(const std::string& info_file, bool force) {
 }
 
 /// Only when the panel says so: what keeps it from answering must not cost a living user his backup.
-bool IsGone(axo_client::Client& panel, const std::string& user, const std::string& uid) {
+bool IsGone(const std::string& user, const std::string& uid) {
   try {
-    const std::string current = panel.Query("func=user.edit&elid=?", user).value("uid");
+    const std::string current = Ask("panvera", "func=user.edit", {{"elid", user}}).value("uid");
     if (current == uid || current.empty() || uid.empty()) return false;
     AXO_DEBUG(logger, "User uid mismatch. Initial uid: %s. Current: %s", uid.c_str(), current.c_str());
     return true;
@@ -35,12 +35,10 @@ bool IsGone(axo_client::Client& panel, const std::string& user, const std::strin
 
 void CheckDeletedUser(const std::string& user, const std::string& id, const std::string& uid) {
   if (user == "root") return;
-  axo_client::Local panel("panvera", "backup2");
-  panel.WaitLocked(true);
-  if (!IsGone(panel, user, uid)) return;
+  if (!IsGone(user, uid)) return;
   // What he has in a storage of his own is his, but the next one of that name must not see the list.
   axo_file::Remove(axo_file::ConcatPath("var/backup/panvera.private", user, id));
-  const std::string folder = panel.Query("func=backup2.settings").value("local_dir");
+  const std::string folder = Ask("panvera", "func=backup2.settings", {}).value("local_dir");
   const std::string info_file = GetInfoFile(folder, user, id);
   // It was whole when he was deleted, and is kept for a while as all others are.
   if (GetInfo(info_file).contains("deleted")) return;

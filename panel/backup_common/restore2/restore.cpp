@@ -9,7 +9,6 @@
 #include <backup_common/kit/report.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/stored.h>
-#include <libaxo/axoclient.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile_home.h>

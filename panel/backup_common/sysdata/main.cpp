@@ -1,8 +1,8 @@
 // sbin/backup2_sysdata: while an archive is made, puts what the panel knows in the place of a marker. ../README.md
 // shows the markers. Status 0: it lies there, or the object has gone meanwhile. Else the reason stands on standard
 // error.
+#include <backup_common/kit/ask.h>
 #include <libaxo/axoargs.h>
-#include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
@@ -37,9 +37,7 @@ void CopyDatabase(const std::string& from, const std::string& to) {
 
 /// Lets the panel's function for that kind of data write the file.
 void Ask(const std::string& manager, const std::string& kind, const StringMap& params) {
-  axo_client::Local panel(manager, "backup2");
-  panel.WaitLocked(true);
-  panel.Query("func=backup2." + kind + "&command=dump", params);
+  backup2::Ask(manager, "func=backup2." + kind + "&command=dump", params);
   if (!axo_file::Exists(params.at("filename"))) throw std::runtime_error("The panel has written no " + kind);
 }
 

@@ -35,8 +35,8 @@ TEST(Sysdata, WritesWhatAMarkerStandsFor) {
   EXPECT_EQ(Dump("db.mysql.shop", {"<doc><error type='dbms' object='dump'><msg>A view is broken</msg></error></doc>"}),
             "unsaved.mysql.shop: A view is broken\n0");
   EXPECT_EQ(Shell("cat out/unsaved.mysql.shop").text, "A view is broken");
-  EXPECT_THAT(Dump("db.mysql.shop", {""}), testing::EndsWith("1"));
-  EXPECT_EQ(Dump("db.mysql.shop", {"<doc><ok/></doc>"}), "backup2_sysdata: The panel has written no db\n1");
+  // The panel is restarted meanwhile.
+  EXPECT_EQ(Dump("db.mysql.shop", {"", "<doc><ok/></doc>"}), "backup2_sysdata: The panel has written no db\n1");
 }
 
 }  // namespace
