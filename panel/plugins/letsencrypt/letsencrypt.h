@@ -17,7 +17,6 @@ inline constexpr char DefaultDirectory[] = "https://acme-v02.api.letsencrypt.org
 
 inline const std::string Separator = "%#%";  // between owner and name in the store's keys
 inline const std::string Site = "webdomain", Mail = "emaildomain";
-inline constexpr size_t LongestCommonName = 64;  // a longer name can only be among the alternative ones
 
 /// "letsencrypt_ssl": a row for each certificate of the store that comes from the authority.
 class CertTable : public axo_db::IdTable {

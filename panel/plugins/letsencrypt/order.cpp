@@ -107,7 +107,7 @@ struct Begin : Step {
     }
 
     axo_crypto::Request request(2048);
-    if (names[0].size() <= LongestCommonName) request.AddToSubject("CN", names[0]);
+    if (names[0].size() <= 64) request.AddToSubject("CN", names[0]);  // a longer one is only among the others
     request.AddToExtensions("subjectAltName", "DNS:" + str::Join(names, ", DNS:"));
     cert->CsrReq = x509::Encode(request);
     cert->AcmeKey = axo_crypto::pem_private::Encode(request.key());

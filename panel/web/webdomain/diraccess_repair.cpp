@@ -54,14 +54,10 @@ struct Htaccess {
   bool AsksForPassword() const { return asks && !password_file.empty(); }
 };
 
-axo_file::safe::File OpenFile(const Folder& folder, const std::string& name) {
+std::string ReadFile(const Folder& folder, const std::string& name) {
   const auto file = folder ? folder.GetFile(name) : axo_file::safe::File();
   if (!file) throw axo_err::Missed("file", name);
-  return file;
-}
-
-std::string ReadFile(const Folder& folder, const std::string& name) {
-  return OpenFile(folder, name).Read(LargestFile);
+  return file.Read(LargestFile);
 }
 
 /// The log-in goes from the text that is kept, but for "require valid-user". What a section says stays there: it may
