@@ -389,8 +389,8 @@ std::string ShownFolder(const UserCursor& owner, const std::string& site, const 
   }
 }
 
-/// Without Apache the rules by which a site's visitors only see a folder of it close few files. So that becomes the
-/// site's own: they would find what lies beside it, such as passwords.
+/// Without PHP nobody follows the rules by which a site's visitors only see a folder of it. So that becomes the site's
+/// own: they would find what lies beside it, such as passwords.
 void FitRoot(Session& ses, const std::string& name, const std::string& shown) {
   const SiteCursor site = GetDomain(ses, name);
   site->DocRoot = site->DocRoot + shown;
