@@ -160,7 +160,8 @@ std::string Asked(const Session& ses, const SiteCursor& site, const Rule& rule, 
   const bool stays = rule.name == std::string("cgi_ext") && unanswered.contains(rule.name);
   if (!stays && (!column || column->info().access_write & 1u << ses.auth.level())) {
     if (unanswered.contains(rule.name)) return {};
-    const std::string sent = str::Trim(ses.Param(rule.name));
+    // A certificate's name is chosen as it stands, and may begin with a blank.
+    const std::string sent = rule.check == Certificate ? ses.Param(rule.name) : str::Trim(ses.Param(rule.name));
     if (ses.Has(rule.name)) return sent.empty() && rule.check == Switch ? "off" : sent;
   }
   return column && !site->Eof() ? column->AsString() : "";

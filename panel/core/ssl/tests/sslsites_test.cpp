@@ -93,9 +93,9 @@ TEST_F(CertsOnSites, ASiteShowsOneThatWasApproved) {
   Must("sslcert.csr.edit sok=ok su=bob name=asked domain='b.example b.example'" + std::string(Subject));
   Sh("sbin/axoctl -m panvera -o xml sslcert.csr.edit su=bob elid=asked | xmllint --xpath 'string(//csr_req)' - | "
      "(cd /root/ca; openssl x509 -req -copy_extensions copy -CA chain.crt -CAkey chain.key -out asked.crt)");
-  Must("sslcert.csr.approve sok=ok su=bob elid=asked crtname=asked" + Pem("crt", "asked.crt") +
+  Must("sslcert.csr.approve sok=ok su=bob elid=asked 'crtname= my own'" + Pem("crt", "asked.crt") +
        Pem("cacrt", "chain.crt"));
-  AddSite("b.example", "secure=on ssl_cert=asked");
+  AddSite("b.example", "secure=on 'ssl_cert= my own'");
   EXPECT_TRUE(Shows("b.example", "asked"));
 }
 
