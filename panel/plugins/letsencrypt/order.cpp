@@ -68,12 +68,13 @@ axo_crypto::Cert Stored(const std::string& key) {
   return x509::Decode(tvo_api::InternalCall("sslcert.edit", StringMap{{"elid", key}}).GetNode("/doc/crt").Str());
 }
 
-/// Whether browsers warn of the domain anyway until the first order succeeds.
+/// Whether browsers warn of the domain until the first order succeeds, or will in some days: it may be to follow one
+/// that was bought.
 bool IsUntrusted(const CertTable& cert) {
   const std::string shown = UsedCert(cert.Kind, cert.DomainName);
   if (cert.Verified || shown.empty()) return false;
   const auto present = Stored(cert.OwnerName() + Separator + shown);
-  return present.GetSubject() == present.GetIssuer();
+  return present.GetSubject() == present.GetIssuer() || present.GetNotAfter() < axo_date::DateTime().AddDays(7);
 }
 
 /// A step of the task; "elid" is the row's id.

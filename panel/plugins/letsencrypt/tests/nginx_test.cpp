@@ -238,6 +238,18 @@ TEST_F(Orders, AFirstCertificateComesWithoutANameThatDoesntLeadHereAndTakesItLat
   EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("blog.first.example")));
 }
 
+TEST_F(Orders, ABoughtOneThatEndsIsFollowedWithoutANameThatDoesntLeadHere) {
+  Sh(R"(cd /tmp && openssl req -x509 -newkey rsa:2048 -nodes -keyout ca.key -out ca.crt -subj /CN=Seller -days 99 &&
+    openssl req -newkey rsa:2048 -nodes -keyout ends.key -subj /CN=ends.example |
+      openssl x509 -req -CA ca.crt -CAkey ca.key -CAcreateserial -days 5 -out ends.crt)");
+  const std::string add = "sslcert.add sok=ok su=bob crttype=existing crtname=bought ";
+  Must(add + "\"crt=$(cat /tmp/ends.crt)\" \"key=$(cat /tmp/ends.key)\"");
+  AddSite("ends.example", "secure=on ssl_cert=bought aliases=www.ends.example");
+  Point("ends.example");
+  Must(Order("ends.example"));
+  EXPECT_TRUE(Trusted("ends.example"));
+}
+
 TEST_F(Orders, ANameThatIsAwayForAnHourStaysInTheCertificate) {
   Must(
       "sslcert.add sok=ok su=bob crttype=selfsigned code=XX state=X city=X org=X department=X name=whole.example "
