@@ -136,7 +136,10 @@ struct BackupSet : tvo_api::Action {
       cert->User.Set(user);
     }
     const std::string held = cert->Aliases;
-    for (const char* field : Record) cert->FieldByName(field)->Set(ses.Param(field));
+    for (const char* field : Record) {
+      if (ses.Param(field).size() > 64 << 10) throw axo_err::Value(field, "");  // a request's body can have gigabytes
+      cert->FieldByName(field)->Set(ses.Param(field));
+    }
     cert->Verified = ses.Checked("verified");
     cert->CanRenew = ses.Checked("can_renew");
     if (cert->Aliases == "") cert->Aliases = cert->DomainName.AsString();

@@ -56,6 +56,9 @@ TEST_F(Orders, NobodyOrdersAStrangersName) {
   EXPECT_THAT(Must("problems su=eve"), HasSubstr("no longer has any of the names"));
   EXPECT_NE(Call("letsencrypt.backup.get su=bob user_name=eve cert_name=eves.example").code, 0);
 
+  // No quota counts what the panel keeps of it.
+  EXPECT_NE(Call("letsencrypt.backup.set sok=ok su=eve cert_name=eves.example csr_req=$(printf %099999d 0)").code, 0);
+
   // Nor does anybody want that of a site that he has deleted.
   Must("webdomain.delete su=eve elid=eves.example");
   Sql("UPDATE letsencrypt_ssl SET next_try=1 WHERE domain_name='eves.example'");
