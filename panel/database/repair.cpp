@@ -295,7 +295,8 @@ void NoteFailedRestore(const std::string& server_id, const std::string& name) {
 }
 
 bool AwaitsOldDatabase(const std::string& server_id, const std::string& name) {
-  return tvo_api::AwaitingRepair(Restore).contains(server_id + "/" + name);
+  const std::string key = server_id + "/" + name;
+  return tvo_api::AwaitingRepair(Restore).contains(key) || tvo_api::AwaitingRepair(DatabaseRename).contains(key);
 }
 
 void NoteHandOver(const std::string& server_id, const std::string& owner_id, const StringSet& databases,

@@ -25,7 +25,8 @@ void NoteRestore(const Driver& driver, const std::string& server_id, const std::
                  const std::string& loader);
 /// For the undo of a restore. Should it fail, the loader can be gone, and the new database still stand.
 void NoteFailedRestore(const std::string& server_id, const std::string& name);
-/// Whether the old database is yet to come back after such a restore, which had failed together with its server.
+/// Whether the old database is yet to come back after such a restore or a renaming, which had failed together with its
+/// server.
 bool AwaitsOldDatabase(const std::string& server_id, const std::string& name);
 
 /// For an account that is made for a database, or joins or leaves it. One that isn't recorded is dropped, and so is one

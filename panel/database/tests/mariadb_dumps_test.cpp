@@ -178,6 +178,8 @@ TEST_F(Dumps, ADatabaseIsWholeAgainAfterAKillWhileItIsRenamed) {
         "CREATE DATABASE backup1; RENAME TABLE halved.t TO backup1.t;"
         " UPDATE mysql.db SET Db = 'backup1' WHERE Db = 'halved'; FLUSH PRIVILEGES");
     InPanel("echo '" + note + "' >var/unfinished/1");
+    // Else whoever tries again gives the empty one another name, and nobody finds the tables any more.
+    EXPECT_TRUE(Refused("db.edit sok=ok name=again elid=" + Key("halved"), "is being changed"));
     Must("db.unfinished");
     EXPECT_EQ(As("halved", "halved", "SELECT n FROM v").text, "7\n") << note;
     ExpectNoLeftovers();
