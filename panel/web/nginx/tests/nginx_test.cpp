@@ -237,6 +237,11 @@ TEST_F(Nginx, AnApplicationThatRootCopiesGoesBackAsAWhole) {
   // As a Laravel whose PHP is switched off.
   for (const char* file : {"artisan", "database/database.sqlite"}) Put("runs.example", file, "All orders");
   EXPECT_THAT(Get("http://runs.example/database/database.sqlite"), HasSubstr(" 403 "));
+  // And a Symfony.
+  for (const char* file : {"public/index.php", "config/services.yaml", "var/data.db", "var/log/prod.log"})
+    Put("runs.example", file, "All orders");
+  for (const char* file : {"config/services.yaml", "var/data.db", "var/log/prod.log"})
+    EXPECT_THAT(Get(std::string("http://runs.example/") + file), HasSubstr(" 403 ")) << file;
 }
 
 TEST_F(Nginx, WhatItsTestRefusesLeavesNothing) {
