@@ -552,8 +552,9 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
         // PHP-FPM goes by the file itself, and all addresses stay. But nginx would show the first page that lies beside
         // that folder, which nobody has seen until now.
         const std::string page = "index.html";
+        // One that is just being handed over can't be saved, and its folders with a password would stay open.
         if (row.Text("php_mode") != PhpModeFpm)
-          shown[site] = folder;
+          shown[site] = row.Text("datapass") == "on" ? "" : folder;
         else if (!folder.empty() && root.Info(page).IsFile())
           new axo_job::safe::MoveFile(root, page, root, FreeName(root, page + ".orig"));
         const Folder pages = OpenRoot(owner, path + folder);
