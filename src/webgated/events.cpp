@@ -13,19 +13,11 @@ axo_log::Module logger("main", "core");
 constexpr int kDefaultWait = 5000;
 constexpr int kGrid = 100;
 
-long long TimeOfDay() {
-  timeval now{};
-  gettimeofday(&now, nullptr);
-  return Events::Convert(now);
-}
-
 // Somebody may set the machine's clock. Had it gone back an hour, whatever waits for a second would wait that long.
 long long Now() {
   timespec up{};
   clock_gettime(CLOCK_MONOTONIC, &up);
-  const long long passed = Events::Convert({up.tv_sec, up.tv_nsec / 1000});
-  static const long long start = TimeOfDay() - passed;
-  return start + passed;
+  return Events::Convert({up.tv_sec, up.tv_nsec / 1000});
 }
 
 bool CanWatch(int fd) {

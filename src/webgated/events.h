@@ -5,8 +5,8 @@
 /// The one place where a front-server process waits. In each turn of its loop everybody says what he waits for, one
 /// select waits for all of it, and then everybody asks what has happened to his own.
 ///
-/// It also keeps the clock by which the front server measures time: milliseconds since the epoch, read from the system
-/// only at the start of a turn and after the wait. It goes on evenly when somebody sets the system's.
+/// It also keeps the clock by which the front server measures time, in milliseconds: read from the system only at the
+/// start of a turn and after the wait. It is no time of day, and goes on evenly when somebody sets that.
 class Events {
  public:
   enum Kind : int { In = 1, Out = 2, Except = 4 };

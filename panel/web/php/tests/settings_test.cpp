@@ -73,7 +73,8 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
   Sh("sleep 1; sed -i \"s/2027-01-01/@$(date +%s)/\" /etc/nginx/vhosts-includes/htaccess.php");  // these are older
   As("ann", "mkdir " + shut + "/../all && cd " + shut + "/../all && seq 9000 | xargs mkdir");
   Edit("ann.own", "php_mode=php_mode_fcgi_nginxfpm");
-  Sh("until grep -q \"restrictions for user 'ann'\" var/panvera.log; do :; done; " + CrashPanel);  // before it's done
+  Sh("timeout 60 sh -c \"until grep -q \\\"restrictions for user 'ann'\\\" var/panvera.log; do :; done\"; " +
+     CrashPanel);  // before it's done
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera whoami >/dev/null; stat -c %a " + shut, "1700")) << "no .htaccess counts";
   EXPECT_TRUE(Answers("http://ann.own/info.php", " 401 "));
   EXPECT_EQ(Sh("php-fpm8.2 -tt 2>&1 | grep -c 'user = bin' || true"), "0\n");
