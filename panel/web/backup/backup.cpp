@@ -89,7 +89,9 @@ void AddChild(Session& ses, const Site& site, const Fn& list, const std::string&
   backup.AppendChild("display_name", key);
   backup.AppendChild("partname", "metadata");
   AddOwner(backup, site);
-  const XmlNode data = AddData(backup, site, list.func, {{"plid", list.parent}, {"elid", key}});
+  // As in a change of the site, its folder isn't read: for one whose owner has made it a file nobody would be saved.
+  const XmlNode data =
+      AddData(backup, site, list.func, {{"plid", list.parent}, {"elid", key}, {"child_restore", "on"}});
   if (!data.FindNode("plid")) data.AppendChild("plid", list.parent);
   if (is_user) AddPassword(data, site, list.params.at("elid"), key);
 }

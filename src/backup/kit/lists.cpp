@@ -215,6 +215,8 @@ class ActionBackups : public tvo_api::ListAction {
         for (const auto& child : getChildBackups(id.backup)) {
           const Backup backup(child, false);
           CheckDeletion(ses, backup);
+          // What hasn't come back yet would be lost, and what is just being unpacked would be root's.
+          RefuseSecond(GetBuild().runner, child, GetBuild().tasks + "backup.restore");
           if (backup.IsInStorage(id.storage)) all[id.storage].insert(child);
         }
       }

@@ -66,7 +66,8 @@ struct OldBackups : testkit::PanelTest {
         "echo 'Option EnableOldBackup' >>etc/panvera.conf; rm -f sbin/backuprun;"
         "for name in DropboxAppKey DropboxAppSecret OAuthCodeUrl OAuthRedirect; do echo \"Backup$name x\"; done "
         ">>etc/panvera.conf;"
-        "printf '#!/bin/sh\\necho \"$@\" >>var/runs\\n' >sbin/backuprun; chmod 755 sbin/backuprun");
+        "printf '#!/bin/sh\\necho \"$@\" >>var/runs\\nwhile [ -e var/wait ]; do sleep 0.1; done\\n' >sbin/backuprun;"
+        "chmod 755 sbin/backuprun");
     Restart();
     backup_engine::Host host;
     host.name = "panvera";
@@ -337,6 +338,23 @@ TEST_F(OldBackups, AWeekOfIncrementalOnesGoesWithTheNextFullOne) {
   Must("backup.plan.edit sok=ok elid=night name=Nightly storage='1, 2' dlimit=9 wlimit=0 mlimit=0 rewrite_today=on");
   Must("backup.deleteold elid=night");
   EXPECT_EQ(Texts("backups", "/doc/elem[starts-with(id, '2026-02-12') or starts-with(id, '2026-02-13')]/id"), "");
+}
+
+TEST_F(OldBackups, StayAsLongAsSomethingComesBackFromThem) {
+  const std::string full = "2026-02-21_03-00-00", inc = "2026-02-22_03-00-00", next = "2026-02-23_03-00-00";
+  MakeBackup(full, "full", "", {});
+  MakeBackup(inc, "inc", full, {});
+  MakeBackup(next, "full", "", {});
+  Adopt();
+  Must("backup.plan.edit sok=ok elid=night name=Nightly storage='1, 2' dlimit=1 wlimit=0 mlimit=0 rewrite_today=on");
+  InPanel("touch var/wait; : >var/runs");
+  Must("backups.restore sok=ok behavior=edit_existant elid='" + inc + " 1'");
+  Must("backup.finish backup=" + next);
+  EXPECT_EQ(Call("backups.delete sok=ok elid='" + full + " 1'").code, 1);
+  for (const auto& id : {full, inc}) EXPECT_THAT(Texts("backups", "/doc/elem/id"), HasSubstr(id + " 1"));
+  InPanel("rm var/wait");
+  EXPECT_TRUE(
+      Soon("sbin/axoctl -m panvera backup.deleteold elid=night && ! sbin/axoctl -m panvera backups | grep " + full));
 }
 
 TEST_F(OldBackups, AStorageThatWasDownKeepsItsNewestCopies) {

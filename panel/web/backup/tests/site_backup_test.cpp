@@ -80,7 +80,10 @@ TEST_F(SiteBackup, ErrorPagesRedirectsAndPasswordsComeBack) {
   AddAll(site);
   Must("webdomain.diraccess.user.edit sok=ok name=out passwd=out-secret" + folder);
   Must("webdomain.diraccess.user.suspend elid=out" + folder);
+  const std::string root = Root(site), kept = "/var/www/bob/data/kept";
+  As("bob", "mv " + root + " " + kept + "; touch " + root);  // or nobody's backup would be made
   const auto restores = Save(site);
+  As("bob", "rm " + root + "; mv " + kept + " " + root);
   Must("webdomain.delete elid=" + site);
   for (int times = 0; times < 2; ++times)
     for (const auto& restore : restores) Must(restore);
