@@ -498,7 +498,8 @@ class Way {
     }
   }
 
-  /// One of a database, in a place where its loader, which runs as the customer, can read it.
+  /// One of a database, in the place from which the panel loads them. It stays root's: else it would count for the
+  /// customer's quota meanwhile, and letters to him be returned.
   struct Dump {
     ~Dump() { folder.Remove(name, false); }
     const std::string item;
@@ -541,8 +542,6 @@ class Way {
     if (standing_.contains(NameOf(item)))
       throw std::runtime_error("It stays as it is, for the archive of " + date_ + " is damaged");
     const std::string dump = "db." + item;
-    const gid_t group = axo_user::Gid(job_.name);
-    axo_file::Attrs(0600, axo_user::Uid(job_.name), group).Set(InSystem(dump));
     const auto folder = axo_file::safe::Folder(place_).MkFolder(".dumpfiles");
     StringVector left;  // by a killed restore
     for (auto dir = folder.GetDir(); dir.Read();)
