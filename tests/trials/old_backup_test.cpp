@@ -126,6 +126,13 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
      " --behavior skip_existant --data email-box@amy.example-amy- "
      "restore");
   EXPECT_TRUE(Soon(doors[0].first, doors[0].second)) << "a mailbox comes back with its letters";
+
+  // A job that mirrors her site elsewhere would delete there what is missing here.
+  Must("user.delete elid=amy");
+  Sh("rm /var/www/keep/data/kept/backup_" + id + "/amy/webdomain-*.tgz");
+  Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore");
+  Sh("! crontab -l -u amy | grep date");
+  Sh("grep -qa 'a job that mirrors it' etc/panvera_problems.db*");
 }
 
 TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <tuple>
 #include <vector>
 
 namespace backup_runner {
@@ -26,7 +27,7 @@ using Record = backup_system::Backup;
 using Listing = DataListing<RestoreData>;
 
 const axo_log::Module logger("backuprun", "core");
-const char Skip[] = "skip_existant";
+const char Skip[] = "skip_existant", Job[] = "scheduler";
 
 struct Item {
   RestoreData data;
@@ -42,9 +43,10 @@ class Items {
         is_super_(run["initiator"].empty() && run["limited"].empty()) {
     auto all = record.GetAlldata(backup_system::SuperAuth());
     // The server's own files come last: among them are customers' certificates, jobs and the folders around their
-    // homes, which would stand in the way of who isn't here yet, and files that belong to him.
+    // homes, which would stand in the way of who isn't here yet, and files that belong to him. His jobs wait for all
+    // else: one that mirrors his site elsewhere would delete there what hasn't come.
     const auto place = [](const Data& item) {
-      return std::pair(item.typeonly() == "files", str::Int(item.get("index")));
+      return std::tuple(item.typeonly() == "files", item.typeonly() == Job, str::Int(item.get("index")));
     };
     all.sort([&](const Data& a, const Data& b) { return place(a) < place(b); });
     for (const Data& data : all) {
@@ -161,10 +163,12 @@ class RestoreRun {
   }
 
   void Do(const std::vector<Item*>& order, Items& items) {
+    StringSet lacking;  // customers of whom something hasn't come
     for (Item* item : order) {
       bool blocked = false;
       for (const Item* other : items.Needed(*item)) blocked |= other->failed;
-      item->failed = blocked || !DoOne(*item);
+      item->failed = blocked || !DoOne(*item, item->data.typeonly() == Job && lacking.contains(item->data.owner()));
+      if (item->failed) lacking.insert(item->data.owner());
       if (blocked) AXO_LOG(logger, WARNING, "'%s' isn't restored without what it needs", item->data.Id().c_str());
     }
   }
@@ -201,7 +205,7 @@ class RestoreRun {
     return false;
   }
 
-  bool DoOne(const Item& item) const {
+  bool DoOne(const Item& item, bool waits) const {
     const std::string key = item.data.ConstructDestinationName();
     const std::string path = axo_file::ConcatPath(dir_, listing::FilenameFromId(key));
     Listing listing(path);
@@ -230,6 +234,7 @@ class RestoreRun {
     std::string error;
     try {
       if (is_another) throw EBackup("other_customer", item.data.name());
+      if (waits) throw EBackup("job_waits", item.data.name());
       WriteTask(item.data, TaskOf(path));
       error = ErrorOf(Child(run_, arguments));
     } catch (const EBackup& e) {  // the others may have all that they need
