@@ -1,6 +1,7 @@
 #include <core/accounts/account.h>
 #include <core/accounts/backup_list.h>
 #include <core/accounts/forms.h>
+#include <core/accounts/sysuser.h>
 #include <core/backup/metadata/settings.h>
 #include <core/backup/old_part.h>
 #include <libaxo/axofile.h>
@@ -111,7 +112,9 @@ class ActionRestore : public tvo_api::Action {
     if (part == "metadata") {
       // The form takes it from the panel itself, and each try to log in would take a processor for days.
       if (str::IsCostlyHash(ses.Param("safepasswd"))) throw axo_err::Value("safepasswd", "");
-      const bool is_new = !tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(name);
+      const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+      const bool is_new = !user->Name.Lookup(name);
+      if (!is_new) sys_user::interface()->RenewHome(user);  // its disk may have died
       // His limits are all in here, and a preset may be gone or never have been saved.
       const std::string preset = ses.Param("preset");
       if (!preset.empty() && !tvo_db::GetCache()->Get<tvo_db::Preset>()->Name.Lookup(preset))

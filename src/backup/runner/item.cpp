@@ -79,8 +79,8 @@ const StringSet Backups{"backup_20*-*-*_*-*-*/*/*-*-[0-9]*.[lt][sg][tz]",
 class Sized : public filter::FileProcessor {
  public:
   Sized(WriteListing& out, std::int64_t max_file, std::int64_t max_dir, const std::set<uid_t>& strangers,
-        const StringSet& left_out)
-      : maker_(out), max_file_(max_file), max_dir_(max_dir), strangers_(strangers), left_out_(left_out) {}
+        const StringSet& left_out, const std::string& home)
+      : maker_(out), max_file_(max_file), max_dir_(max_dir), strangers_(strangers), left_out_(left_out), home_(home) {}
 
   bool operator()(const std::string& path, const axo_file::Info& info) const override {
     if (info.IsDir() && info.Owner() != 0 && GoesWithOwner(info)) return false;
@@ -89,6 +89,7 @@ class Sized : public filter::FileProcessor {
       return false;
     }
     const std::int64_t limit = info.IsDir() ? max_dir_ : max_file_;
+    if (info.IsLink() && !home_.empty()) LookBehind(path);
     if (limit <= 0 || info.Size() <= limit) return maker_(path, info);
     str::inpl::Append(info.IsDir() ? ignored_dirs : ignored_files,
                       (info.IsDir() ? "Dir: " : "File: ") + path + ". Size (KiB): " + str::Str(info.Size() / 1024),
@@ -96,10 +97,19 @@ class Sized : public filter::FileProcessor {
     return false;
   }
 
-  mutable std::string ignored_dirs, ignored_files;
+  mutable std::string ignored_dirs, ignored_files, moved;
   mutable StringList theirs;
 
  private:
+  // Somebody has moved a folder to a larger disk, and linked to it: the archive has the link alone.
+  void LookBehind(const std::string& link) const try {
+    const axo_file::Info there(link, axo_file::IgnoreMissed);
+    if (there.IsMissed() || !there.IsDir() || there.Owner() == 0 || moved.size() > 4000) return;
+    if (const std::string path = axo_file::RealPath(link); !(path + "/").starts_with(home_))
+      str::inpl::Append(moved, link + ": all that lies in " + path, "\n");
+  } catch (const axo_file::Fail&) {  // it leads to itself
+  }
+
   // A link or a mount can show a customer's home under a second name. A restore would bring old files over his.
   bool GoesWithOwner(const axo_file::Info& folder) const {
     const auto [known, is_new] = homes_.try_emplace(folder.Owner(), "", axo_file::IgnoreMissed);
@@ -115,6 +125,7 @@ class Sized : public filter::FileProcessor {
   std::int64_t max_file_, max_dir_;
   const std::set<uid_t>& strangers_;  // whose files are passed over
   const StringSet& left_out_;
+  const std::string& home_;
   mutable std::map<uid_t, axo_file::Info> homes_;
 };
 
@@ -198,6 +209,9 @@ std::string ItemRun::ListFiles(StringList& unread) {
     disk_ = WithoutLinks();
     if (!disk_) strangers = Customers();
   }
+  const std::string owner = OwnerOf(listing_.data);
+  const auto [above, name] = axo_file::SplitPath(axo_user::Exists(owner) ? axo_user::GetHome(owner) : "");
+  const std::string home = name.empty() ? name : axo_file::ConcatPath(axo_file::RealPath(above), name) + "/";
   for (const Data& part : listing_.data.parts()) {
     const std::string base = helper::NoBackSlashed(part.get("basepath"));
     if (base.empty()) continue;
@@ -224,7 +238,7 @@ std::string ItemRun::ListFiles(StringList& unread) {
       if (listing_.data.typeonly() != "files") add(Backups, false);
     }
     const Sized sized(lines, is_prepared ? 0 : Limit("max_file_size"), is_prepared ? 0 : Limit("max_dir_size"),
-                      strangers, listing_.data.GetExcludePathList());
+                      strangers, listing_.data.GetExcludePathList(), home);
     const auto pass = [&](const std::string& path, const std::string& reason) {
       str::inpl::Append(passed, path + ": " + reason, "\n");
       unread.push_back(path);
@@ -232,6 +246,7 @@ std::string ItemRun::ListFiles(StringList& unread) {
     filter::DoFilter(base, rules, sized, pass);
     for (const auto& path : sized.theirs)
       pass(path, "a customer's, whose links this server can't keep from leading elsewhere");
+    str::inpl::Append(passed, sized.moved, "\n");
     str::inpl::Append(ignored_files, sized.ignored_files, "\n");
     str::inpl::Append(ignored_dirs, sized.ignored_dirs, "\n");
   }

@@ -68,7 +68,9 @@ TEST_F(BackupRunner, ACustomerComesBackFromTheLastOfSeveralNights) {
   EXPECT_THAT(InPanel("crontab -u bob -l").text, HasSubstr("###"));
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
   Must("user.resume elid=bob");
+  InPanel("rm -r /var/www/bob");  // as when its disk has died
   Restore("user-bob--");
+  EXPECT_EQ(InPanel("cat /var/www/bob/data/docs/old").text, "again\n");
   EXPECT_THAT(Must("user.edit elid=bob"), HasSubstr("active: on"));
   EXPECT_THAT(InPanel("crontab -u bob -l").text, Not(HasSubstr("###")));
   InPanel("rm -r /var/www/bob/data/docs/d");
@@ -96,6 +98,16 @@ TEST_F(BackupRunner, AWholeRestoreBringsNobodyWhatAnEarlierCustomerOfHisNameHad)
     EXPECT_EQ(InPanel("cat " + page + "; rm " + page).text, "old\n");
   }
   Must("user.delete elid=eve");
+}
+
+TEST_F(BackupRunner, AFolderThatIsLinkedToAnotherDiskIsToldToBeMissing) {
+  InPanel(
+      "mkdir /srv/big && chown cid /srv/big && cd /var/www/cid/data && ln -s /srv/big big && ln -s . here && "
+      "ln -s /usr/share shared && ln -s loop loop");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("grep -ho '[^>]*: all that lies.*[^<]' etc/.panvera-backup/backups/backup_" + Newest() + "/*").text,
+            "/var/www/cid/data/big: all that lies in /srv/big</warning>\n");
+  InPanel("cd /var/www/cid/data && rm -r big here shared loop /srv/big");
 }
 
 // What a customer starts himself: his files come back, and nothing that the provider has changed since.
