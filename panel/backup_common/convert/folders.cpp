@@ -184,8 +184,8 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
   if (const auto taken = rules_.find(folder); taken != rules_.end()) return taken->second;
   Rules rules;
   htaccess::Entrance entrance;
-  std::string rest;
-  bool typed = false;
+  std::string rest, rest_of_any;
+  bool typed = false, any = false;
   for (const std::string& line : ReadLines(work_, folder + "/.htaccess")) {
     std::string value = str::Trim(line);
     const std::string word = str::Lower(str::GetWord(value));
@@ -197,8 +197,10 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
     if (entrance.InSection() || !(word.starts_with("auth") || word == "satisfy" || asks || frames || grants)) {
       rules.for_some_requests |= word.starts_with("auth");
       rest += line + "\n";
+      if (entrance.InSection() || !htaccess::IsAboutAddresses(word)) rest_of_any += line + "\n";
       continue;
     }
+    if (word == "satisfy") any = str::Lower(str::Trim(value)) == "any";
     typed |= word == "authtype";
     if (word == "authuserfile") rules.passwords = Unquoted(value);
     if (!asks) continue;
@@ -212,7 +214,7 @@ Converter::Rules Converter::TakeRules(const std::string& folder) {
   rules.denied = entrance.IsDenied() && !entrance.LetsIn();
   rules.for_some_requests |= entrance.IsDenied() && entrance.LetsIn() && !rules.closed;
   if (!rules.closed) return rules;
-  work_.GetFolder(folder).GetFile(".htaccess").Write(rest);
+  work_.GetFolder(folder).GetFile(".htaccess").Write(any ? rest_of_any : rest);
   return rules_[folder] = rules;
 }
 

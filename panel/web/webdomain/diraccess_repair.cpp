@@ -67,6 +67,8 @@ Htaccess ParseHtaccess(const std::string& text) {
   Htaccess found;
   std::istringstream lines(text.substr(text.starts_with("\xEF\xBB\xBF") ? 3 : 0));  // some editors mark UTF-8 so
   int sections = 0;
+  bool any = false;
+  std::string kept_of_any;
   for (std::string line; std::getline(lines, line);) {
     std::string value = str::Trim(line);
     const std::string word = str::Lower(str::GetWord(value));
@@ -85,14 +87,17 @@ Htaccess ParseHtaccess(const std::string& text) {
     const bool quoted = value.size() > 1 && value.starts_with('"') && value.ends_with('"');
     const std::string list = quoted ? value.substr(1, value.size() - 2) : value;
     if (word == "authuserfile") found.lists.insert(list);
+    if (word == "satisfy" && !sections) any = str::Lower(value) == "any";
     if (sections || !(word.starts_with("auth") || word == "require") || line.starts_with("require valid-user")) {
       found.kept += line + "\n";
+      if (sections || !htaccess::IsAboutAddresses(word)) kept_of_any += line + "\n";
     } else if (word == "authtype") {
       found.basic = str::Lower(value) == "basic";
     } else if (word == "authuserfile") {
       found.password_file = list;
     }
   }
+  if (any) found.kept = kept_of_any;
   return found;
 }
 

@@ -18,12 +18,18 @@ inline constexpr char NoScriptsByModule[] = "\n<IfModule php_module>\nphp_flag e
 /// from one that its owner has closed himself: it opens again when that says so.
 inline constexpr int ShutMode = 01700;
 
+/// With "Satisfy Any" a password lets in from everywhere, and some addresses need none. Once the panel asks all for it,
+/// these lines would keep out who has it.
+inline bool IsAboutAddresses(const std::string& word) {
+  return word == "order" || word == "deny" || word == "allow" || word == "satisfy";
+}
+
 /// Whom a ".htaccess" keeps from its folder. It takes the file line by line: the first word in small letters, and what
 /// follows it.
 class Entrance {
  public:
   void Read(const std::string& word, const std::string& rest) {
-    const std::string value = str::Lower(str::Trim(rest));
+    const std::string value = str::Lower(str::Join(str::Words(rest), " "));
     if (section_.empty() && IsForSome(word, value)) {
       section_ = word.substr(1);
       for_scripts_ = AreScripts(value);

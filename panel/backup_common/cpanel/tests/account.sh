@@ -118,7 +118,7 @@ ln -s public_html www
 echo '<?php echo "Hello from ", "main";' >public_html/index.php
 echo 'The shop' >public_html/shop.test/index.html
 mkdir -p public_html/secret .htpasswds/public_html/secret
-printf 'Options -Indexes\nAuthType Basic\nAuthName "Members"\nAuthUserFile "%s"\n<RequireAny>\nrequire valid-user\n</RequireAny>\n' \
+printf 'Options -Indexes\nAuthType Basic\nAuthName "Members"\nAuthUserFile "%s"\n<RequireAny>\nrequire valid-user\n</RequireAny>\nDeny from all\nSatisfy Any\n' \
   /home/acct/.htpasswds/public_html/secret/passwd >public_html/secret/.htaccess
 echo "ann:$(openssl passwd -apr1 -salt salt Ann-secret-17)" >.htpasswds/public_html/secret/passwd
 echo 'The plan' >public_html/secret/plan.txt

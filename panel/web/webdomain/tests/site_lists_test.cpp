@@ -186,7 +186,7 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
   Put(site, "public/index.html", "The program");
   Put(site, "public/members/a.txt", "For members");
   Put(site, "public/shut/.htaccess",
-      "<Files \"*\">\n<IfModule authz_core_module>\nRequire all denied\n</IfModule>\n</Files>\n");
+      "<Files \"*\">\n<IfModule authz_core_module>\nRequire\tall  denied\n</IfModule>\n</Files>\n");
   Put(site, "public/some/.htaccess", "Deny from all\n");
   Put(site, "public/some/img/.htaccess", "Allow from all\n");
   Put(site, "public/sent/.htaccess", "php_flag engine off\n");
@@ -198,7 +198,7 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
     Put(site, "public/" + folder + "/a.txt", "For friends");
     Put(site, "public/" + folder + "/.htaccess",
         "AuthType Basic\nAuthUserFile /home/robert/data/" + std::string(folder == "lost" ? "gone" : ".htpasswd") +
-            "\nRequire valid-user\n");
+            "\nRequire valid-user\nDeny from all\nSatisfy any\n");
   }
   // At a shared hoster it lay beside the sites, and his name there is that of a folder.
   Put(site, "public/moved/deep/.htaccess", "AuthType Basic\nAuthUserFile /home/moved/.htpasswd\nRequire valid-user\n");

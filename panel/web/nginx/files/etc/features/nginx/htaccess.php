@@ -48,16 +48,20 @@ function is_old($list) {
 	return filectime($list) < strtotime('2027-01-01');
 }
 
-/** Whether one of these is this address, or a net that has it, as "10.1" or "10.1.0.0/16". Null if some are something else. */
+/**
+ * Whether one of these is this address, or a net that has it, as "10.1", "10.1.0.0/16" or "10.1.0.0/255.255.0.0". Null if some
+ * are something else.
+ */
 function have_address($nets, $address) {
 	$have = false;
 	foreach ($nets as $net) {
 		list($start, $length) = explode('/', $net) + array('', 128);
 		if (strpos("$address.", rtrim($start, '.') . '.') === 0) return true;
-		if (!preg_match('/^(\d[\d.]*|[\da-f]*:[\da-f:.]*)(\/\d+)?$/i', $net)) {
+		if (!preg_match('/^(\d[\d.]*|[\da-f]*:[\da-f:.]*)(\/[\d.]+)?$/i', $net)) {
 			$have = null;
 			continue;
 		}
+		if (strpos($length, '.')) $length = substr_count(decbin(ip2long($length)), '1');
 		$mask = str_repeat("\xFF", $length >> 3) . chr(0xFF00 >> ($length & 7) & 0xFF);
 		list($start, $asked) = array(@inet_pton($start), @inet_pton($address));
 		if ($start && strlen($start) === strlen($asked) && ($start & $mask) === ($asked & $mask)) return true;
