@@ -101,10 +101,12 @@ class Sized : public filter::FileProcessor {
   mutable StringList theirs;
 
  private:
-  // Somebody has moved a folder to a larger disk, and linked to it: the archive has the link alone.
+  // Somebody has moved a folder to a larger disk, and linked to it: the archive has the link alone. What is another's
+  // isn't missing, and perhaps he may not even know its name.
   void LookBehind(const std::string& link) const try {
     const axo_file::Info there(link, axo_file::IgnoreMissed);
-    if (there.IsMissed() || !there.IsDir() || there.Owner() == 0 || moved.size() > 4000) return;
+    if (there.IsMissed() || !there.IsDir() || there.Owner() != axo_file::Info(home_).Owner() || moved.size() > 4000)
+      return;
     if (const std::string path = axo_file::RealPath(link); !(path + "/").starts_with(home_))
       str::inpl::Append(moved, link + ": all that lies in " + path, "\n");
   } catch (const axo_file::Fail&) {  // it leads to itself

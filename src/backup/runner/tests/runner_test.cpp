@@ -103,11 +103,11 @@ TEST_F(BackupRunner, AWholeRestoreBringsNobodyWhatAnEarlierCustomerOfHisNameHad)
 TEST_F(BackupRunner, AFolderThatIsLinkedToAnotherDiskIsToldToBeMissing) {
   InPanel(
       "mkdir /srv/big && chown cid /srv/big && cd /var/www/cid/data && ln -s /srv/big big && ln -s . here && "
-      "ln -s /usr/share shared && ln -s loop loop");
+      "ln -s /usr/share shared && ln -s loop loop && ln -s /var/www/bob/data his");
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
   EXPECT_EQ(InPanel("grep -ho '[^>]*: all that lies.*[^<]' etc/.panvera-backup/backups/backup_" + Newest() + "/*").text,
             "/var/www/cid/data/big: all that lies in /srv/big</warning>\n");
-  InPanel("cd /var/www/cid/data && rm -r big here shared loop /srv/big");
+  InPanel("cd /var/www/cid/data && rm -r big here shared loop his /srv/big");
 }
 
 // What a customer starts himself: his files come back, and nothing that the provider has changed since.
