@@ -121,17 +121,23 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
     Must("user.edit sok=ok elid=ned limit_webdomains=3 limit_emaildomains=1");
     Must("webdomain.edit sok=ok su=ned name=" + str::Replace(behavior, "_", "."));
   }
-  Must("email.delete elid=box@amy.example");
+  for (const char* call : {"email.delete elid=box@amy.example", "webdomain.delete elid=amy.example"}) Must(call);
   Sh("sbin/backuprun -m panvera --backup " + id +
-     " --behavior skip_existant --data email-box@amy.example-amy- "
-     "restore");
+     " --behavior skip_existant --data 'email-box@amy.example-amy-, webdomain-amy.example-amy-' restore");
+  EXPECT_EQ(Sh("cat " + root + "index.php"), "changed\n") << "a deleted site has left its folder";
   EXPECT_TRUE(Soon(doors[0].first, doors[0].second)) << "a mailbox comes back with its letters";
 
-  // A job that mirrors her site elsewhere would delete there what is missing here.
-  Must("user.delete elid=amy");
-  Sh("rm /var/www/keep/data/kept/backup_" + id + "/amy/webdomain-*.tgz");
-  Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore");
-  Sh("! crontab -l -u amy | grep date");
+  // A job that mirrors her site elsewhere would delete there what is missing here. A PHP that this server lacks has no
+  // files.
+  const std::pair<std::string, const char*> lost[] = {
+      {"sed -i s/plid=native/plid=old/ etc/.panvera-backup/backups/*/phpconf-amy*", ""},
+      {"rm /var/www/keep/data/kept/backup_" + id + "/amy/webdomain-*.tgz", "! "}};
+  for (const auto& [lose, no] : lost) {
+    Must("user.delete elid=amy");
+    Sh(lose);
+    Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore");
+    Sh(no + std::string("crontab -l -u amy | grep date"));
+  }
   Sh("grep -qa 'a job that mirrors it' etc/panvera_problems.db*");
 }
 

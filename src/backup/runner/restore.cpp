@@ -32,6 +32,7 @@ const char Skip[] = "skip_existant", Job[] = "scheduler";
 struct Item {
   RestoreData data;
   bool wanted = false, chosen = false, failed = false;
+  std::string standing;  // its folder, where that is here already
 };
 
 // What a restore brings back: the items that were asked for, all that lies in them, and what they can't do without.
@@ -151,10 +152,11 @@ class RestoreRun {
   }
 
   // Without the data, which holds passwords.
-  void WriteTask(const Data& data, const std::string& path) const {
+  void WriteTask(const Data& data, const std::string& path, bool with_files = true) const {
     axo_xml::Xml task;
     const auto root = task.SetRoot("doc");
-    for (const Archive& archive : archives_.Of(data)) archive.AddTo(root);
+    if (with_files)
+      for (const Archive& archive : archives_.Of(data)) archive.AddTo(root);
     if (const auto now = present_.find(data.Id()); now != present_.end())
       for (const auto& backup : now->second) root.AppendChild("elem").AppendChild(backup);
     if (const auto gone = gone_.find(data.owner()); gone != gone_.end())
@@ -163,12 +165,13 @@ class RestoreRun {
   }
 
   void Do(const std::vector<Item*>& order, Items& items) {
-    StringSet lacking;  // customers of whom something hasn't come
+    StringSet lacking;  // customers of whom files haven't come; settings may fail for good on another server
+    for (Item* item : order) item->standing = Standing(item->data);  // before others bring it
     for (Item* item : order) {
       bool blocked = false;
       for (const Item* other : items.Needed(*item)) blocked |= other->failed;
       item->failed = blocked || !DoOne(*item, item->data.typeonly() == Job && lacking.contains(item->data.owner()));
-      if (item->failed) lacking.insert(item->data.owner());
+      if (item->failed && !item->data.get("archive").empty()) lacking.insert(item->data.owner());
       if (blocked) AXO_LOG(logger, WARNING, "'%s' isn't restored without what it needs", item->data.Id().c_str());
     }
   }
@@ -205,6 +208,17 @@ class RestoreRun {
     return false;
   }
 
+  // A deleted site can have left its folder, and one for FTP can be a site's: what was written there since would be lost.
+  // Of who isn't here himself all comes back.
+  std::string Standing(const RestoreData& item) const {
+    if (present_.contains(backup_system::BackupNode("user", "", item.owner(), "", "").Id()))
+      for (const RestoreData& part : item.parts())
+        if (const std::string path = part.get("basepath");
+            !path.empty() && axo_file::Info(path, axo_file::IgnoreMissed).IsDir() && axo_file::Dir(path).Read())
+          return path;
+    return {};
+  }
+
   bool DoOne(const Item& item, bool waits) const {
     const std::string key = item.data.ConstructDestinationName();
     const std::string path = axo_file::ConcatPath(dir_, listing::FilenameFromId(key));
@@ -222,8 +236,9 @@ class RestoreRun {
     listing.data.set("state", stays ? "done" : "started");
     listing.data.set("error", "");
     listing.data.DropWarnings();
+    const std::string standing = stays || behavior != Skip ? "" : item.standing;
     // An earlier restore may have broken off in it.
-    if (stays && item.wanted && behavior == Skip) listing.data.AddWarning("stays", "");
+    if ((stays && item.wanted && behavior == Skip) || !standing.empty()) listing.data.AddWarning("stays", standing);
     listing.Save();
     if (stays) return true;
 
@@ -235,7 +250,7 @@ class RestoreRun {
     try {
       if (is_another) throw EBackup("other_customer", item.data.name());
       if (waits) throw EBackup("job_waits", item.data.name());
-      WriteTask(item.data, TaskOf(path));
+      WriteTask(item.data, TaskOf(path), standing.empty());
       error = ErrorOf(Child(run_, arguments));
     } catch (const EBackup& e) {  // the others may have all that they need
       error = Words(e);
