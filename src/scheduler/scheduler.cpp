@@ -214,8 +214,9 @@ void Scheduler::EnableAllTasks() {
 
 void Scheduler::Remove() {
   const std::string table = Read(user_);
-  if (table.empty()) return;
+  // One without jobs has a file too, beside which the next user of that name could write none himself.
   const Crontab failed = tvo_api::task::RemoveCrontab(user_);
+  if (table.empty()) return;
   if (failed.status) throw axo_err::Error("scheduler", "remove", user_).add_param("output", failed.errors);
   new Undo(user_, table);
   Forget();

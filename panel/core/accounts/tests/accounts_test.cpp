@@ -323,6 +323,11 @@ TEST_F(AccountTest, KeepsJobsOffThatItsOwnerHasSwitchedOff) {
   InPanel("echo lou >/etc/cron.deny");  // as who had a table that would end cron
   Must("user.delete elid=lou");
   EXPECT_EQ(InPanel("ls /var/spool/cron/crontabs | grep lou; cat /etc/cron.deny; rm /etc/cron.deny").text, "");
+
+  Must("user.edit sok=ok name=lou passwd=secret1");
+  ASSERT_EQ(InPanel("crontab -u lou - </dev/null").code, 0);  // his last job is deleted
+  Must("user.delete elid=lou");
+  EXPECT_EQ(InPanel("ls /var/spool/cron/crontabs | grep lou").text, "");
 }
 
 TEST_F(AccountTest, IsCountedWithoutItsName) {
