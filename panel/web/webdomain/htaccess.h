@@ -89,10 +89,11 @@ class Entrance {
     return std::ranges::count(nobody, who);
   }
 
-  /// "*.php>" or "\.(php|phtml)$">, but no single file, such as "^wp-config\.php">, nor "\.(php|phtml)\.">, which is
-  /// for pictures that Apache could take for scripts.
-  static bool AreScripts(const std::string& files) {
-    const auto at = str::Replace(files, "(?i", "   ").find_first_of("abcdefghijklmnopqrstuvwxyz");
+  /// "*.php>", "\.(php|phtml)$"> or "\.ph(?:p|tml)$">, but no single file, such as "^wp-config\.php">, nor
+  /// "\.(php|phtml)\.">, which is for pictures that Apache could take for scripts.
+  static bool AreScripts(const std::string& pattern) {
+    const std::string files = str::Replace(pattern, {{"(?i", "   "}, {"ph(", "php|("}});
+    const auto at = files.find_first_of("abcdefghijklmnopqrstuvwxyz");
     if (at == files.npos || files.compare(at, 3, "php") != 0) return false;
     const auto end = files.find_first_not_of("0123456789?", at + 3), group = files.find(')', at);
     if (group != files.npos && !std::strchr(">\"'$)", files[group + 1])) return false;

@@ -197,6 +197,10 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
        "/about.php hears []"},
       {"<Files about.php>\nOrder Allow,Deny\nAllow from 10.9.9.9\n</Files>\n", "/about.php", " 403 "},
       {"Order allow,deny\nAllow from 10.9.9.9\nAllow from 192.0.2.2\n", "/about.php", "/about.php hears []"},
+      // And nothing but pictures shown from where uploads lie.
+      {"Deny from all\n<Files ~ \"\\.(jpe?g|png|yml)$\">\nAllow from all\n</Files>\n", "/api/http.php", " 403 "},
+      {"Deny from all\n<Files ~ \"\\.(jpe?g|png|yml)$\">\nAllow from all\n</Files>\n", "/docs/team.yml",
+       "For the team"},
       {"Order allow,deny\nAllow from all\n<Files about.php>\nAllow from 10.9.9.9\n</Files>\n", "/about.php",
        "/about.php hears []"},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/api/http.php", " 403 "},

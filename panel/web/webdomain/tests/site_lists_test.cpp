@@ -252,6 +252,7 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
     Put(site, folder + "/a.txt", "Salaries");
   Put(site, "data/.htaccess", "<IfModule mod_authz_core.c>\nRequire all denied\n</IfModule>\n");
   Put(site, "media/.htaccess", "<FilesMatch php$>\nDeny from all\n</FilesMatch>\n");
+  Put(site, "shared/.htaccess", "<Files ~ \"\\.ph(?:p[345]?|t|tml)$\">\ndeny from all\n</Files>\n");
   Put(site, "dumps/.htaccess", "<Files ~ \".*\\..*\">\norder allow,deny\ndeny from all\n</Files>\n");
   Put(site, "board/.htaccess", "<Files *>\nDeny from all\nAllow from localhost\n</Files>\n");
   Put(site, "shots/.htaccess", "<FilesMatch \"\\.(zip|gz)$\">\nDeny from all\n</FilesMatch>\n");
@@ -299,10 +300,11 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   for (const std::string folder : {"media", "mixed", "blog", "shots"})
     EXPECT_THAT(Get("http://wiki.example/" + folder + "/a.txt"), HasSubstr("Salaries"));
   EXPECT_EQ(Sh("cd " + Root(site) + "; find . -perm /1000 -o -name .user.ini | sort"),
-            "./board\n./cloud\n./data\n./dumps\n./media/.user.ini\n");
+            "./board\n./cloud\n./data\n./dumps\n./media/.user.ini\n./shared/.user.ini\n");
   // A shop changes its mind so about what it sells.
   Put(site, "data/.htaccess", "Options -Indexes\n");
-  As("bob", "rm " + Root(site) + "/media/.htaccess");  // as a plug-in does that no longer keeps scripts from running
+  // As a plug-in does that no longer keeps scripts from running.
+  As("bob", "cd " + Root(site) + " && rm media/.htaccess shared/.htaccess");
   Must("webdomain.upkeep");
   EXPECT_EQ(Sh("find " + Root(site) + " -name .user.ini"), "");
   EXPECT_THAT(Get("http://wiki.example/data/a.txt"), HasSubstr("Salaries"));

@@ -71,7 +71,7 @@ function have_address($nets, $address) {
 
 /**
  * What a "Deny", "Allow" or "Require" says, of some files ("file_closed", "logins") or of the whole folder ("closed").
- * "let_in": a line before lets this visitor in. "kept_out": one names him. "for_some": one lets in only others.
+ * "let_in": a line before lets this visitor in. "kept_out": one names him.
  */
 function read_access($word, $words, $in_files, &$found) {
 	list($first, $second) = $words + array('', '');
@@ -90,7 +90,6 @@ function read_access($word, $words, $in_files, &$found) {
 		($for_others && ($word === 'require' || !empty($found['denies_others'])));
 	$to_nobody = $word === 'deny' || $closes || $for_others ||
 		($is_visitor && preg_match('/^((from|ip|host) )?((none|local(host)?|127\.\S*|::1)( |$))+$/i', implode(' ', $words)));
-	if ($for_others) $found['for_some'] = true;
 	if ($in_files && preg_match('/^(valid-user|user|group)$/i', $first)) {
 		$found['logins'] = $words;
 	} elseif (($closes && empty($found['let_in'])) || !$to_nobody) { // in whichever order these lines are
@@ -150,8 +149,9 @@ function read_rules($file, $uri) {
 			$holds = is_for($word, $words, basename($uri)) ? true : false;
 			if ($holds && strpos($word, '<files') === 0) {
 				// Intruders leave files that close all scripts but theirs. Where these did nothing, nobody has missed a script.
-				$is_for_all = preg_match('/\.php$/', $uri) && is_for($word, $words, 'any.php');
-				$holds = $is_for_all ? false : 'files';
+				// But what is for all files is for the folder.
+				$is_for_scripts = preg_match('/\.php$/', $uri) && is_for($word, $words, 'any.php');
+				$holds = $is_for_scripts ? (bool)is_for($word, $words, 'any') : 'files';
 				$found['let_in'] = $found['denies_others'] = false;
 			}
 			$sections[] = $holds;
@@ -270,7 +270,7 @@ class Address {
 				$reads_rules = false;
 			}
 			if (isset($found['file_closed']) || isset($found['logins'])) return !self::lets_in($found, $folder);
-			if ($keeps_out === null && isset($found['closed'])) $keeps_out = $found['closed'] && isset($found['for_some']);
+			if ($keeps_out === null && isset($found['closed'])) $keeps_out = $found['closed'] && !is_old($found['file']);
 		}
 		return (bool)$keeps_out;
 	}
