@@ -208,14 +208,16 @@ class RestoreRun {
     return false;
   }
 
-  // A deleted site can have left its folder, and one for FTP can be a site's: what was written there since would be lost.
-  // Of who isn't here himself all comes back.
-  std::string Standing(const RestoreData& item) const {
+  // A deleted site can have left its folder, and one for FTP can be a site's: what came there since would be lost. Of
+  // who isn't here himself all comes back.
+  std::string Standing(const RestoreData& item) const try {
     if (!run_.build.machines && present_.contains(backup_system::BackupNode("user", "", item.owner(), "", "").Id()))
       for (const RestoreData& part : item.parts())
         if (const std::string path = part.get("basepath");
             !path.empty() && axo_file::Info(path, axo_file::IgnoreMissed).IsDir() && axo_file::Dir(path).Read())
           return path;
+    return {};
+  } catch (const axo_file::Fail&) {  // its disk may be why somebody restores
     return {};
   }
 
