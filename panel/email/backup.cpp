@@ -115,7 +115,16 @@ class ActionRestore : public tvo_api::Action {
     if (type_ == BoxType) saved.fields["domainname"] = str::CRGetWord(name, '@');
     if (part.starts_with("sorter")) return RestoreRule(ses, saved, name);
     if (part == "responder" || saved.Has(type_, name)) saved.fields["elid"] = name;
-    saved.Send(part == "responder" ? "email.responder" : type_ + ".edit");
+    const std::string form = part == "responder" ? "email.responder" : type_ + ".edit";
+    try {
+      saved.Send(form);
+    } catch (const axo_err::Error&) {
+      // Its certificate can be gone, or the server itself have its name by now. That must not cost the boxes.
+      if (type_ != DomainType || !ses.Checked("secure")) throw;
+      for (const char* field : {"secure", "secure_alias", "ssl_name"}) saved.fields.erase(field);
+      saved.Send(form);
+      ses.NewNode("refused", ses.Param("ssl_name"));
+    }
     // The form doesn't take it: what was shut would be open again. What was shut with its owner goes by him now.
     if (part == "metadata" && ses.Param("active") == "off" && !ses.Checked("int_suspend"))
       saved.Send(type_ + ".suspend", {{"elid", axo_session::AppendElid("", name)}});

@@ -128,15 +128,18 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
   EXPECT_TRUE(Soon(doors[0].first, doors[0].second)) << "a mailbox comes back with its letters";
 
   // A job that mirrors her site elsewhere would delete there what is missing here. A PHP that this server lacks has no
-  // files.
-  const std::pair<std::string, const char*> lost[] = {
-      {"sed -i s/plid=native/plid=old/ etc/.panvera-backup/backups/*/phpconf-amy*", ""},
-      {"rm /var/www/keep/data/kept/backup_" + id + "/amy/webdomain-*.tgz", "! "}};
-  for (const auto& [lose, no] : lost) {
+  // files, and a site does without its certificate.
+  const std::string lists = " etc/.panvera-backup/backups/*/", jobs = "crontab -l -u amy | grep date";
+  const std::pair<std::string, std::string> lost[] = {
+      {"sed -i s/plid=native/plid=old/" + lists + "phpconf-amy*; sed -i 's/<crt>.*/<crt>x<\\/crt>/'" + lists +
+           "sslcert-amy*",
+       jobs + " && sbin/axoctl -m panvera webdomain | grep amy.example"},
+      {"rm /var/www/keep/data/kept/backup_" + id + "/amy/webdomain-*.tgz", "! " + jobs}};
+  for (const auto& [lose, then] : lost) {
     Must("user.delete elid=amy");
     Sh(lose);
     Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore");
-    Sh(no + std::string("crontab -l -u amy | grep date"));
+    Sh(then);
   }
   Sh("grep -qa 'a job that mirrors it' etc/panvera_problems.db*");
 }

@@ -258,6 +258,9 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
   EXPECT_TRUE(
       Fails("restore.email partname=metadata box=new@OLD.example name=new owner=bob passwd=" + std::string(Password),
             "no mail domain"));
+  EXPECT_THAT(Must("restore.emaildomain partname=metadata name=bare.example owner=ann secure=on ssl_name=gone"),
+              HasSubstr("refused: gone"));
+  Must("emaildomain.delete elid=bare.example");
 }
 
 TEST_F(MailTest, ACertificateThatIsGoneDoesNotKeepDovecotDown) {

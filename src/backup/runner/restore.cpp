@@ -169,7 +169,8 @@ class RestoreRun {
     for (Item* item : order) item->standing = Standing(item->data);  // before others bring it
     for (Item* item : order) {
       bool blocked = false;
-      for (const Item* other : items.Needed(*item)) blocked |= other->failed;
+      for (const Item* other : items.Needed(*item))  // a site also comes without its certificate
+        blocked |= other->failed && other->data.IsParentOf(item->data, true);
       item->failed = blocked || !DoOne(*item, item->data.typeonly() == Job && lacking.contains(item->data.owner()));
       if (item->failed && !item->data.get("archive").empty()) lacking.insert(item->data.owner());
       if (blocked) AXO_LOG(logger, WARNING, "'%s' isn't restored without what it needs", item->data.Id().c_str());
