@@ -75,16 +75,9 @@ class MySQL : public Interface {
   void Restore(RestoreParams& params) const override;
 
  private:
-  /// What a user has taken over in a database since this driver was made, and with how many privileges.
-  struct Adoption {
-    std::size_t privileges = 0;
-    StringSet objects;
-  };
-
-  void Adopt(const std::string& db, const std::string& user, std::size_t privileges, const StringSet& leaving) const;
+  void Adopt(const std::string& db, const std::string& user, const StringSet& leaving) const;
 
   const tvopriv_dbms_mysql::Server server_;
-  mutable std::map<std::string, Adoption> adoptions_;
 };
 
 }  // namespace dbms

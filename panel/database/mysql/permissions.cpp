@@ -311,30 +311,28 @@ void MySQL::SetPermissions(const std::string& db, const std::string& user, const
   const auto job = new my_job::jSetPermissions(server_, db, user, keywords,
                                                Targets(server_.OurHosts(), remote && !by_socket, hosts));
   // A customer's code must never come to run with the administrator's rights.
-  if (!server_.IsAdministrator(user) && !IsTemporaryUser(user)) Adopt(db, user, keywords.size(), job->leaving());
+  if (!server_.IsAdministrator(user) && !IsTemporaryUser(user)) Adopt(db, user, job->leaving());
 }
 
-// An object whose definer is gone or about to go doesn't work. Of several users who get their rights one after the
-// other, as after a restore, the one who may do most keeps it: a reader could not run a trigger.
-void MySQL::Adopt(const std::string& db, const std::string& user, std::size_t privileges,
-                  const StringSet& leaving) const {
+// An object whose definer is gone or about to go doesn't work. Nor does a trigger of one who may only read, and who has
+// got it from an account that went, or as the first after a restore.
+void MySQL::Adopt(const std::string& db, const std::string& user, const StringSet& leaving) const {
   std::map<std::string, StringSet> hosts;  // of the definers
   const auto exists = [&](const Object& object) {
     if (!hosts.contains(object.user)) hosts[object.user] = HostsOf(server_.Accounts(object.user));
     const StringSet& his = hosts[object.user];
     return object.host.empty() || his.contains(object.host) || his.contains(DisabledPrefix + object.host);
   };
-  Adoption& earlier = adoptions_[db];
-  const StringSet to_take = privileges > earlier.privileges ? earlier.objects : StringSet();
+  StringSet readers = Column(
+      server_.Query("SELECT User FROM mysql.db WHERE " + server_.IsDb(db) +
+                    " GROUP BY User HAVING"
+                    " MAX(CONCAT(Trigger_priv, Create_view_priv, Create_routine_priv, Event_priv)) = 'NNNN'"));
+  if (readers.contains(user)) readers.clear();
   server_.Query(ShortWait);
   Redefine(server_, db, [&](Object& object) {
-    const bool orphan =
-        IsTemporaryUser(object.user) || (object.user == user && leaving.contains(object.host)) || !exists(object);
-    if (!orphan && !to_take.contains(object.Key())) return;
-    object.user = user;
-    object.host = MainHost;
-    earlier.objects.insert(object.Key());
-    earlier.privileges = privileges;
+    if (IsTemporaryUser(object.user) || (object.user == user && leaving.contains(object.host)) || !exists(object) ||
+        readers.contains(object.user))
+      std::tie(object.user, object.host) = std::tie(user, MainHost);
   });
 }
 
