@@ -201,6 +201,10 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"Deny from all\n<Files ~ \"\\.(jpe?g|png|yml)$\">\nAllow from all\n</Files>\n", "/api/http.php", " 403 "},
       {"Deny from all\n<Files ~ \"\\.(jpe?g|png|yml)$\">\nAllow from all\n</Files>\n", "/docs/team.yml",
        "For the team"},
+      // But for some folders scripts are named beside them, such as a shop's for its owner.
+      {"<FilesMatch \".*\">\nRequire all denied\n</FilesMatch>\n<FilesMatch \"\\.(php|css)$\">\nRequire all granted\n"
+       "</FilesMatch>\n",
+       "/api/http.php", "/api/http.php hears []"},
       {"Order allow,deny\nAllow from all\n<Files about.php>\nAllow from 10.9.9.9\n</Files>\n", "/about.php",
        "/about.php hears []"},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/api/http.php", " 403 "},

@@ -149,14 +149,17 @@ function read_rules($file, $uri) {
 			$holds = is_for($word, $words, basename($uri)) ? true : false;
 			if ($holds && strpos($word, '<files') === 0) {
 				// Intruders leave files that close all scripts but theirs. Where these did nothing, nobody has missed a script.
-				// But what is for all files is for the folder.
+				// But what is for all files is for the folder, and one that is closed may run its scripts.
 				$is_for_scripts = preg_match('/\.php$/', $uri) && is_for($word, $words, 'any.php');
-				$holds = $is_for_scripts ? (bool)is_for($word, $words, 'any') : 'files';
+				$holds = !$is_for_scripts ? 'files' : (is_for($word, $words, 'any') ? true : 'scripts');
 				$found['let_in'] = $found['denies_others'] = false;
 			}
 			$sections[] = $holds;
 		} elseif (in_array(false, $sections, true)) {
 			continue;
+		} elseif (in_array('scripts', $sections, true)) {
+			if (preg_match('/^(allow from all|require all granted)$/i', "$word " . implode(' ', $words)))
+				$found['let_in'] = !($found['closed'] = false);
 		} elseif ($word === 'order') {
 			$found['denies_others'] = strtolower($first) === 'allow,deny';
 		} elseif (in_array($word, array('deny', 'allow', 'require'))) {
