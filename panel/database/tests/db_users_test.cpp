@@ -143,9 +143,9 @@ TEST_F(DbUsers, WhatADeletedOneHasDefinedNeverRunsAsHisNamesake) {
   EXPECT_EQ(As("next", "left", "SELECT * FROM v").text, "next@localhost\n");
 }
 
-TEST_F(DbUsers, WhoMayWriteGetsTheTriggersOfOneWhoMayOnlyRead) {
+TEST_F(DbUsers, WhoMayWriteGetsTheTriggersOfOneWhoMayNot) {
   AddDatabase("orders", "ann");
-  Must(User("orders", "su=ann username=reader password=reader-secret select=on"));
+  Must(User("orders", "su=ann username=reader password=reader-secret select=on create_view=on"));
   As("orders", "orders",
      "CREATE TABLE t (n INT); CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW SET NEW.n = 2 * NEW.n;"
      " CREATE VIEW v AS SELECT * FROM t");
