@@ -211,9 +211,8 @@ bool AreSitesComing() {
 void Renew() {
   LockConfig();
   const bool certified = PutCertificate();  // which all of them show
-  const bool coming = AreSitesComing();
   for (const auto& server : servers) {
-    if (!PutPanelHost(server, coming) && !certified) continue;
+    if (!PutPanelHost(server) && !certified) continue;
     server.test(FileOf(PlaceOf(server)));
     server.ReloadOnCommit();
   }
@@ -258,11 +257,11 @@ void KeepPanelHost(const WebServer& server) {
   servers.push_back(server);
 }
 
-bool PutPanelHost(const WebServer& server, bool sites_are_coming) {
+bool PutPanelHost(const WebServer& server, bool all_are_back) {
   const Place& place = PlaceOf(server);
   const Addresses addresses = AddressesOf(server);
   std::string source = axo_file::Read(ConcatPath("etc/templates/default", place.source));
-  if (sites_are_coming)
+  if (!all_are_back && AreSitesComing())
     source = str::Replace(
         source, {{" 404 \"", " 503 \""}, {"There is no site here.", "This site will be back in a few minutes."}});
   const std::string text = str::Replace(source, {{"__NAME__", OwnName()},

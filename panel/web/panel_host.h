@@ -15,8 +15,8 @@ struct WebServer;
 void KeepPanelHost(const WebServer& server);
 
 /// Writes the host anew if the sites have changed it; true then. To be followed by a test and a reload. While dropped
-/// `sites_are_coming` back it has whoever asks for one come again.
-bool PutPanelHost(const WebServer& server, bool sites_are_coming = false);
+/// sites come back it has whoever asks for one come again, until `all_are_back` that can.
+bool PutPanelHost(const WebServer& server, bool all_are_back = false);
 
 /// Leaves nginx, which has to free its ports but that for HTTP, a host that only says that the sites will be back.
 void ClosePanelHost(const WebServer& server);

@@ -130,7 +130,7 @@ class EventTestRestored : public tvo_api::Event {
 
   void AfterExecute(Session&) const override {
     LockConfig();
-    PutPanelHost(server_);
+    PutPanelHost(server_, true);
     server_.test("");
     server_.ReloadOnCommit();
   }

@@ -66,13 +66,19 @@ TEST_F(Reconfigure, DropsAllSitesAndWritesTheSameFilesAgainWithOneWholeTest) {
   Must("webreconfigure.webserver listen_default=on");
   EXPECT_THAT(Sh("cat /etc/nginx/conf.d/panel-host.conf"),
               testing::AllOf(HasSubstr("listen 192.0.2.1:80;"), HasSubstr("listen [2001:db8::1]:80;")));
+  // Also when one that is back already changes.
+  Must("webreconfigure.finalize bulk=on elid=n1.example");
+  Must("webdomain.redirect.edit sok=ok plid=n1.example path=/a url=http://b.example/");
+  EXPECT_TRUE(Answers("http://n1.example/a", "b.example"));
   EXPECT_TRUE(Answers("https://tls.example/", " 503 ")) << "search engines would drop a site that is not found";
+  Must("webdomain.redirect.delete plid=n1.example elid=/a");
+  Sh("rm /tmp/runs");
 
   EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
   Sh("rm var/feature.unfinished");
   Must("webdomain.filter drop=on");
   Sh("sed -i /counted/d etc/panvera.conf");
-  EXPECT_EQ(Sh("cat /tmp/runs"), "-t\n-t\n");  // the first is of the panel's own host, before any site is back
+  EXPECT_EQ(Sh("cat /tmp/runs"), "-t\n");
   EXPECT_EQ(Configuration(), before);
   EXPECT_EQ(Sh("stat -c %U /var/lib/nginx/body"), "www-data\n");
   ExpectAllServed();
