@@ -41,7 +41,7 @@ class Entrance {
     lets_in_ |= lets_in;
     opens_ |= lets_in && !InSection();
     denies_scripts_ |= denies && InSection() && for_scripts_;
-    no_php_ |= (!InSection() || for_scripts_) && word == "php_flag" && value.starts_with("engine") &&
+    no_php_ |= (!InSection() || for_scripts_) && word.starts_with("php_") && value.starts_with("engine") &&
                (value.ends_with("off") || value.ends_with(" 0"));
     const bool as_program = word == "addhandler" && value.starts_with("cgi-script") && value.find(".php") != value.npos;
     handled_ |= !InSection() && (as_program || (word == "sethandler" && value.find("php") == value.npos));

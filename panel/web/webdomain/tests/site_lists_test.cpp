@@ -189,7 +189,7 @@ TEST_F(SiteLists, WhatAnImportedHtaccessKeepsFromVisitorsStaysSo) {
       "<Files \"*\">\n<IfModule authz_core_module>\nRequire\tall  denied\n</IfModule>\n</Files>\n");
   Put(site, "public/some/.htaccess", "Deny from all\n");
   Put(site, "public/some/img/.htaccess", "Allow from all\n");
-  Put(site, "public/sent/.htaccess", "php_flag engine off\n");
+  Put(site, "public/sent/.htaccess", "php_value engine off\n");
   Put(site, "public/sold/.htaccess", "Deny from all\n");
   Put(site, "public/sold/site/.htaccess", "Deny from all\n<FilesMatch js$>\nAllow from all\n</FilesMatch>\n");
   // He had another name there, and one of the password files is lost.
