@@ -111,6 +111,9 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   Put("rules.example", "team.txt", "For the team");
   Put("rules.example", "data/database.js", "Passwords");
   const std::string on = "RewriteEngine On\n", missing = on + "RewriteCond %{REQUEST_FILENAME} !-f\n";
+  const std::string some_run =
+      "<FilesMatch \".*\">\nRequire all denied\n</FilesMatch>\n"
+      "<FilesMatch \"\\.(php|css)$\">\nRequire all granted\n</FilesMatch>\n";
   const struct {
     std::string rules, address, answer;
   } cases[] = {
@@ -202,9 +205,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"Deny from all\n<Files ~ \"\\.(jpe?g|png|yml)$\">\nAllow from all\n</Files>\n", "/docs/team.yml",
        "For the team"},
       // But for some folders scripts are named beside them, such as a shop's for its owner.
-      {"<FilesMatch \".*\">\nRequire all denied\n</FilesMatch>\n<FilesMatch \"\\.(php|css)$\">\nRequire all granted\n"
-       "</FilesMatch>\n",
-       "/api/http.php", "/api/http.php hears []"},
+      {some_run, "/api/http.php", "/api/http.php hears []"},
+      {some_run + "Order deny,allow\nDeny from all\nAllow from 10.9.9.9\n", "/api/http.php", " 403 "},
       {"Order allow,deny\nAllow from all\n<Files about.php>\nAllow from 10.9.9.9\n</Files>\n", "/about.php",
        "/about.php hears []"},
       {"Require ip 10.9.9.9 2001:db8::/32\n", "/api/http.php", " 403 "},

@@ -71,7 +71,7 @@ function have_address($nets, $address) {
 
 /**
  * What a "Deny", "Allow" or "Require" says, of some files ("file_closed", "logins") or of the whole folder ("closed").
- * "let_in": a line before lets this visitor in. "kept_out": one names him.
+ * "let_in": a line before lets this visitor in. "kept_out": one names him. "for_some": one lets in only others.
  */
 function read_access($word, $words, $in_files, &$found) {
 	list($first, $second) = $words + array('', '');
@@ -90,6 +90,7 @@ function read_access($word, $words, $in_files, &$found) {
 		($for_others && ($word === 'require' || !empty($found['denies_others'])));
 	$to_nobody = $word === 'deny' || $closes || $for_others ||
 		($is_visitor && preg_match('/^((from|ip|host) )?((none|local(host)?|127\.\S*|::1)( |$))+$/i', implode(' ', $words)));
+	if ($for_others) $found['for_some'] = true;
 	if ($in_files && preg_match('/^(valid-user|user|group)$/i', $first)) {
 		$found['logins'] = $words;
 	} elseif (($closes && empty($found['let_in'])) || !$to_nobody) { // in whichever order these lines are
@@ -158,8 +159,7 @@ function read_rules($file, $uri) {
 		} elseif (in_array(false, $sections, true)) {
 			continue;
 		} elseif (in_array('scripts', $sections, true)) {
-			if (preg_match('/^(allow from all|require all granted)$/i', "$word " . implode(' ', $words)))
-				$found['let_in'] = !($found['closed'] = false);
+			if (preg_match('/^(allow from all|require all granted)$/i', "$word " . implode(' ', $words))) $found['runs'] = true;
 		} elseif ($word === 'order') {
 			$found['denies_others'] = strtolower($first) === 'allow,deny';
 		} elseif (in_array($word, array('deny', 'allow', 'require'))) {
@@ -263,6 +263,7 @@ class Address {
 		$this->file = $page = $this->root . $uri;
 		$reads_rules = $is_script;
 		$keeps_out = null; // what the nearest folder says
+		$runs = false; // where scripts do in a closed one. Some lists of addresses hold all the same
 		for ($folder = $page; ($is_script || $uri !== '/index.php') && strlen($folder) > 1;) {
 			$folder = dirname($folder);
 			$found = read_rules("$folder/.htaccess", $uri);
@@ -273,7 +274,9 @@ class Address {
 				$reads_rules = false;
 			}
 			if (isset($found['file_closed']) || isset($found['logins'])) return !self::lets_in($found, $folder);
-			if ($keeps_out === null && isset($found['closed'])) $keeps_out = $found['closed'] && !is_old($found['file']);
+			$runs = $runs || isset($found['runs']);
+			if ($keeps_out === null && isset($found['closed']))
+				$keeps_out = $found['closed'] && (isset($found['for_some']) || !($runs || is_old($found['file'])));
 		}
 		return (bool)$keeps_out;
 	}
