@@ -28,7 +28,7 @@ class Steps : public MailTest {
     Sh("(" + far + "dns & ip netns exec outside " + far + "smtp &) >/dev/null 2>&1; touch /tmp/far.letters /tmp/calm");
     ASSERT_TRUE(Settled());
     ASSERT_TRUE(Soon(LogsIn("calm@back.example")));
-    Sh("(ip netns exec outside python3 " + Script(Calm) + " >/tmp/calm 2>&1 &) >/dev/null 2>&1");
+    Sh("({ ip netns exec outside python3 " + Script(Calm) + " >/tmp/calm 2>&1; touch /tmp/ended; } &) >/dev/null 2>&1");
   }
 
   void Play(unsigned seed, int steps) {
@@ -184,7 +184,7 @@ class Steps : public MailTest {
   }
 
   void CompareBoxes(bool is_last) {
-    if (is_last) Sh("touch /tmp/enough; sleep 2");
+    if (is_last) Sh("touch /tmp/enough; timeout 90 sh -c 'until [ -e /tmp/ended ]; do sleep 1; done'; sleep 2");
     const std::string others = is_last ? "grep ." : "grep -v calm@";
     ASSERT_TRUE(
         Delivered(". etc/features/mail.sh; " + server.software + "_queue >/tmp/queue; ! " + others + " /tmp/queue"));
