@@ -235,6 +235,13 @@ TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
   EXPECT_TRUE(Soon("systemctl stop holder; rm -f /var/mail/bob.lock; exim4 -Rff bob@; ! mailq | grep bob@"));
 }
 
+TEST_F(MailTest, WhatTakesMailInComesBackAfterACrash) {
+  Must("services");  // from here on it is watched
+  Sh("kill -9 $(cat /run/exim4/exim.pid)");
+  Must("services.monitor");
+  EXPECT_TRUE(Soon("ss -Hltn sport = :25", ":25"));
+}
+
 // Spam would go back to whomever it names as its sender, and he would take his own letter for lost.
 TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   AddDomain("copy.example");

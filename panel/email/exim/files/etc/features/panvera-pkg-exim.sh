@@ -100,6 +100,8 @@ fi
 put etc/features/exim/dovecot.conf "$socket"
 service_reload dovecot
 restarts_freely exim4
+# Debian's service has two daemons of one name. When the one that takes mail in had crashed, the other passed for it.
+printf '[Service]\nPIDFile=/run/exim4/exim.pid\n' | put - /etc/systemd/system/exim4.service.d/panvera-listener.conf
 # Exim becomes a user of the server to deliver his letters, and a customer can halt that. Five such deliveries would
 # keep everybody's deferred mail waiting. They end, and are tried again later.
 echo '* * * * * root pkill -KILL --runstates T -x exim4' | put - $halted
