@@ -6,6 +6,8 @@
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
+
 #include "accounts.h"
 #include "holds.h"
 #include "repair.h"
@@ -94,7 +96,11 @@ void Replace(const Driver& driver, const DatabaseCursor& database, dbms::Restore
   const StringSet own = OwnUsers(driver, ServerOf(database), database->Owner.AsString(), {aside});
   StringSet kept = own;
   if (!keep_users) std::erase_if(kept, IsValidName);  // nobody could make the others anew
-  for (const auto& user : kept) {
+  // The first one gets the triggers and routines, and they run with his rights.
+  const std::string first = MostPrivileged(driver, aside, kept);
+  StringVector users(kept.begin(), kept.end());
+  std::ranges::stable_partition(users, [&](const auto& user) { return user == first; });
+  for (const auto& user : users) {
     const Rights rights = RightsOf(driver, aside, user);
     driver->SetPermissions(name, user, rights.privileges, rights.remote, rights.hosts);
   }

@@ -169,6 +169,17 @@ TEST_F(Dumps, TheTriggersOutlastAKillWhileTheOldDatabaseIsPutAside) {
   ExpectNoLeftovers();
 }
 
+TEST_F(Dumps, GiveTriggersToWhoMayDoMost) {
+  AddDatabase("stock", "ann");
+  Must(User("stock", "su=ann username=aid password=aid-secret select=on trigger=on"));
+  As("stock", "stock",
+     "CREATE TABLE t (n INT); CREATE TABLE l (n INT); CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW DELETE FROM l");
+  const std::string home = "/var/www/ann/data";
+  Must("db.dump server=MySQL name=stock backuptmpdir=" + home);
+  Must("db.restore type=db su=ann server=MySQL name=stock path=" + home + "/stock.sql");
+  EXPECT_EQ(As("stock", "stock", "INSERT INTO t VALUES (1)").code, 0);
+}
+
 TEST_F(Dumps, ADatabaseIsWholeAgainAfterAKillWhileItIsRenamed) {
   AddFilled("halved");
   ASSERT_EQ(As("halved", "halved", "CREATE VIEW v AS SELECT n FROM t").code, 0);
