@@ -344,10 +344,11 @@ TEST_F(MailTest, AnUpdateThatEximRefusesStopsNoMail) {
   // Exim takes nothing twice: what an administrator has set himself is left out of ours.
   Sh("sed -i 1d " + ours + "; sed -i /^received_headers_max/d /etc/exim4/exim4.conf; " +
      "cp -a /etc/exim4/local.conf /tmp/own; echo 'received_headers_max = 50' >>/etc/exim4/local.conf; " +
-     "chmod 644 /etc/exim4/authenticators.conf; " + script);
+     "chmod 644 /etc/exim4/authenticators.conf; sed -i 's/-ql1m/& -oX 25:465:587/' /etc/default/exim4; " + script);
   EXPECT_EQ(Sh("exim4 -bP received_headers_max"), "received_headers_max = 50\n");
   EXPECT_EQ(Sh("stat -c '%a %G' /etc/exim4/authenticators.conf"), "640 Debian-exim\n") << "it has a password";
-  Sh("cp -a /tmp/own /etc/exim4/local.conf; cp " + ours + " /etc/exim4/exim4.conf");
+  Sh("cp -a /tmp/own /etc/exim4/local.conf; sed -i 's/ -oX [^\"]*exim.pid//' /etc/default/exim4; cp " + ours +
+     " /etc/exim4/exim4.conf");
 }
 
 TEST_F(MailTest, WhereAllMailLeftByAnotherServerItGoesOnTo) {
