@@ -153,8 +153,9 @@ TEST_F(Successor, SignsWithTheSameKeys) {
   EXPECT_EQ(Upkeep(), 0);
   EXPECT_EQ(InPanel("sqlite3 /var/lib/powerdns/dnssec/keys.sqlite3 'SELECT domain FROM cryptokeys'").text, "");
 
-  // A purge of the server's package leaves only the zones' files.
+  // A purge of the server's package leaves only the zones' files. Customers go on, and add further ones.
   InPanel("echo '// As it comes' >/etc/bind/named.conf.local");
+  AddZone("later.test", "ann");
   Software("+bind");
   EXPECT_TRUE(Validates("top.test", "www.sub.top.test"));
 

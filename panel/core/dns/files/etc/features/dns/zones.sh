@@ -48,16 +48,20 @@ take_zones() (
   xargs -r -d '\n' -a "$work/files" rm -f
 )
 
-# state_zones SERVER: names the panel's zones to the server again when it knows none of them. A purge of its package takes
-# the statements, and leaves the files.
+# state_zones SERVER: names those of the panel's zones to the server that it doesn't know. A purge of its package takes the
+# statements, and leaves the files.
 state_zones() (
   exec 9>>var/dns.lock
   flock 9
   places "$1"
-  ! grep -qF "\"$zones/" "$statements" || exit 0
-  find "$zones" -maxdepth 1 -type f -exec grep -l '^; The panel writes this file' {} + | while read -r file; do
-    name=${file##*/}
-    [ ! -f "$zones/signed/$name" ] || file=$zones/signed/$name
-    printf 'zone "%s" { type master; file "%s"; };\n' "$(printf %s "$name" | sed 's|%2F|/|g')" "$file"
-  done >>"$statements"
+  find "$zones" -maxdepth 1 -type f -exec grep -l '^; The panel writes this file' {} + |
+    awk -F'"' -v statements="$statements" '
+      BEGIN { while ((getline <statements) > 0) if (/^[ \t]*zone/) known[$2] }
+      { name = $0; sub(/.*\//, "", name); gsub(/%2F/, "/", name) }
+      !(name in known)' |
+    while read -r file; do
+      name=${file##*/}
+      [ ! -f "$zones/signed/$name" ] || file=$zones/signed/$name
+      printf 'zone "%s" { type master; file "%s"; };\n' "$(printf %s "$name" | sed 's|%2F|/|g')" "$file"
+    done >>"$statements"
 )
