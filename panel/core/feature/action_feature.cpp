@@ -239,10 +239,11 @@ TVO_MODULE(features, "") {
 }
 
 /// What stands becomes as a new version sets it up: every package that is on counts as one of a change that was cut
-/// off.
-void SetUpAgain() {
+/// off. A change that is at work would take that note away at its end.
+void SetUpAgain(bool at_work) {
   const tvo_api::Fix fix("software_set_up_again_" + tvo_api::SetUpVersion(), true);
   if (!fix) return;
+  if (at_work) return StartTask("again", {"--update"});
   const Catalog catalog;
   std::string unfinished = axo_file::ReadAny(UnfinishedFile);
   for (const auto& package : catalog.Packages())
@@ -252,9 +253,9 @@ void SetUpAgain() {
 
 // A change that was cut off, by a restart of the machine for example, may have left all sites down.
 TVO_MODULE(features_unfinished, "features axo:services") {
-  if (!axo_file::Lock().TryLock(TaskLock, true)) return;
-  SetUpAgain();
-  if (!axo_file::Exists(UnfinishedFile)) return;
+  const bool at_work = !axo_file::Lock().TryLock(TaskLock, true);
+  SetUpAgain(at_work);
+  if (at_work || !axo_file::Exists(UnfinishedFile)) return;
   const Catalog catalog;
   const StringVector wishes = UnfinishedWishes(catalog);
   if (wishes.empty()) return;

@@ -71,6 +71,10 @@ TEST_F(FeatureKillTest, ANewVersionSetsUpOnceWhatStandsAlready) {
   EXPECT_THAT(Call("feature").text, testing::Not(testing::HasSubstr("failed")));
   InPanel("sbin/feature +pkg-ftpb");
   EXPECT_THAT(Daemons(), testing::HasSubstr("ftpb"));
+  // Also when it comes while another change is at work.
+  InPanel("(flock var/feature.lock sleep 5 &) >/dev/null 2>&1; echo '3 etc/features/common.sh' >var/installed");
+  port_after_start();
+  EXPECT_TRUE(Soon("flock -n var/feature.lock grep -x 7022 /etc/ftpb.port"));
 
   // Nobody waits for it: he has long been told that the panel is ready.
   InPanel("sed -i '2i [ ! -e /run/refuse ] || exit 1' etc/features/pkg-ftpb.sh; touch /run/refuse");
