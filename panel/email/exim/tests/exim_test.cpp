@@ -240,6 +240,10 @@ TEST_F(MailTest, WhatTakesMailInComesBackAfterACrash) {
   Sh("kill -9 $(cat /run/exim4/exim.pid)");
   Must("services.monitor");
   EXPECT_TRUE(Soon("ss -Hltn sport = :25", ":25"));
+  // Nor does a start fail where an administrator chooses its ports.
+  Sh("sed -i.own 's/-ql1m/& -oX 25:465:587:2525/' /etc/default/exim4; timeout 30 systemctl restart exim4");
+  EXPECT_TRUE(Soon("ss -Hltn sport = :2525", ":2525"));
+  Sh("mv /etc/default/exim4.own /etc/default/exim4; systemctl restart exim4");
 }
 
 // Spam would go back to whomever it names as its sender, and he would take his own letter for lost.
@@ -344,11 +348,10 @@ TEST_F(MailTest, AnUpdateThatEximRefusesStopsNoMail) {
   // Exim takes nothing twice: what an administrator has set himself is left out of ours.
   Sh("sed -i 1d " + ours + "; sed -i /^received_headers_max/d /etc/exim4/exim4.conf; " +
      "cp -a /etc/exim4/local.conf /tmp/own; echo 'received_headers_max = 50' >>/etc/exim4/local.conf; " +
-     "chmod 644 /etc/exim4/authenticators.conf; sed -i 's/-ql1m/& -oX 25:465:587/' /etc/default/exim4; " + script);
+     "chmod 644 /etc/exim4/authenticators.conf; " + script);
   EXPECT_EQ(Sh("exim4 -bP received_headers_max"), "received_headers_max = 50\n");
   EXPECT_EQ(Sh("stat -c '%a %G' /etc/exim4/authenticators.conf"), "640 Debian-exim\n") << "it has a password";
-  Sh("cp -a /tmp/own /etc/exim4/local.conf; sed -i 's/ -oX [^\"]*exim.pid//' /etc/default/exim4; cp " + ours +
-     " /etc/exim4/exim4.conf");
+  Sh("cp -a /tmp/own /etc/exim4/local.conf; cp " + ours + " /etc/exim4/exim4.conf");
 }
 
 TEST_F(MailTest, WhereAllMailLeftByAnotherServerItGoesOnTo) {

@@ -90,13 +90,15 @@ grep -qs log_selector /etc/exim4/local.conf || printf '\nlog_selector = -retry_d
 grep -qs smtp_accept_max_per_connection /etc/exim4/local.conf ||
   printf '\nsmtp_accept_max_per_connection = 0\n' >>/etc/exim4/local.conf
 # Mail for the boxes that waits in the queue is not to do so for half an hour, nor until some silent hosts have had their
-# five minutes each: it has a run of its own. What the administrator has set stays. Where that is "-oX", Exim writes down its
-# number only with "-oP", and a start waits for that.
+# five minutes each: it has a run of its own. What the administrator has set stays.
 if [ -e /etc/default/exim4 ]; then
   keep_copy /etc/default/exim4
   sed -i "s/^QUEUEINTERVAL='30m'/QUEUEINTERVAL='1m'/; s/^QUEUERUNNER='combined'/QUEUERUNNER='separate'/
-    s/^SMTPLISTENEROPTIONS=''/SMTPLISTENEROPTIONS='-ql1m'/
-    /-oP/!s|^SMTPLISTENEROPTIONS=.*-oX [^'\"]*|& -oP /run/exim4/exim.pid|" /etc/default/exim4
+    s/^SMTPLISTENEROPTIONS=''/SMTPLISTENEROPTIONS='-ql1m'/" /etc/default/exim4
+  # A start waits until Exim has written down its number. With "-oX", once an administrator chooses its ports, it does so only
+  # where it is told to.
+  grep -q 'S -oP' /etc/default/exim4 ||
+    echo 'SMTPLISTENEROPTIONS="$SMTPLISTENEROPTIONS -oP /run/exim4/exim.pid"' >>/etc/default/exim4
 fi
 
 put etc/features/exim/dovecot.conf "$socket"
