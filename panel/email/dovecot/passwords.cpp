@@ -1,6 +1,8 @@
 #include <email/dovecot/dovecot.h>
 #include <email/email.h>
+#include <fcntl.h>
 #include <libaxo/axoproc.h>
+#include <sys/stat.h>
 #include <tvoapi/execute.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
@@ -32,12 +34,16 @@ std::string ChooseScheme(const std::string& doveadm) {
 
 }  // namespace
 
-// Dovecot reads the file anew when its size or the second of its time is another one, so it can miss the later of two
-// changes. A reload would end that too, but drops the log-ins and deliveries that are just beginning.
+// Dovecot reads the file anew when its size or the second of its time is another one, and would miss the later of two
+// changes: letters went to a box's former home. So each gets a second that no other has, in the last twelve days. A reload
+// would do it too, but drops the log-ins and deliveries that are just beginning.
 void DovPasswdConfig::AfterSave(const ConfRef& file, SaveReason reason) {
   if (reason != SaveReason::Ordinary) return;
-  tvo_api::ExecuteLater("touch -c -d '1 second' " + axo_proc::Escape(file.FileName()) + " && timeout 10 " +
-                        axo_proc::Escape(axo_cf::GetPath("dovecot-doveadm")) + " auth cache flush");
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  const timespec times[] = {{0, UTIME_OMIT}, {now.tv_sec - now.tv_nsec / 1000, 0}};
+  utimensat(AT_FDCWD, file.FileName().c_str(), times, 0);
+  tvo_api::ExecuteLater("timeout 10 " + axo_proc::Escape(axo_cf::GetPath("dovecot-doveadm")) + " auth cache flush");
 }
 
 using Store = DovecotInterface::DovPwdInterface;

@@ -614,6 +614,20 @@ TEST_F(MailTest, ChangingABoxOrACertificateCutsNobodysSession) {
   EXPECT_TRUE(Soon("cat /tmp/session", "b OK"));
 }
 
+// Dovecot looks once a second whether the file has another size, or is of another second.
+TEST_F(MailTest, OfTwoQuickChangesTheLaterOneCounts) {
+  AddDomain("quick.example");
+  AddBox("ann@quick.example");
+  Sh("until date +%N | grep -q ^0; do :; done");  // both in one second
+  for (const std::string password : {"first-secret", "new-secret"}) {
+    Must("email.edit sok=ok elid=ann@quick.example passwd=" + password);
+    InPanel(LogsIn("ann@quick.example", password));
+  }
+  InPanel(CrashPanel);
+  Sh("sleep 1");
+  EXPECT_EQ(InPanel(LogsIn("ann@quick.example", "new-secret")).code, 0);
+}
+
 // Spam is sent by connections that stay open for hours.
 TEST_F(MailTest, WhoHadAPasswordSendsNoMoreWhenItIsChanged) {
   AddDomain("thief.example");
