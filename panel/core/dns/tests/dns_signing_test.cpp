@@ -156,6 +156,7 @@ TEST_F(Successor, SignsWithTheSameKeys) {
   // A purge of the server's package leaves only the zones' files. Customers go on, and add further ones.
   InPanel("echo '// As it comes' >/etc/bind/named.conf.local");
   AddZone("later.test", "ann");
+  InPanel("sed -i 's/zone .later.test./zone Later.test./' /etc/bind/named.conf.local");  // as people write it, too
   Software("+bind");
   EXPECT_TRUE(Validates("top.test", "www.sub.top.test"));
 

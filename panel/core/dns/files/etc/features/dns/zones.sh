@@ -11,6 +11,15 @@ places() {
   fi
 }
 
+# unstated: of the files or statements that it reads, those whose file the server doesn't know. With a double it wouldn't start,
+# and an administrator's own statement can have "Example.com.", but names the file too.
+unstated() {
+  awk -F'"' -v statements="$statements" '
+    function file(path) { sub(/.*\//, "", path); return tolower(path) }
+    BEGIN { while ((getline <statements) > 0) for (i = 2; i <= NF; i += 2) known[file($i)] }
+    !(file(NF > 1 ? $4 : $0) in known)'
+}
+
 # take_zones SERVER OTHER: makes the server's folders, and moves the panel's zones from the other server into them. The
 # old ones go last, so a run that was cut off can be repeated. Slave zones are fetched anew.
 take_zones() (
@@ -38,9 +47,7 @@ take_zones() (
   [ -s "$work/coming" ] || exit 0
 
   xargs -r -d '\n' -a "$work/files" install -m 640 -o root -g "$group" -t "$zones"
-  # A statement of that name that the server has already stays.
-  awk -F'"' -v coming="$work/coming" 'FILENAME != coming { print; if (/^[ \t]*zone/) known[$2]; next } !($2 in known)' \
-    "$statements" "$work/coming" >"$work/new"
+  unstated <"$work/coming" | cat "$statements" - >"$work/new"
   put "$work/new" "$statements" 644 "root:$group"
   awk -F'"' -v coming="$work/coming" 'FILENAME == coming { gone[$2]; next } !(/^zone .* };$/ && $2 in gone)' \
     "$work/coming" "$old_statements" >"$work/old"
@@ -55,10 +62,7 @@ state_zones() (
   flock 9
   places "$1"
   find "$zones" -maxdepth 1 -type f -exec grep -l '^; The panel writes this file' {} + |
-    awk -F'"' -v statements="$statements" '
-      BEGIN { while ((getline <statements) > 0) if (/^[ \t]*zone/) known[$2] }
-      { name = $0; sub(/.*\//, "", name); gsub(/%2F/, "/", name) }
-      !(name in known)' |
+    unstated |
     while read -r file; do
       name=${file##*/}
       [ ! -f "$zones/signed/$name" ] || file=$zones/signed/$name
