@@ -1,5 +1,6 @@
 #include <core/backup/metadata/restorer.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axosession.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <storage/doubt.h>
@@ -95,7 +96,7 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   if (elem.GetProp("active") == "off") {
     std::string list = name;
     str::RGetWord(list, ".edit");
-    query.Call(list + ".suspend", {{"elid", elid}, {"plid", plid}});
+    query.Call(list + ".suspend", {{"elid", axo_session::AppendElid("", elid)}, {"plid", plid}});
   }
   if (elem.GetProp("norestorechild") == "yes") return true;
   RestoreChildren(children, elid, plid, report);

@@ -125,7 +125,7 @@ class WebDomainRestorer : public BaseRestorer {
     const std::string version = ParamText(site.elem, "php_cgi_version");
     if (version.empty() || Offers(site.form, "php_cgi_version", version)) return;
     DropParam(site.elem, "php_cgi_version");
-    site.Tell("backup2_php_cgi_version", {{"version", version}});
+    if (version != "native") site.Tell("backup2_php_cgi_version", {{"version", version}});
   }
 
   /// Both modes are shown by their names.

@@ -107,6 +107,19 @@ TEST_F(SiteBackup, ASuspendedSiteComesBackSuspendedForTheSameReason) {
   EXPECT_THAT(Get("http://own.example/"), HasSubstr("has been suspended"));
 }
 
+TEST_F(SiteBackup, WhoIsShutOutOfAFolderStaysSoWithACommaInHisName) {
+  AddSite("first.example");
+  const std::string folder = " plid=first.example/closed";
+  Must("webdomain.diraccess.add sok=ok su=bob 'name=Smith, Ann' passwd=ann-secret plid=first.example path=closed");
+  Must("webdomain.diraccess.user.suspend 'elid=Smith, , Ann'" + folder);
+  const std::string users = "webdomain.diraccess.user elid=/closed plid=first.example", before = Must(users);
+  EXPECT_THAT(before, HasSubstr("off"));
+  Must("backup2.metadata command=dump user=bob filename=tmp/bob.xml");
+  Must("webdomain.delete elid=first.example");
+  Must("backup2.metadata command=restore report_owner=root ours=on user=bob filename=tmp/bob.xml");
+  EXPECT_EQ(Must(users), before);
+}
+
 // An older server took it.
 TEST_F(SiteBackup, AWeakCertificateCostsNoSite) {
   Sh("openssl req -x509 -newkey rsa:1024 -nodes -subj /CN=weak.example -keyout /srv/key -out /srv/crt");
