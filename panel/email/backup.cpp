@@ -110,41 +110,19 @@ class ActionRestore : public tvo_api::Action {
   void Execute(Session& ses) const override {
     const std::string name = ses.Param(type_ == BoxType ? "box" : "name"), part = ses.Param("partname");
     backup2::OldPart saved(ses);
-    saved.fields.erase("pos");
-    saved.fields["disablepasswordcheck"] = "on";
-    if (type_ == BoxType) saved.fields["domainname"] = str::CRGetWord(name, '@');
-    if (part.starts_with("sorter")) return RestoreRule(ses, saved, name);
-    if (part == "responder" || saved.Has(type_, name)) saved.fields["elid"] = name;
-    const std::string form = part == "responder" ? "email.responder" : type_ + ".edit";
-    try {
-      saved.Send(form);
-    } catch (const axo_err::Error&) {
-      // Its certificate can be gone, or the server itself have its name by now. That must not cost the boxes.
-      if (type_ != DomainType || !ses.Checked("secure")) throw;
-      for (const char* field : {"secure", "secure_alias", "ssl_name"}) saved.fields.erase(field);
-      saved.Send(form);
-      ses.NewNode("refused", ses.Param("ssl_name"));
+    const std::string domain = str::CRGetWord(name, '@');
+    if (part.starts_with("sorter")) {
+      saved.Restore(ses, "email.sorter", "", {{"elid", name}}, "addsorter");
+    } else if (part == "responder") {
+      saved.Restore(ses, type_, name, {{"elid", domain}}, "email.responder");
+    } else {
+      if (type_ == BoxType) saved.fields["domainname"] = domain;
+      saved.Restore(ses, type_, name, {{"elid", type_ == BoxType ? domain : ""}});
+      ses.NewNode("path", LettersOf(name));
     }
-    // The form doesn't take it: what was shut would be open again. What was shut with its owner goes by him now.
-    if (part == "metadata" && ses.Param("active") == "off" && !ses.Checked("int_suspend"))
-      saved.Send(type_ + ".suspend", {{"elid", axo_session::AppendElid("", name)}});
-    if (part == "metadata") ses.NewNode("path", LettersOf(name));
   }
 
  private:
-  /// One that has its name goes first, and so they end up in the order in which they were saved. A script that a
-  /// program has written lies in the owner's home, and only its place among the rules is the panel's.
-  static void RestoreRule(const Session& ses, backup2::OldPart& saved, const std::string& box) {
-    const auto rules = saved.Send("email.sorter", {{"elid", box}});
-    for (const auto& rule : rules.GetNodes("/doc/elem")) {
-      if (rule.Text("name") != ses.Param("name")) continue;
-      if (ses.Checked("script")) return;
-      saved.Send("email.sorter.delete", {{"plid", box}, {"elid", rule.Text("id")}});
-    }
-    saved.fields["plid"] = box;
-    saved.Send("addsorter");
-  }
-
   const std::string type_;
 };
 

@@ -172,6 +172,7 @@ BackupReport::BackupReport(std::string owner, std::string report_owner)
     : owner_(std::move(owner)), report_owner_(std::move(report_owner)) {}
 
 BackupReport::~BackupReport() {
+  if (report_owner_.empty()) return;
   try {
     Report report(GetReportFile(report_owner_));
     report.Continue();

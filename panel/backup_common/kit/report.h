@@ -32,11 +32,14 @@ void FinalizeReport(const std::string& report_owner, const std::string& type);
 class BackupReport {
  public:
   BackupReport(std::string owner, std::string report_owner);
+  /// One that only its maker reads.
+  BackupReport() = default;
   BackupReport(const BackupReport&) = delete;
   ~BackupReport();
 
   /// Adds all errors of a reply: `func` has refused the object `name`.
   void SaveMetadataReport(const axo_xml::Xml& reply, const std::string& name, const std::string& func);
+  axo_xml::XPath errors() const { return rows_.GetNodes("/doc/elem/error"); }
 
  private:
   std::string owner_;

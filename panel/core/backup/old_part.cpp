@@ -1,6 +1,8 @@
 #include <core/backup/metadata/restorer.h>
 #include <core/backup/old_part.h>
+#include <libaxo/axostr.h>
 #include <storage/doubt.h>
+#include <tvoapi/error.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -44,6 +46,33 @@ OldPart::OldPart(const tvo_api::Session& ses, const std::string& caller) : panel
     if (!NotFromBackups.contains(name) && name != "elid" && name != "plid") fields[name] = ses.Param(name);
   fields["sok"] = "ok";
   fields.try_emplace("hash", "off");  // else passwords would be taken for hashes
+}
+
+axo_xml::Xml OldPart::Restore(tvo_api::Session& ses, const std::string& list, const std::string& key,
+                              const StringMap& above, const std::string& form) {
+  using namespace tvopriv_action_metadata;
+  const std::string func = form.empty() ? list + ".edit" : form;
+  const auto present = Send(list, above);
+  const axo_xml::Xml saved;
+  const auto elem = saved.GetRoot().AppendChild("elem").SetProp("name", func).SetProp("placed", "yes");
+  Map2Node(fields, elem);
+  // What was shut with its owner goes by him now.
+  if (fields["active"] == "off" && fields["int_suspend"] != "on" && fields["enabled"] != "on")
+    elem.SetProp("active", "off");
+  BackupReport report;
+  const bool made =
+      GetRestorer(panel_, func)
+          ->RestoreElem(key, Text(present, "/doc/plid"), elem, BaseRestorer::RestoreObjectExist(present, key), report);
+  const auto errors = report.errors();
+  if (!made && errors) throw axo_err::Error(errors.back());
+  std::string refused;
+  for (const auto& node : errors) {
+    const axo_err::Error error(node);
+    tvo_api::FillupErrorXml(ses.auth.level(), error, ses.conn.lang(), func);
+    str::inpl::Append(refused, tvo_api::GetErrorMessage(ses.auth.level(), error, ses.conn.lang()), "\n");
+  }
+  if (!refused.empty()) ses.NewNode("refused", refused);
+  return panel_.answer;
 }
 
 axo_xml::Xml OldPart::Send(const std::string& func) {

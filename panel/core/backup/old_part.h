@@ -23,6 +23,11 @@ class OldPart {
   /// Whose part the request brings. Zones have him under another name.
   static std::string Owner(const tvo_api::Session& ses) { return ses.Param(ses.Has("owner") ? "owner" : "user"); }
 
+  /// Puts `fields` back as the object `key` of a list, by the same steps as out of a newer backup. `above` says below
+  /// what that list stands, and `form` takes it, or "LIST.edit". Returns that form's answer, or throws why it isn't
+  /// taken. What it had to come without, or with instead, is in the reply's "refused".
+  axo_xml::Xml Restore(tvo_api::Session& ses, const std::string& list, const std::string& key,
+                       const StringMap& above = {}, const std::string& form = "");
   /// Calls a function with `fields`, or with others. Throws its error.
   axo_xml::Xml Send(const std::string& func);
   axo_xml::Xml Send(const std::string& func, const StringMap& params);

@@ -245,6 +245,8 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
     }
     EXPECT_EQ(state(), before);
   }
+  EXPECT_NE(Call("restore.email partname=sorter1 box=all@old.example owner=ann name=two what_1=x deed_1=keep").code, 0);
+  EXPECT_EQ(state(), before) << "the rule that is here stays when the saved one isn't taken";
   Must("restore.emaildomain partname=metadata name=old.example owner=ann active=off int_suspend=on");
   EXPECT_EQ(state(), before) << "it was suspended with its owner, who isn't any more";
   EXPECT_TRUE(Soon(LogsIn("all@old.example"))) << "by its hash";
@@ -259,7 +261,7 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
       Fails("restore.email partname=metadata box=new@OLD.example name=new owner=bob passwd=" + std::string(Password),
             "no mail domain"));
   EXPECT_THAT(Must("restore.emaildomain partname=metadata name=bare.example owner=ann secure=on ssl_name=gone"),
-              HasSubstr("refused: gone"));
+              HasSubstr("restored without SSL"));
   Must("emaildomain.delete elid=bare.example");
 }
 

@@ -1,12 +1,8 @@
-#include <backup_common/kit/arrival.h>
 #include <core/backup/old_part.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
-#include <libaxo/axostr_random.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/network.h>
-#include <tvodb/user.h>
 #include <web/backup/restore.h>
 #include <web/webdomain/action_webdomain.h>
 
@@ -55,25 +51,9 @@ void RemapAddresses(const Session& ses, StringMap& fields) {
 }
 
 void PrepareSite(const Session& ses, StringMap& fields) {
-  if (ses.Checked("analyzer_secure")) {
-    const std::string password = str::hex::Encode(str::Random(10));
-    for (const char* field : {"analyzer_passwd", "analyzer_confirm"}) fields[field] = password;
-  }
   if (ses.Param("ipsrc") == "manual") RemapAddresses(ses, fields);
-  fields["skip_wwwskel"] = "on";
-}
-
-/// A server with other software runs PHP in other ways, and other versions, of which it returns what is missing.
-/// Without any, the form refuses the site: visitors would read its scripts.
-std::string FitPhp(backup2::OldPart& site) {
-  using namespace tvopriv_action_metadata;
-  const auto form = site.Send("webdomain.edit", {});
-  const auto modes = Choices(form, "php_mode");
-  if (site.fields["php"] == "on" && !modes.empty() && !Offers(form, "php_mode", site.fields["php_mode"]))
-    site.fields["php_mode"] = modes.front();
   // These are the server's, and the owner's.
-  for (const char* version : {"php_apache_version", "php_fpm_version"}) site.fields.erase(version);
-  return site.DropVersions(form, {"php_cgi_version"});
+  for (const char* version : {"php_apache_version", "php_fpm_version"}) fields.erase(version);
 }
 
 void AddSelect(Session& ses, const std::string& name, const StringVector& choices) {
@@ -86,38 +66,22 @@ void AddSelect(Session& ses, const std::string& name, const StringVector& choice
 axo_xml::Xml ActionRestore::Perform(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   backup2::OldPart part(ses);
-  StringMap parent = {{"elid", ses.Param("plid")}};
-  if (type_ == DirectoryUser) {
-    parent["plid"] = str::GetWord(parent["elid"], '/');
-    parent["elid"].insert(0, "/");
-  }
-  std::string key = ses.Param(key_), without;
+  const std::string key = ses.Param(key_);
   if (type_ == "webdomain") {
-    key = str::puny::Encode(key);
     PrepareSite(ses, part.fields);
-    without = FitPhp(part);
-  } else {
-    part.fields["plid"] = ses.Param("plid");
+    return part.Restore(ses, type_, str::puny::Encode(key));
   }
-  if (part.Has(type_, key, parent)) part.fields["elid"] = key;
-  for (backup2::Refused refused;;) try {
-      const auto reply = part.Send(type_ + ".edit");
-      for (const auto& what : {refused.certificate, str::Join(refused.aliases, "\n")})
-        str::inpl::Append(without, what, "\n");
-      if (!without.empty()) ses.NewNode("refused", without);
-      return reply;
-    } catch (const axo_err::Error& error) {
-      if (!backup2::DropRefused(part.fields, error, refused)) throw;
-    }
+  StringMap above = {{"elid", ses.Param("plid")}};
+  if (type_ == DirectoryUser) {
+    above["plid"] = str::GetWord(above["elid"], '/');
+    above["elid"].insert(0, "/");
+  }
+  return part.Restore(ses, type_, key, above);
 }
 
 void ActionRestore::Execute(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   Perform(ses);
-  // The form doesn't take a user's state: one who was shut out would get in again.
-  if (type_ == DirectoryUser && ses.Param("active") == "off")
-    backup2::OldPart(ses).Send(type_ + ".suspend",
-                               {{"plid", ses.Param("plid")}, {"elid", axo_session::AppendElid("", ses.Param(key_))}});
 }
 
 void ActionRestoreWebDomain::Execute(Session& ses) const {
@@ -129,17 +93,9 @@ void ActionRestoreWebDomain::Execute(Session& ses) const {
     AXO_LOG(logger, WARNING, "Failed to restore web domain '%s' files. Action does not return docroot param",
             ses.Param("name").c_str());
   }
-  const std::string site = str::puny::Encode(ses.Param("name"));
   // Only administrators make it a server's default site: its owner's form doesn't take that.
   if (ses.Checked("foreground") && ses.Param("given_names") != "others")
-    tvo_api::Submit(ses, "webdomain.edit", {{"elid", site}, {"foreground", "on"}});
-  const bool with_owner = ses.Checked("int_suspend");
-  if (ses.Param("active") != "off" || (with_owner && tvo_db::UserByName(backup2::OldPart::Owner(ses))->Active)) return;
-  // A query can't carry an internal parameter.
-  const auto suspend = tvo_api::InternalConnection(ses.conn, "webdomain.suspend", "");
-  suspend->set_param("elid", site);
-  suspend->set_param("internal_suspend", str::OnOff(with_owner));
-  tvo_api::Submit(*suspend, ses.auth, "webdomain.suspend");
+    tvo_api::Submit(ses, "webdomain.edit", {{"elid", str::puny::Encode(ses.Param("name"))}, {"foreground", "on"}});
 }
 
 void WebIpFormEvent::AfterExecute(Session& ses) const {

@@ -7,7 +7,8 @@
 /// again.
 namespace tvopriv_web_backup {
 
-/// "restore.TYPE": sends the form "TYPE.edit" as its owner. An object that has the saved key already is changed.
+/// "restore.TYPE": as a newer backup does, sends the form "TYPE.edit" as its owner. An object that has the saved key
+/// already is changed.
 class ActionRestore : public tvo_api::Action {
  public:
   ActionRestore(const std::string& type, const std::string& key)
@@ -15,9 +16,7 @@ class ActionRestore : public tvo_api::Action {
   void Execute(tvo_api::Session& ses) const override;
 
  protected:
-  /// Returns the form's answer. A site comes without the aliases that are somebody else's by now, with a new
-  /// certificate for one that no web server takes any more, and with the server's PHP for a version that is missing;
-  /// `refused` in the reply names these.
+  /// Returns the form's answer.
   axo_xml::Xml Perform(tvo_api::Session& ses) const;
 
  private:

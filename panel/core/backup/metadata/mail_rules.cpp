@@ -1,4 +1,5 @@
 #include <core/backup/metadata/kinds.h>
+#include <libaxo/axostr.h>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -49,28 +50,29 @@ class EmailSorterRestorer : public BaseRestorer {
  public:
   using BaseRestorer::BaseRestorer;
 
-  void RestoreList(const std::string& elid, const std::string& plid, XmlNode list,
-                   backup2::BackupReport& report) override {
-    const Xml present = query.Call(func, {{"elid", elid}, {"plid", plid}, {"p_disable", "on"}});
-    for (auto rule = list.FirstChild(); rule; rule = rule.Next()) {
-      if (!rule.IsNode()) continue;
-      const std::string name = axo_xml::EscapePropValue(ParamText(rule, "name"));
-      const std::string id = Text(present, "/doc/elem[name=" + name + "]/id");
-      const Xml aside;  // the present rule, in case that the saved one isn't taken
-      if (!id.empty()) {
-        SaveRule(query, id, Text(present, "/doc/plid"), aside.GetRoot());
-        query.Call(func + ".delete", {{"elid", id}, {"plid", elid}});
-      }
-      if (!RestoreElem("", elid, rule, false, report) && !id.empty())
-        RestoreElem("", elid, aside.GetRoot().FirstChild(), false, report);
-    }
-  }
-
   bool RestoreElem(const std::string&, const std::string& plid, XmlNode elem, bool,
                    backup2::BackupReport& report) override {
-    DropParam(elem, "pos");
-    AddParam(elem, "pos", "pos_last");
-    return BaseRestorer::RestoreElem(ParamText(elem, "name"), plid, elem, false, report);
+    const std::string name = ParamText(elem, "name"), box = str::CRGetWord(plid, '/');
+    const Xml present = query.Call(List, {{"elid", box}, {"p_disable", "on"}});
+    const std::string id = Text(present, "/doc/elem[name=" + axo_xml::EscapePropValue(name) + "]/id");
+    // A script that a program has written lies in the owner's home, and only its place among the rules is the panel's.
+    if (!id.empty() && ParamText(elem, "script") == "on") {
+      query.Call(std::string(List) + ".edit", {{"elid", id}, {"plid", box}, {"sok", "ok"}, {"pos", "pos_last"}});
+      return true;
+    }
+    const Xml aside;  // the present rule, in case that the saved one isn't taken
+    if (!id.empty()) {
+      SaveRule(query, id, box, aside.GetRoot());
+      query.Call(std::string(List) + ".delete", {{"elid", id}, {"plid", box}});
+    }
+    const auto add = [&](const XmlNode& rule) {
+      DropParam(rule, "pos");
+      AddParam(rule, "pos", "pos_last");
+      return BaseRestorer::RestoreElem(name, box, rule, false, report);
+    };
+    const bool made = add(elem);
+    if (!made && !id.empty()) add(aside.GetRoot().FirstChild());
+    return made;
   }
 };
 
@@ -78,7 +80,7 @@ class EmailSorterRestorer : public BaseRestorer {
 
 void AddMailRules(Kinds& kinds) {
   kinds.savers[List] = Make<EmailSorterSaver, DummySaver>;
-  kinds.restorers[List] = Make<EmailSorterRestorer, DummyRestorer>;
+  kinds.restorers[Taker] = Make<EmailSorterRestorer, DummyRestorer>;
 }
 
 }  // namespace tvopriv_action_metadata

@@ -370,12 +370,12 @@ class EmailDomainRestorer : public BaseRestorer {
     const auto secure = GetElemParam(elem, "secure");
     if (secure && secure.Str() == "on") {
       if (!Offers(query.Call(func, {{"name", elid}}), "ssl_name", ParamText(elem, "ssl_name"))) {
-        secure.SetContent("off");
-        DropParam(elem, "ssl_name");
-        AddError(report, elid, elem.GetProp("name"), "backup2_emaildomain_ssl");
-      }
-      // The server itself may have that name by now, and the domain would be refused with its boxes.
-      if (const std::string alias = ParamText(elem, "secure_alias"); alias.empty() || tvo_api::IsServersName(alias)) {
+        // One that is here keeps what it has by now.
+        for (const char* field : {"secure", "secure_alias", "ssl_name"}) DropParam(elem, field);
+        if (!exists) AddError(report, elid, elem.GetProp("name"), "backup2_emaildomain_ssl");
+      } else if (const std::string alias = ParamText(elem, "secure_alias");
+                 alias.empty() || tvo_api::IsServersName(alias)) {
+        // The server itself has that name by now, and the domain would be refused with its boxes.
         DropParam(elem, "secure_alias");
         AddParam(elem, "secure_alias", tvo_api::MailProgramsName(elid));
       }

@@ -44,6 +44,7 @@ class Query {
   bool all_rights = false;    // for what he has, whatever he may open
   bool rest = false;          // new sites do, until their files have come
   StringMap params;           // of the next call
+  axo_xml::Xml answer;        // of the form that took the last object
   std::vector<std::pair<std::string, std::string>> unread;  // functions, each with its "elid"
 
  private:

@@ -74,7 +74,7 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   AXO_LOG(logger, TRACE, "%s %s '%s'", __func__, func.c_str(), elid.c_str());
   if (!elem || elem.GetProp("norestore") == "yes") return false;
   for (const auto& field : AddressFields)
-    if (func == field.func) UpdateIpAddress(query, elem, field.param, field.slist);
+    if (func == field.func && elem.GetProp("placed") != "yes") UpdateIpAddress(query, elem, field.param, field.slist);
 
   Children children;
   const Xml saved = FillParams(elem, query, children);
@@ -91,6 +91,7 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   const Xml reply = Send(name, saved);
   report.SaveMetadataReport(reply, elid, name);
   if (reply.GetNode("/doc/error")) return false;
+  query.answer = reply;
   ReportGenerated(saved, elid, name, report);
 
   if (elem.GetProp("active") == "off") {

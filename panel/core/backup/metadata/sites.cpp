@@ -53,7 +53,7 @@ class WebDomainRestorer : public BaseRestorer {
     AddParam(elem, "skip_wwwskel", "on");  // his own files come back
     if (query.rest) AddParam(elem, "awaits_files", "on");
     // Another panel's lie where its converter has put them.
-    if (!query.ours) AddParam(elem, "follows_files", "on");
+    if (!query.ours && elem.GetProp("placed") != "yes") AddParam(elem, "follows_files", "on");
     const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
     if (made && !refused_.certificate.empty()) site.Tell("backup2_webdomain_ssl");
     for (const std::string& name : made ? refused_.aliases : StringVector())

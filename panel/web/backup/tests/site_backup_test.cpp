@@ -125,8 +125,19 @@ TEST_F(SiteBackup, AWeakCertificateCostsNoSite) {
   Sh("openssl req -x509 -newkey rsa:1024 -nodes -subj /CN=weak.example -keyout /srv/key -out /srv/crt");
   Must("sslcert.add sok=ok su=bob crttype=existing crtname=weak key=\"$(cat /srv/key)\" crt=\"$(cat /srv/crt)\"");
   EXPECT_THAT(Must("restore.webdomain name=weak.example owner=bob secure=on ssl_cert=weak"),
-              HasSubstr("refused: weak"));
+              HasSubstr("has a self-signed one now"));
   EXPECT_THAT(Must("webdomain.edit elid=weak.example"), HasSubstr("secure: on"));
+}
+
+TEST_F(SiteBackup, WhatIsMissingHereCostsNoSiteAndOpensNoFolder) {
+  AddUser("tom", "limit_webdomains=");
+  for (const char* field : {"php=on php_mode=php_mode_mod", "secure=on", "cgi=on", "analyzer=awstats"}) {
+    EXPECT_THAT(Must("restore.webdomain name=less.example owner=tom " + std::string(field)), HasSubstr("refused: "));
+    Must("webdomain.delete elid=less.example");
+  }
+  AddSite("less.example", "", "tom");
+  EXPECT_NE(Call("restore.webdomain.diraccess plid=less.example owner=tom 'path=/a{b'").code, 0);
+  EXPECT_THAT(Must("webdomain.edit elid=less.example"), HasSubstr("active: off"));
 }
 
 TEST_F(SiteBackup, MissingAddressesAreReplacedAsTheFormSays) {
