@@ -217,7 +217,7 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
   AddBox("shut@old.example");
   Must("email.suspend elid=shut@old.example");
   Must("email.responder sok=ok elid=all@old.example arenable=on arsubj=Away 'arbody=Back soon'");
-  for (const char* rule : {"one", "two"})
+  for (const char* rule : {"one", "webmail script=on", "two"})
     Must("addsorter plid=all@old.example name=" + std::string(rule) +
          " what_1=subject match_1=contains text_1=x what_2=size compare_2=over size_2=9 deed_1=fileinto folder_1=" +
          rule);
@@ -260,9 +260,12 @@ TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
   EXPECT_TRUE(
       Fails("restore.email partname=metadata box=new@OLD.example name=new owner=bob passwd=" + std::string(Password),
             "no mail domain"));
-  EXPECT_THAT(Must("restore.emaildomain partname=metadata name=bare.example owner=ann secure=on ssl_name=gone"),
-              HasSubstr("restored without SSL"));
-  Must("emaildomain.delete elid=bare.example");
+  Must("user.edit sok=ok limit_emaildomains= limit_emails= limit_ssl=on elid=ann");
+  for (const std::string gone : {"ssl_name=gone", "ssl_name=selfsigned secure_alias=mail.old.example"}) {
+    EXPECT_THAT(Must("restore.emaildomain partname=metadata name=bare.example owner=ann secure=on " + gone),
+                HasSubstr("restored without SSL"));
+    Must("emaildomain.delete elid=bare.example");
+  }
 }
 
 TEST_F(MailTest, ACertificateThatIsGoneDoesNotKeepDovecotDown) {

@@ -381,8 +381,20 @@ class EmailDomainRestorer : public BaseRestorer {
       }
     }
     const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+    if (made && !exists && bare_) AddError(report, elid, elem.GetProp("name"), "backup2_emaildomain_ssl");
     if (made && !exists && !secure) Secure(str::puny::TryEncode(elid).value_or(elid), ParamText(elem, "secure_alias"));
     return made;
+  }
+
+ protected:
+  /// Somebody else can have its mail's name by now. That must not cost the boxes either.
+  axo_xml::Xml Send(const std::string& name, const axo_xml::Xml&) override {
+    StringMap bare = query.params;
+    const auto reply = query.Call(name);
+    if (!reply.GetNode("/doc/error") || bare["secure"] != "on") return reply;
+    for (const char* field : {"secure", "secure_alias", "ssl_name"}) bare.erase(field);
+    bare_ = true;
+    return query.Call(name, bare);
   }
 
  private:
@@ -401,6 +413,8 @@ class EmailDomainRestorer : public BaseRestorer {
       }
     }
   }
+
+  bool bare_ = false;  // it came without its certificate
 };
 
 /// No server takes a password back that costs it too much to check, but the box and its letters must not stay away, nor

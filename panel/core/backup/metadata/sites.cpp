@@ -30,7 +30,8 @@ class DirAccessRestorer : public BaseRestorer {
   using BaseRestorer::BaseRestorer;
   bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
                    backup2::BackupReport& report) override {
-    if (BaseRestorer::RestoreElem(elid, plid, elem, exists, report)) return true;
+    const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+    if (made || exists) return made;
     report.SaveMetadataReport(query.Call("webdomain.suspend", {{"elid", plid}}), plid, "webdomain.edit");
     AddError(report, plid, "webdomain.edit", "backup2_open_folder", {{"folder", elid}});
     return false;
