@@ -7,6 +7,9 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostream.h>
 
+#include <algorithm>
+#include <functional>
+
 #include "importer.h"
 
 namespace userimport_bin {
@@ -75,7 +78,7 @@ void Import4::ForDatabase(const std::string& name, const std::function<void()>& 
   }
 }
 
-void Import4::ImportDatabase(Local& local, const Database& database, const Logins& logins) {
+void Import4::ImportDatabase(Local& local, const Database& database, Logins logins) {
   const std::string& name = database.name;
   const std::string server = Param(database.type == "mysql" ? "mysql_server" : "pgsql_server");
   const std::string key = name + "->" + server;
@@ -127,8 +130,12 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
   }
   local.imported.insert(key);
 
+  // The first one gets the database's triggers and routines, and must be allowed to run them.
+  std::ranges::stable_sort(logins, std::greater(), [](const auto& login) {
+    return std::ranges::count(login.second, "on", &StringMap::value_type::second);
+  });
   StringSet& users = local.server_users[server];
-  for (auto [user, params] : logins) {
+  for (auto& [user, params] : logins) {
     const bool is_in_database = known && known->users.contains(user);
     if (stays && is_in_database) continue;
     Complete(params, user, users.contains(user), is_in_database);

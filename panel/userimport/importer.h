@@ -115,7 +115,7 @@ class Import4 : public ImportAbstract {
   void ForDatabase(const std::string& name, const std::function<void()>& work) const;
   /// Loads a database and makes its logins. One that is here stays as it is, unless it is the user's own and to be
   /// overwritten. What fails is told of.
-  void ImportDatabase(Local& local, const Database& database, const Logins& logins);
+  void ImportDatabase(Local& local, const Database& database, Logins logins);
 
   SourcePanel source_;
 };
