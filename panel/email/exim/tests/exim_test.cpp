@@ -221,6 +221,8 @@ while True:
   Sh("systemctl stop lists; cat /root/resolvers >/etc/resolv.conf");
 }
 
+constexpr char EachMinute[] = "sh -c \"$(cut -d' ' -f7- /etc/cron.d/panvera-exim)\"";
+
 TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
   Sh("rm -f /var/mail/bob; echo | sendmail bob");
   ASSERT_TRUE(Soon("test -s /var/mail/bob"));
@@ -229,21 +231,20 @@ TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
   ASSERT_TRUE(Soon("test -e /tmp/held"));
   Sh("echo | sendmail -odq bob; (exim4 -q; touch /tmp/went-on) >/dev/null 2>&1 & true");
   ASSERT_TRUE(Soon("runuser -u bob -- pkill -STOP -x exim4"));
-  Sh("sleep 1; $(cut -d' ' -f7- /etc/cron.d/panvera-exim)");
+  Sh(std::string("sleep 1; ") + EachMinute);
   EXPECT_TRUE(Soon("test -e /tmp/went-on"));
   // Else each run of the next cases would wait for the lock of the delivery that was ended.
   EXPECT_TRUE(Soon("systemctl stop holder; rm -f /var/mail/bob.lock; exim4 -Rff bob@; ! mailq | grep bob@"));
 }
 
 TEST_F(MailTest, WhatTakesMailInComesBackAfterACrash) {
-  Must("services");  // from here on it is watched
-  Sh("kill -9 $(cat /run/exim4/exim.pid)");
-  Must("services.monitor");
+  Sh("systemctl reload exim4; sleep 1");
+  const std::string pid = Sh("cat /run/exim4/exim.pid");
+  Sh(EachMinute);
+  EXPECT_EQ(Sh("cat /run/exim4/exim.pid"), pid) << "one that runs is left alone";
+  Sh("kill -9 " + pid);
+  Sh(EachMinute);
   EXPECT_TRUE(Soon("ss -Hltn sport = :25", ":25"));
-  // Nor does a start fail where an administrator chooses its ports.
-  Sh("sed -i.own 's/-ql1m/& -oX 25:465:587:2525/' /etc/default/exim4; timeout 30 systemctl restart exim4");
-  EXPECT_TRUE(Soon("ss -Hltn sport = :2525", ":2525"));
-  Sh("mv /etc/default/exim4.own /etc/default/exim4; systemctl restart exim4");
 }
 
 // Spam would go back to whomever it names as its sender, and he would take his own letter for lost.

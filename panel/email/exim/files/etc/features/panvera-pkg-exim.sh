@@ -95,20 +95,19 @@ if [ -e /etc/default/exim4 ]; then
   keep_copy /etc/default/exim4
   sed -i "s/^QUEUEINTERVAL='30m'/QUEUEINTERVAL='1m'/; s/^QUEUERUNNER='combined'/QUEUERUNNER='separate'/
     s/^SMTPLISTENEROPTIONS=''/SMTPLISTENEROPTIONS='-ql1m'/" /etc/default/exim4
-  # A start waits until Exim has written down its number. With "-oX", once an administrator chooses its ports, it does so only
-  # where it is told to.
-  grep -q 'S -oP' /etc/default/exim4 ||
-    echo 'SMTPLISTENEROPTIONS="$SMTPLISTENEROPTIONS -oP /run/exim4/exim.pid"' >>/etc/default/exim4
 fi
 
 put etc/features/exim/dovecot.conf "$socket"
 service_reload dovecot
 restarts_freely exim4
-# Debian's service has two daemons of one name. When the one that takes mail in had crashed, the other passed for it.
-printf '[Service]\nPIDFile=/run/exim4/exim.pid\n' | put - /etc/systemd/system/exim4.service.d/panvera-listener.conf
 # Exim becomes a user of the server to deliver his letters, and a customer can halt that. Five such deliveries would
 # keep everybody's deferred mail waiting. They end, and are tried again later.
-echo '* * * * * root pkill -KILL --runstates T -x exim4' | put - $halted
+# And where the daemon that takes mail in has crashed, the queue's passes for it: the service seems to run.
+listener=/run/exim4/exim.pid
+put - $halted <<END
+* * * * * root pkill -KILL --runstates T -x exim4
+* * * * * root [ ! -e $listener ] || pgrep -F $listener -x exim4 >/dev/null || ! systemctl -q is-active exim4 || systemctl restart exim4
+END
 chmod o+x /usr/sbin/exim4
 if is_moving; then touch /etc/exim4/moving; fi
 bound_guests exim4 '{ 25, 465, 587 }' 60
