@@ -1,4 +1,5 @@
 #include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
 #include <storage/doubt.h>
 #include <sys/stat.h>
 
@@ -21,6 +22,12 @@ bool IsForRootAlone(const std::string& folder) {
     if (path == "/") return true;
     path.erase(std::max<size_t>(path.rfind('/'), 1));
   }
+}
+
+// Not as "nobody": on most NFS servers he has what root writes, and customers don't get to it.
+bool IsOpenToAll(const std::string& file) {
+  return axo_proc::Execute({"setpriv", "--reuid=65533", "--regid=65533", "--clear-groups", "test", "-r", file}, 0)
+             .Result() == 0;
 }
 
 }  // namespace backup2

@@ -16,6 +16,10 @@ namespace backup2 {
 /// restore does as root.
 bool IsForRootAlone(const std::string& folder);
 
+/// Whether customers' programs can read a file. A disk on the network, or one that Windows has formatted, may keep no
+/// rights.
+bool IsOpenToAll(const std::string& file);
+
 /// Parameters that tell the panel as whom, or how, it runs a function. No backup sets them, and no other server.
 extern const StringSet NotFromBackups;
 

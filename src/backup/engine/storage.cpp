@@ -2,8 +2,8 @@
 #include <backup/engine/storage.h>
 #include <backup/engine/tmpdir.h>
 #include <libaxo/axojob.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/doubt.h>
 
 #include <algorithm>
 #include <cctype>
@@ -113,11 +113,8 @@ void Storage::IsGood(const std::string& size,
   step("putfile");
   Upload(file.path, "/");
   if (!is_there()) throw EBackup("file_was_not_put", name);
-  // Disks on the network may keep no rights: any customer's program could read what all others have.
   const std::string path = get("type") == "local" ? settings()["path"] : "";
-  if (!path.empty() &&
-      axo_proc::Execute({"test", "-r", axo_file::ConcatPath(path, name)}, 0).SetUser("daemon").Result() == 0)
-    throw EBackup("open_folder", path);
+  if (!path.empty() && backup2::IsOpenToAll(axo_file::ConcatPath(path, name))) throw EBackup("open_folder", path);
   axo_file::Truncate(file.path, 0);
   step("getfile");
   Fetch(name, file.path);

@@ -1,7 +1,6 @@
 #include "folder.h"
 
 #include <backup_common/kit/side_files.h>
-#include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
@@ -11,11 +10,11 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/axotask.h>
+#include <storage/doubt.h>
 #include <storage/storage_mark.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
-#include <tvocommonbase/act_as.h>
 
 #include <algorithm>
 #include <mutex>
@@ -81,17 +80,9 @@ Made WhereMade(Storage& storage) {
   return is_ours ? Made::Here : Made::Elsewhere;
 }
 
-/// Whether any customer's program can read all backups there. Disks on the network, and those that Windows has formatted,
-/// may keep no rights.
+/// Whether customers' programs can read all backups there.
 bool IsOpen(const BackupToken& token) {
-  if (!token.IsLocal() || token.IsEncrypted()) return false;
-  const std::string mark = axo_file::ConcatPath(token.GetParam("path"), MarkFile);
-  // Not "nobody" himself: on most NFS servers he has what root writes, and customers don't get to it.
-  tvo_user::Account stranger("nobody");
-  stranger.uid = stranger.gid = 65533;
-  stranger.groups.clear();
-  const tvo_user::ActAs acting(stranger);
-  return ResHandle(open(mark.c_str(), O_RDONLY | O_CLOEXEC));
+  return token.IsLocal() && !token.IsEncrypted() && IsOpenToAll(axo_file::ConcatPath(token.GetParam("path"), MarkFile));
 }
 
 /// Goes on in a folder of this server's own below another one's.
