@@ -97,8 +97,8 @@ std::string OldPart::DropVersions(const axo_xml::Xml& form, const StringVector& 
   return str::Join(missing, "\n");
 }
 
-bool OldPart::Has(const std::string& list, const std::string& key, const StringMap& params) {
-  return tvopriv_action_metadata::BaseRestorer::RestoreObjectExist(panel_.Call(list, params), key);
+bool OldPart::Has(const std::string& list, const std::string& key) {
+  return tvopriv_action_metadata::BaseRestorer::RestoreObjectExist(panel_.Call(list), key);
 }
 
 }  // namespace backup2

@@ -34,7 +34,7 @@ class OldPart {
   /// Leaves out PHP versions that the form doesn't offer, so that the server's own is used. Returns a line for each.
   std::string DropVersions(const axo_xml::Xml& form, const StringVector& names);
   /// Whether one of the caller's lists has such a row.
-  bool Has(const std::string& list, const std::string& key, const StringMap& params = {});
+  bool Has(const std::string& list, const std::string& key);
 
   StringMap fields;  // the request's, without "elid" and "plid"
 
