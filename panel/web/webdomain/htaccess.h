@@ -32,7 +32,7 @@ class Entrance {
     const std::string value = str::Lower(str::Join(str::Words(rest), " "));
     if (section_.empty() && IsForSome(word, value)) {
       section_ = word.substr(1);
-      for_scripts_ = AreScripts(value);
+      files_ = value;
     }
     if (word == "</" + section_ + ">") section_.clear();
     const bool denies = (word == "deny" && value == "from all") || (word == "require" && value == "all denied");
@@ -40,8 +40,10 @@ class Entrance {
     const bool lets_in = !denies && !IsNobody(value) && (word == "allow" || word == "require");
     lets_in_ |= lets_in;
     opens_ |= lets_in && !InSection();
-    denies_scripts_ |= denies && InSection() && for_scripts_;
-    no_php_ |= (!InSection() || for_scripts_) && word.starts_with("php_") && value.starts_with("engine") &&
+    // As on Apache the last one counts, and one for pictures leaves scripts as they are.
+    if (InSection() && (denies ? AreScripts(files_) : lets_in && files_.find("php") != files_.npos))
+      denies_scripts_ = denies;
+    no_php_ |= (!InSection() || AreScripts(files_)) && word.starts_with("php_") && value.starts_with("engine") &&
                (value.ends_with("off") || value.ends_with(" 0"));
     const bool as_program = word == "addhandler" && value.starts_with("cgi-script") && value.find(".php") != value.npos;
     handled_ |= !InSection() && (as_program || (word == "sethandler" && value.find("php") == value.npos));
@@ -65,7 +67,7 @@ class Entrance {
   /// whose plug-ins show their pictures.
   bool Opens() const { return opens_; }
   /// No scripts run in it, as in many a folder for what visitors send.
-  bool StopsScripts() const { return no_php_ || handled_ || (denies_scripts_ && !lets_in_); }
+  bool StopsScripts() const { return no_php_ || handled_ || denies_scripts_; }
   /// PHP's module shows their text there.
   bool TurnsPhpOff() const { return no_php_; }
 
@@ -89,19 +91,17 @@ class Entrance {
     return std::ranges::count(nobody, who);
   }
 
-  /// "*.php>", "\.(php|phtml)$"> or "\.ph(?:p|tml)$">, but no single file, such as "^wp-config\.php">, nor
+  /// "*.php>", "\.(asp|php)$"> or "\.ph(?:p|tml)$">, but no single file, such as "^wp-config\.php">, nor
   /// "\.(php|phtml)\.">, which is for pictures that Apache could take for scripts.
   static bool AreScripts(const std::string& pattern) {
-    const std::string files = str::Replace(pattern, {{"(?i", "   "}, {"ph(", "php|("}});
-    const auto at = files.find_first_of("abcdefghijklmnopqrstuvwxyz");
-    if (at == files.npos || files.compare(at, 3, "php") != 0) return false;
-    const auto end = files.find_first_not_of("0123456789?", at + 3), group = files.find(')', at);
-    if (group != files.npos && !std::strchr(">\"'$)", files[group + 1])) return false;
-    return end != files.npos && std::strchr(">\"'|$)[", files[end]);
+    const std::string files = str::Replace(pattern, {{"(?i", "   "}, {"ph(", "php|("}, {"php([", "php|(["}});
+    const std::string letters = "abcdefghijklmnopqrstuvwxyz", list = letters + "0123456789|?:(";
+    const auto at = files.find("php"), end = files.find_first_not_of("0123456789?", at + 3);
+    return at != files.npos && end != files.npos && std::strchr(">\"'|$)[", files[end]) &&
+           files.find(")\\", at) == files.npos && files.find_first_of(letters) >= files.find_last_not_of(list, at) + 1;
   }
 
-  std::string section_;
-  bool for_scripts_ = false;  // the section
+  std::string section_, files_;  // for which it is
   bool denied_ = false, lets_in_ = false, opens_ = false, denies_scripts_ = false, no_php_ = false;
   bool handled_ = false;  // otherwise than by PHP
   bool has_rules_ = false;

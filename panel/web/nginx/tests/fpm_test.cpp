@@ -201,7 +201,8 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {"<Files about.php>\nOrder Allow,Deny\nAllow from 10.9.9.9\n</Files>\n", "/about.php", " 403 "},
       {"Order allow,deny\nAllow from 10.9.9.9\nAllow from 192.0.2.2\n", "/about.php", "/about.php hears []"},
       // And nothing but pictures shown from where uploads lie.
-      {"Deny from all\n<Files ~ \"\\.(jpe?g|png|yml)$\">\nAllow from all\n</Files>\n", "/api/http.php", " 403 "},
+      {"<Files ~ \".*\\..*\">\nDeny from all\n</Files>\n<Files ~ \"\\.(jpe?g|png)$\">\nAllow from all\n</Files>\n",
+       "/api/http.php", " 403 "},
       {"Deny from all\n<Files ~ \"\\.(jpe?g|png|yml)$\">\nAllow from all\n</Files>\n", "/docs/team.yml",
        "For the team"},
       // But for some folders scripts are named beside them, such as a shop's for its owner.

@@ -251,7 +251,8 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
        {"data", "media", "friends", "lost", "late", "mixed", "blog", "dumps", "board", "shots"})
     Put(site, folder + "/a.txt", "Salaries");
   Put(site, "data/.htaccess", "<IfModule mod_authz_core.c>\nRequire all denied\n</IfModule>\n");
-  Put(site, "media/.htaccess", "<FilesMatch php$>\nDeny from all\n</FilesMatch>\n");
+  Put(site, "media/.htaccess",
+      "<FilesMatch \"\\.(asp|php)$\">\nDeny from all\n</FilesMatch>\n<Files *.png>\nAllow from all\n</Files>\n");
   Put(site, "shared/.htaccess", "<Files ~ \"\\.ph(?:p[345]?|t|tml)$\">\ndeny from all\n</Files>\n");
   Put(site, "dumps/.htaccess", "<Files ~ \".*\\..*\">\norder allow,deny\ndeny from all\n</Files>\n");
   Put(site, "board/.htaccess", "<Files *>\nDeny from all\nAllow from localhost\n</Files>\n");
@@ -262,10 +263,11 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   const std::string ann = "echo ann:$(openssl passwd -apr1 ann-secret) >" + Root(site);
   As("bob", ann + "/friends/.htpasswd");
   AddSite("friends.example", "home=/www/wiki.example/friends");
-  // A log-in page with a password, and no robots.
+  // A log-in page with a password, nobody's settings, and no robots.
   Put(site, "blog/.htaccess",
       "AuthType Basic\nAuthUserFile " + Root(site) +
-          "/friends/.htpasswd\n<Files wp-login.php>\nRequire valid-user\n</Files>\n<RequireAll>\nRequire all "
+          "/friends/.htpasswd\n<Files wp-login.php>\nRequire valid-user\n</Files>\n"
+          "<FilesMatch \"^.*(wp-config\\.php|php.ini)$\">\nDeny from all\n</FilesMatch>\n<RequireAll>\nRequire all "
           "granted\nRequire not env robot\n</RequireAll>\n");
   AddSite("media.example", "home=/www/wiki.example/media");
   Put(site, "mixed/.htaccess", "Deny from all\n");

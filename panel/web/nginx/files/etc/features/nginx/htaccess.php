@@ -152,7 +152,7 @@ function read_rules($file, $uri) {
 				// Intruders leave files that close all scripts but theirs. Where these did nothing, nobody has missed a script.
 				// But what is for all files is for the folder, and one that is closed may run its scripts.
 				$is_for_scripts = preg_match('/\.php$/', $uri) && is_for($word, $words, 'any.php');
-				$holds = !$is_for_scripts ? 'files' : (is_for($word, $words, 'any') ? true : 'scripts');
+				$holds = !$is_for_scripts ? 'files' : (is_for($word, $words, 'a.x') ? true : 'scripts');
 				$found['let_in'] = $found['denies_others'] = false;
 			}
 			$sections[] = $holds;
