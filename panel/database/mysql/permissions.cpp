@@ -314,8 +314,8 @@ void MySQL::SetPermissions(const std::string& db, const std::string& user, const
   if (!server_.IsAdministrator(user) && !IsTemporaryUser(user)) Adopt(db, user, job->leaving());
 }
 
-// An object whose definer is gone or about to go doesn't work. Nor does a trigger of one who lacks the right to it, and
-// who has got it from an account that went, or as the first after a restore.
+// An object whose definer is gone or about to go doesn't work. Nor may one that lacks the right to make it, and has got
+// it from an account that went, or as the first after a restore.
 void MySQL::Adopt(const std::string& db, const std::string& user, const StringSet& leaving) const {
   std::map<std::string, StringSet> hosts;  // of the definers
   const auto exists = [&](const Object& object) {
@@ -323,18 +323,21 @@ void MySQL::Adopt(const std::string& db, const std::string& user, const StringSe
     const StringSet& his = hosts[object.user];
     return object.host.empty() || his.contains(object.host) || his.contains(DisabledPrefix + object.host);
   };
-  const auto others_without = [&](const std::string& rights) {
-    StringSet users = Column(server_.Query("SELECT User FROM mysql.db WHERE " + server_.IsDb(db) +
-                                           " GROUP BY User HAVING MAX(CONCAT(" + rights + ")) NOT LIKE '%Y%'"));
-    return users.contains(user) ? StringSet() : users;
-  };
   // What others can have made themselves never gets his rights.
-  const StringSet triggerless = others_without("Trigger_priv"),
-                  readers = others_without("Trigger_priv, Create_view_priv, Create_routine_priv, Event_priv");
+  std::map<std::string, StringSet> others_without;
+  for (const auto& [kind, right] : StringMap{{"TRIGGER", "Trigger_priv"},
+                                             {"VIEW", "Create_view_priv"},
+                                             {"PROCEDURE", "Create_routine_priv"},
+                                             {"FUNCTION", "Create_routine_priv"},
+                                             {"EVENT", "Event_priv"}}) {
+    const StringSet users = Column(server_.Query("SELECT User FROM mysql.db WHERE " + server_.IsDb(db) +
+                                                 " GROUP BY User HAVING MAX(" + right + ") = 'N'"));
+    if (!users.contains(user)) others_without[kind] = users;
+  }
   server_.Query(ShortWait);
   Redefine(server_, db, [&](Object& object) {
     if (IsTemporaryUser(object.user) || (object.user == user && leaving.contains(object.host)) || !exists(object) ||
-        (object.kind == "TRIGGER" ? triggerless : readers).contains(object.user))
+        others_without[object.kind].contains(object.user))
       std::tie(object.user, object.host) = std::tie(user, MainHost);
   });
 }
