@@ -32,7 +32,8 @@ class Entrance {
     const std::string value = str::Lower(str::Join(str::Words(rest), " "));
     if (section_.empty() && IsForSome(word, value)) {
       section_ = word.substr(1);
-      files_ = value;
+      for_scripts_ = AreScripts(value);
+      names_scripts_ = value.find("php") != value.npos;
     }
     if (word == "</" + section_ + ">") section_.clear();
     const bool denies = (word == "deny" && value == "from all") || (word == "require" && value == "all denied");
@@ -41,9 +42,8 @@ class Entrance {
     lets_in_ |= lets_in;
     opens_ |= lets_in && !InSection();
     // As on Apache the last one counts, and one for pictures leaves scripts as they are.
-    if (InSection() && (denies ? AreScripts(files_) : lets_in && files_.find("php") != files_.npos))
-      denies_scripts_ = denies;
-    no_php_ |= (!InSection() || AreScripts(files_)) && word.starts_with("php_") && value.starts_with("engine") &&
+    if (InSection() && (denies ? for_scripts_ : lets_in && names_scripts_)) denies_scripts_ = denies;
+    no_php_ |= (!InSection() || for_scripts_) && word.starts_with("php_") && value.starts_with("engine") &&
                (value.ends_with("off") || value.ends_with(" 0"));
     const bool as_program = word == "addhandler" && value.starts_with("cgi-script") && value.find(".php") != value.npos;
     handled_ |= !InSection() && (as_program || (word == "sethandler" && value.find("php") == value.npos));
@@ -101,7 +101,8 @@ class Entrance {
            files.find(")\\", at) == files.npos && files.find_first_of(letters) >= files.find_last_not_of(list, at) + 1;
   }
 
-  std::string section_, files_;  // for which it is
+  std::string section_;
+  bool for_scripts_ = false, names_scripts_ = false;  // the section
   bool denied_ = false, lets_in_ = false, opens_ = false, denies_scripts_ = false, no_php_ = false;
   bool handled_ = false;  // otherwise than by PHP
   bool has_rules_ = false;
