@@ -237,13 +237,16 @@ TEST_F(MailTest, ARunOfTheQueueThatACustomerHaltsGoesOn) {
   EXPECT_TRUE(Soon("systemctl stop holder; rm -f /var/mail/bob.lock; exim4 -Rff bob@; ! mailq | grep bob@"));
 }
 
-TEST_F(MailTest, WhatTakesMailInComesBackAfterACrash) {
+TEST_F(MailTest, EachOfItsDaemonsComesBackAfterACrash) {
   Sh("systemctl reload exim4; sleep 1");
-  const std::string pid = Sh("cat /run/exim4/exim.pid");
-  Sh(EachMinute);
-  EXPECT_EQ(Sh("cat /run/exim4/exim.pid"), pid) << "one that runs is left alone";
-  Sh("kill -9 " + pid);
-  Sh(EachMinute);
+  for (const std::string file : {"/run/exim4/exim.pid", "/run/exim4/eximqr.pid"}) {
+    const std::string pid = Sh("cat " + file);
+    Sh(EachMinute);
+    EXPECT_EQ(Sh("cat " + file), pid) << "one that runs is left alone";
+    Sh("kill -9 " + pid);
+    Sh(EachMinute);
+    EXPECT_TRUE(Soon("pgrep -F " + file + " -x exim4"));
+  }
   EXPECT_TRUE(Soon("ss -Hltn sport = :25", ":25"));
 }
 

@@ -102,11 +102,11 @@ service_reload dovecot
 restarts_freely exim4
 # Exim becomes a user of the server to deliver his letters, and a customer can halt that. Five such deliveries would
 # keep everybody's deferred mail waiting. They end, and are tried again later.
-# And where the daemon that takes mail in has crashed, the queue's passes for it: the service seems to run.
-listener=/run/exim4/exim.pid
-put - $halted <<END
+# And where one of its two daemons has crashed, which take mail in and send on what waits, the other passes for it: the service
+# seems to run.
+put - $halted <<'END'
 * * * * * root pkill -KILL --runstates T -x exim4
-* * * * * root [ ! -e $listener ] || pgrep -F $listener -x exim4 >/dev/null || ! systemctl -q is-active exim4 || systemctl restart exim4
+* * * * * root for pid in /run/exim4/exim.pid /run/exim4/eximqr.pid; do [ ! -e $pid ] || pgrep -F $pid -x exim4 >/dev/null || systemctl try-restart exim4; done
 END
 chmod o+x /usr/sbin/exim4
 if is_moving; then touch /etc/exim4/moving; fi
