@@ -61,11 +61,11 @@ state_zones() (
   exec 9>>var/dns.lock
   flock 9
   places "$1"
-  find "$zones" -maxdepth 1 -type f -exec grep -l '^; The panel writes this file' {} + |
-    unstated |
+  missing=$(find "$zones" -maxdepth 1 -type f -exec grep -l '^; The panel writes this file' {} + | unstated |
     while read -r file; do
       name=${file##*/}
       [ ! -f "$zones/signed/$name" ] || file=$zones/signed/$name
       printf 'zone "%s" { type master; file "%s"; };\n' "$(printf %s "$name" | sed 's|%2F|/|g')" "$file"
-    done >>"$statements"
+    done)
+  [ -z "$missing" ] || { awk 1 "$statements" && echo "$missing"; } | put - "$statements" 644 "root:$group"
 )
