@@ -243,7 +243,7 @@ TVO_MODULE(features, "") {
 void SetUpAgain(bool at_work) {
   const tvo_api::Fix fix("software_set_up_again_" + tvo_api::SetUpVersion(), true);
   if (!fix) return;
-  if (at_work) return StartTask("again", {"--update"});
+  if (at_work) return StartTask(tvo_api::SetUpVersion(), {"--update"});
   const Catalog catalog;
   std::string unfinished = axo_file::ReadAny(UnfinishedFile);
   for (const auto& package : catalog.Packages())
