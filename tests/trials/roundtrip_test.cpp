@@ -177,6 +177,16 @@ class Roundtrip : public trials::CustomerTest {
     }
   }
 
+  static void SaveInOlderBackup() {
+    if (InPanel("id amy").code != 0) MakeCustomer();
+    if (InPanel("ls /srv/first").code == 0) return;
+    Sh("echo 'Option EnableOldBackup' >>etc/panvera.conf");
+    Restart();
+    Call("backup.storages.edit", "type=local&name=first&path=/srv/first");
+    Call("backup.plan.edit", "id=night&name=Nightly&module_user=on&backup_type=full&archiver=tgz&storage=1&dlimit=9");
+    Sh("sbin/backuprun -m panvera --plan night backup");
+  }
+
  private:
   Xml Ask(const std::string& func, StringMap params = {}) const {
     params.insert({{"su", "amy"}, {"filter", "off"}, {"backup2", "on"}, {"hash", "on"}});
@@ -375,16 +385,22 @@ TEST_F(Roundtrip, FormsTakeWhatTheyGive) {
   ExpectHerPasswords();
 }
 
+TEST_F(Roundtrip, OlderBackupsBringAllBackToo) {
+  SaveInOlderBackup();
+  const Objects before = Save();
+  Call("user.delete", "elid=amy");
+  Sh("sbin/backuprun -m panvera --backup $(ls /srv/first | sed -n s/^backup_//p) --behavior skip_existant "
+     "--data user-amy-- restore");
+  for (const Kept& kept : before)
+    if (kept.func == "usrparam") Restore({kept});  // how she likes the panel is in none of them
+  ExpectSame("restored", before, Save());
+}
+
 // The last one: "Delete" is pressed too.
 TEST_F(Roundtrip, ButtonsLeadToPagesAndBack) {
-  if (InPanel("id amy").code != 0) MakeCustomer();
+  SaveInOlderBackup();
   Call("backup2.settings", "enabled=on&storage_type=stype_local&path_local=/srv/backups");
   Sh("sbin/backup2 --user amy --date 2026-01-04");
-  Sh("echo 'Option EnableOldBackup' >>etc/panvera.conf");
-  Restart();
-  Call("backup.storages.edit", "type=local&name=first&path=/srv/first");
-  Call("backup.plan.edit", "id=night&name=Nightly&module_user=on&backup_type=full&archiver=tgz&storage=1&dlimit=9");
-  Sh("sbin/backuprun -m panvera --plan night backup");
   for (const char* user : {"amy", "root"}) {
     trials::Person person(user);
     person.untouched = {"reboot_confirm OK", "feature.delete", "session.delete", "admin.delete", "admin.suspend"};

@@ -55,10 +55,11 @@ axo_xml::Xml OldPart::Restore(tvo_api::Session& ses, const std::string& list, co
   const auto present = Send(list, above);
   const axo_xml::Xml saved;
   const auto elem = saved.GetRoot().AppendChild("elem").SetProp("name", func).SetProp("placed", "yes");
-  Map2Node(fields, elem);
   // What was shut with its owner goes by him now.
   if (fields["active"] == "off" && fields["int_suspend"] != "on" && fields["enabled"] != "on")
     elem.SetProp("active", "off");
+  fields.erase("active");  // some forms take it
+  Map2Node(fields, elem);
   BackupReport report;
   const bool made =
       GetRestorer(panel_, func)

@@ -200,14 +200,7 @@ struct ActionRestoreFTPUsers : tvo_api::Action {
 
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    backup2::OldPart part(ses);
-    const std::string name = ses.Param("name");
-    if (part.Has("ftp.user", name)) part.fields["elid"] = name;
-    part.fields.erase("active");
-    part.Send("ftp.user.edit");
-    // What was shut with its owner goes by him now.
-    if (ses.Param("active") == "off" && !ses.Checked("enabled"))
-      part.Send("ftp.user.suspend", {{"elid", axo_session::AppendElid("", name)}});
+    backup2::OldPart(ses).Restore(ses, "ftp.user", ses.Param("name"));
     if (!ses.Has("path")) return;
     const std::string home = tvo_db::UserByName(backup2::OldPart::Owner(ses))->Home;  // wherever the old one was
     ses.NewNode("path", axo_file::ConcatPath(home, ses.Param("home")));
