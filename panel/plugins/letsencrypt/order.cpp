@@ -32,6 +32,9 @@ constexpr long Hour = 3600, Day = 24 * Hour;
 // their certificates end.
 constexpr size_t MostOwners = 200;
 
+// Failures that may pass soon: the authority is busy or can't be reached, or the panel couldn't do its part.
+const StringSet Passing = {"reason_limit", "reason_other"};
+
 // The parts of the panel that know the names of certificates.
 const StringSet Named = {"webdomain", "emaildomain"};
 
@@ -46,7 +49,10 @@ void TryLater(CertTable& cert, const std::string& reason, const std::string& det
   // Each day for a month: in that time most domains have followed their site, and a renewal has to succeed. Then each
   // week. An hour less, or the daily round would come just too early.
   const long days = cert.Failures < 30 ? 1 : 7;
-  cert.NextTry = std::time(nullptr) + days * Day - Hour;
+  long pause = days * Day - Hour;
+  // Half an hour at first, then twice as long each time.
+  if (Passing.contains(reason)) pause = std::min(pause, Hour / 2 << std::min<long>(cert.Failures, 6));
+  cert.NextTry = std::time(nullptr) + pause;
   cert.Failures += 1;
   cert.Post();
 }
@@ -209,15 +215,17 @@ struct Failed : Step {
   }
 };
 
+/// Begins the orders that are due: all once a day, and each hour those whose failure may have passed.
 struct Periodic : tvo_api::Action {
-  Periodic() : Action("letsencrypt.periodic", axo_access::AccessAdmin) {}
+  Periodic(const std::string& name, const std::string& condition)
+      : Action(name, axo_access::AccessAdmin), condition_(condition) {}
 
   void Execute(Session& ses) const override {
     tvo_api::AssertLoaded(Named);
     const auto row = tvo_db::GetCache()->Query(
         "SELECT id FROM letsencrypt_ssl WHERE (verified!='on' OR can_renew='on' OR awaited='on') AND "
         "COALESCE(next_try, 0)<=" +
-        str::Str(std::time(nullptr)) + " ORDER BY next_try");  // those that fail come last
+        str::Str(std::time(nullptr)) + condition_ + " ORDER BY next_try");  // those that fail come last
     StringSet owners;
     for (const Cert cert = GetCursor(); !row->Eof() && owners.size() < MostOwners; row->Next()) {
       try {
@@ -235,6 +243,9 @@ struct Periodic : tvo_api::Action {
     }
     ses.Ok();
   }
+
+ private:
+  const std::string condition_;
 };
 
 /// While a customer was suspended his domain may have ended, too, and his certificates with it. When he is back they are
@@ -284,10 +295,13 @@ void MakeOrders() {
   new Done;
   new Use;
   new Failed;
-  new Periodic;
+  new Periodic("letsencrypt.periodic", "");
+  new Periodic("letsencrypt.retry", tvo_db::Sql(" AND failures>0 AND reason IN (?)", Passing));
   new EventResume;
   axo_cf::AddParam("LetsencryptPeriod", "1440");
   periodic::RegisterAction("letsencrypt.periodic", "", "LetsencryptPeriod");
+  axo_cf::AddParam("LetsencryptRetryPeriod", "60");
+  periodic::RegisterAction("letsencrypt.retry", "", "LetsencryptRetryPeriod");
 }
 
 }  // namespace letsencrypt

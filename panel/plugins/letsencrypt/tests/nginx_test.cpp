@@ -150,6 +150,31 @@ TEST_F(Orders, AFailureIsExplainedKeepsTheOldCertificateAndIsTriedAgainLater) {
   EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("away.example")));
 }
 
+TEST_F(Orders, ABusyAuthorityIsAskedAgainSoon) {
+  Sh(R"(cat >/etc/nginx/conf.d/busy.conf <<'END'
+server {
+  listen 127.0.0.1:14443 ssl;
+  ssl_certificate /root/api.crt;
+  ssl_certificate_key /root/api.key;
+  location / {
+    default_type application/problem+json;
+    return 503 '{"type": "urn:ietf:params:acme:error:rateLimited", "detail": "Service busy; retry later."}';
+  }
+}
+END
+    nginx -s reload; sed -i 's/localhost:14000/localhost:14443/' etc/panvera.conf)");
+  AddSite("busy.example");
+  Point("busy.example");
+  Must(Order("busy.example"));
+  EXPECT_TRUE(Marked("busy.example_le", "letsencrypt_failed"));
+  Sh("sed -i 's/localhost:14443/localhost:14000/' etc/panvera.conf; rm /etc/nginx/conf.d/busy.conf var/letsencrypt/tried.*");
+  const std::string row = " WHERE domain_name='busy.example'";
+  EXPECT_EQ(Sql("SELECT next_try-strftime('%s') BETWEEN 1000 AND 1800 FROM letsencrypt_ssl" + row), "1\n");
+  Sql("UPDATE letsencrypt_ssl SET next_try=1" + row);
+  Must("letsencrypt.retry");
+  EXPECT_TRUE(Trusted("busy.example"));
+}
+
 TEST_F(Orders, ACustomersEndlessOrderHoldsUpNobodyElse) {
   AddSite("endless.example");
   AddSite("other.example", "", "eve");
