@@ -33,7 +33,8 @@ Place Entry(const Session& ses, const std::string& elid) {
 
 void AddRow(Session& ses, const std::string& name, const char* type) {
   ses.NewElem();
-  ses.AddChildNode("name", name);
+  const auto cell = ses.AddChildNode("name", name);
+  if (name.starts_with(", ")) cell.SetProp("orig", "./" + name);  // else ", b" is a list of chosen files, with only "b"
   ses.AddChildNode("type", type);
 }
 

@@ -152,7 +152,11 @@ class Virusdie::VDSignatures::VDSFileaxo : public Below<tvo_api::FormAction> {
     if (own && owner->Id != ses.auth.ext("id")) throw axo_err::Access("file", elid);
     const std::string folder = own ? axo_file::ConcatPath(owner->Home, ses.Param("plid")) : ses.Param("plid");
     // A threat's file can have any name.
-    const auto names = ses.Checked("threatlist") ? StringVector{elid} : str::Split<StringVector>(elid, ", ");
+    StringVector names;
+    if (ses.Checked("threatlist"))
+      names = {elid};
+    else
+      axo_session::SplitElid(elid, names);
     for (const auto& name : names) {
       const std::string path = axo_file::ConcatPath(folder, name);
       if (own && !LiesIn(owner->Home, path)) throw axo_err::Access("file", path);

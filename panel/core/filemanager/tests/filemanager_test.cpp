@@ -101,9 +101,11 @@ TEST_F(Files, ATextKeepsItsOwnerRightsAndLineEnds) {
 }
 
 TEST_F(Files, AGroupIsDeletedWholeOrNotAtAll) {
-  As("bob", "mkdir -p del/tree/deep && touch del/tree/deep/f del/a 'del/a, b'");
+  As("bob", "mkdir -p del/tree/deep && touch del/tree/deep/f del/a 'del/a, b' 'del/, a'");
   EXPECT_NE(Call("file.delete su=bob plid=/del 'elid=tree, a, missing'").code, 0);
-  EXPECT_EQ(As("bob", "ls -A del; ls del/tree/deep"), "a\na, b\ntree\nf\n");
+  EXPECT_EQ(As("bob", "ls -A del; ls del/tree/deep"), ", a\na\na, b\ntree\nf\n");
+  EXPECT_THAT(Must("-o xml file su=bob elid=del"), HasSubstr("<name orig=\"./, a\">, a</name>"));
+  Must("file.delete su=bob plid=/del 'elid=, , a'");
   Must("file.delete su=bob plid=/del 'elid=tree, a, , b'");
   EXPECT_EQ(As("bob", "ls -A del"), "a\n");
   As("bob", "mkdir -m 0 del/shut");
