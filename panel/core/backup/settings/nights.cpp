@@ -1,4 +1,5 @@
-// A server that is off at the hour of its backups, or restarts then, has none. Nothing fails, so nobody would be told.
+// A server that is off at the hour of its backups, or restarts then, has none, like one whose administrator hasn't come
+// to their settings yet. Nothing fails, so nobody would be told.
 #include <core/backup/state.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
@@ -14,7 +15,7 @@
 namespace backup2 {
 namespace {
 
-constexpr char Problem[] = "backup2_missed", Period[] = "BackupNightsPeriod";
+constexpr char Missed[] = "backup2_missed", None[] = "backup2_none", Period[] = "BackupNightsPeriod";
 constexpr long Enough = 3 * 24;  // hours in which the server was on, whatever its clock says
 
 /// When the last night came to its end, with the server's own files. Where backups have a window, all of them may take
@@ -31,7 +32,8 @@ struct CheckNights : tvo_api::Action {
     if (IsNight()) return;  // the first one can take days
     const std::string schedule = tvo_api::task::GetSchedule(BackupCommand());
     // An administrator may have chosen one night a week, or none.
-    const std::string end = HasBackup() && schedule.ends_with(" * * *") ? "on " + LastEnd() : "off";
+    std::string end = HasBackup() && schedule.ends_with(" * * *") ? "on " + LastEnd() : "off";
+    if (!HasBackup() && !tvo_api::HasAction("backup.plan")) end = "none";
     cached::MemFileCache known("var/.tvocache/backup2.nights");
     std::string before, hours;
     known.GetData("end", before);
@@ -39,10 +41,14 @@ struct CheckNights : tvo_api::Action {
     const long passed = end == before ? str::Int(hours) + 1 : 0;
     known.SetData("end", end);
     known.SetData("hours", str::Str(passed));
-    if (!passed) tvo_api::DeleteProblem(Problem, "");
+    if (!passed)
+      for (const char* problem : {Missed, None}) tvo_api::DeleteProblem(problem, "");
     // Once: whoever deletes the problem knows.
-    if (passed == Enough && end != "off")
-      tvo_api::RegisterProblem(Problem, "", tvo_api::ProblemError, 0).add_param("schedule", schedule).Post();
+    if (passed != Enough || end == "off") return;
+    const bool none = end == "none";
+    tvo_api::RegisterProblem(none ? None : Missed, "", none ? tvo_api::ProblemWarning : tvo_api::ProblemError, 0)
+        .add_param("schedule", schedule)
+        .Post();
   }
 };
 

@@ -126,11 +126,11 @@ TEST_F(BackupQueueTest, TellsThatNoNightIsFinished) {
     for (; hours; --hours) Must("backup2.nights");
     return Must("problems");
   };
-  const auto told = HasSubstr("0 3 * * *");
+  const auto told = HasSubstr("0 3 * * *"), none = HasSubstr("makes no backups");
   Configure("");
-  EXPECT_THAT(pass(80), testing::Not(told));
+  EXPECT_THAT(pass(80), testing::AllOf(none, testing::Not(told)));
   Configure(Panels);
-  EXPECT_THAT(pass(70), testing::Not(told));
+  EXPECT_THAT(pass(70), testing::Not(testing::AnyOf(told, none)));
   EXPECT_THAT(pass(10), told);
 
   Must("backup2.item start=on date=2026-01-20");
