@@ -21,6 +21,7 @@ void Report(const std::string& type, const StringVector& domains) {
   RegisterProblem(type, Id, ProblemError, 60)
       .add_param("names", names)
       .add_param("count", str::Str(static_cast<long>(domains.size())))
+      .set_manual()
       .Post();
 }
 

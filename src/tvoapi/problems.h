@@ -37,6 +37,8 @@ class RegisterProblem {
   RegisterProblem& set_help(const std::string& topic);
   /// After how many failures to stop trying; 0 never.
   RegisterProblem& set_max_autosolve_count(int count);
+  /// Its solver waits until somebody asks for it.
+  RegisterProblem& set_manual(bool manual = true);
 
   /// Stores it, at once, and tells those whom it concerns. While the panel starts it waits until there is a store.
   void Post();
@@ -54,6 +56,7 @@ class RegisterProblem {
   int period_;
   bool pending_ = true;
   int max_count_ = 0;
+  bool manual_ = false;
 };
 
 /// What was reported with a problem.

@@ -40,6 +40,7 @@ void Tell(Session& ses, const std::string& order, const std::string& name, const
         .add_param("service", name)
         .add_param("run", run)
         .add_info(outcome.words)
+        .set_manual(order == "restart")  // by itself its solver does nothing
         .Post();
     ses.NewBanner("services_" + order + "_fail", Session::Banner::Error)
         .SetParam("service", name)

@@ -97,6 +97,11 @@ RegisterProblem& RegisterProblem::set_max_autosolve_count(int count) {
   return *this;
 }
 
+RegisterProblem& RegisterProblem::set_manual(bool manual) {
+  manual_ = manual;
+  return *this;
+}
+
 // ---- Posting it
 
 void RegisterProblem::Post() {
@@ -118,7 +123,7 @@ void RegisterProblem::Post() {
     problem->DateLastSolve = now;
     problem->Level = level_;
     problem->ProblemId = id_;
-    problem->AutoSolve = autosolve_;
+    problem->AutoSolve = autosolve_ && !manual_;
     problem->AutoSolvePeriod = period_;
   } else if (!(problem->Description == document)) {
     Store().Get<table::ProblemsDesc>()->DbDelete("problems=" + problem->Id);  // made of the old one

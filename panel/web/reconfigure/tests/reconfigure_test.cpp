@@ -111,7 +111,7 @@ TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOneOnlyWhenAsked) {
   Must("problems.autosolve");  // as every five minutes
   Edit("n1.example", "aliases=another.example su=bob");
   EXPECT_TRUE(Answers("http://another.example/", "<h1>n1.example"));
-  EXPECT_THAT(Must("problems"), HasSubstr("gone.example, gone2.example"));
+  EXPECT_THAT(Must("-o xml problems"), AllOf(HasSubstr("gone.example, gone2.example"), HasSubstr("<autosolve>off<")));
   const auto list = [] { return Must("-o xml webdomain.edit elid=gone.example"); };
   Edit("gone.example", "aliases=also.example ssl_port=8444");
   Call("problems.solve autosolve=on 'elid=webdomain.lostaddresses sites'");
