@@ -73,6 +73,12 @@ std::string NormalHome(const std::string& given, const UserCursor& owner) {
   return home;
 }
 
+/// The folder itself, where a link in the owner's home leads to another one there.
+std::string WithoutLinks(const std::string& home, const UserCursor& owner) {
+  const std::string top = axo_file::RealPath(owner->Home), real = axo_file::RealPath(owner->Home + home);
+  return real.starts_with(top + "/") ? NormalHome(real.substr(top.size()), owner) : home;
+}
+
 bool MakeHome(const std::string& home, const UserCursor& owner) {
   if (home.size() <= 1) return true;
   // A site may follow, and the web server has to get in there.
@@ -219,7 +225,7 @@ void ActionFTPUser::TableSet(Session& ses, const Account& account) const {
   if (is_new || name != stored_name) CheckName(name);
   const UserCursor owner = is_new ? NewOwner(ses) : account->Owner();
   account->Users = owner->Id;
-  if (new_home) account->Home = NormalHome(account->Home, owner);
+  if (new_home) account->Home = WithoutLinks(NormalHome(account->Home, owner), owner);
   if (is_new || !ses.Param("passwd").empty()) SetPassword(ses, account);
   // That of a suspended customer wakes with him.
   const bool rests = is_new && !owner->Active;

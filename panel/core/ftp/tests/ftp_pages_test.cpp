@@ -44,6 +44,13 @@ TEST_F(FtpPages, RefusesWhatWouldOpenMoreThanTheOwnersFolder) {
   EXPECT_EQ(Must("ftp.user su=ann"), "");
 }
 
+TEST_F(FtpPages, ALinkToAnotherFolderOfTheOwnerOpensThatFolder) {
+  InPanel("cd ~bob && mkdir -p real/site && chown -R bob: real && ln -s real/site current");
+  Must("ftp.user.edit sok=ok su=bob name=linked passwd=secret1 home=/current/new");
+  EXPECT_THAT(Must("ftp.user su=bob"), HasSubstr("/real/site/new"));
+  EXPECT_EQ(Curl("linked:secret1").code, 0);
+}
+
 TEST_F(FtpPages, TheWizardsAccountCountsFollowsItsOwnersPasswordAndGoesWithHim) {
   Must(
       "user.add step=user.add.finish sok=ok name=cyril passwd=secret1 limit_ftp_users=1 ftp_user=on "
