@@ -97,6 +97,7 @@ void EventBeforeRemove::AfterExecute(Session&) const {
 }
 
 void ProblemsClone::Execute(Session& ses) const {
+  constexpr size_t MostToClone = 5000;  // each round doubles them
   const auto problem = db_problems->Get<table::Problems>();
   const int last = problem->Id.GetLast();
   const long count = str::Int(ses.Param("count"));
@@ -104,6 +105,8 @@ void ProblemsClone::Execute(Session& ses) const {
     StringVector keys;
     for (const auto row = db_problems->Query("SELECT id FROM problems"); !row->Eof(); row->Next())
       keys.push_back(row->Str());
+    if (keys.empty()) return;
+    if (keys.size() > MostToClone) throw axo_err::Value("count", ses.Param("count"));
     for (const auto& key : keys) {
       problem->Assert(key);
       problem->Clone();

@@ -252,6 +252,13 @@ TEST_F(ProblemsTest, AUserChangesOnlyHowHisProblemIsTreated) {
     EXPECT_FALSE(form.GetNode("//field[@name='" + std::string(gone) + "']")) << gone;
 }
 
+TEST_F(ProblemsTest, NobodyFillsTheDiskByCopies) {
+  Report("test.service", "a");
+  Call(Root, "problems.clone", "count=2");
+  EXPECT_EQ(Count("problems"), 4);
+  EXPECT_THROW(Call(Root, "problems.clone", "count=60"), axo_err::Value);
+}
+
 TEST_F(ProblemsTest, TakesReportsFromOutside) {
   const std::string query =
       "name=test.service&id=x%20y&level=Critical&period=2&param_name=web&msg_reason=memory&param_=no";
