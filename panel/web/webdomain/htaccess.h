@@ -41,8 +41,8 @@ class Entrance {
     const bool lets_in = !denies && !IsNobody(value) && (word == "allow" || word == "require");
     lets_in_ |= lets_in;
     opens_ |= lets_in && !InSection();
-    // As on Apache the last one counts, and one for pictures leaves scripts as they are.
-    if (InSection() && (denies ? for_scripts_ : lets_in && names_scripts_)) denies_scripts_ = denies;
+    denies_scripts_ |= denies && InSection() && for_scripts_;
+    runs_some_ |= lets_in && InSection() && names_scripts_;
     no_php_ |= (!InSection() || for_scripts_) && word.starts_with("php_") && value.starts_with("engine") &&
                (value.ends_with("off") || value.ends_with(" 0"));
     const bool as_program = word == "addhandler" && value.starts_with("cgi-script") && value.find(".php") != value.npos;
@@ -67,7 +67,7 @@ class Entrance {
   /// whose plug-ins show their pictures.
   bool Opens() const { return opens_; }
   /// No scripts run in it, as in many a folder for what visitors send.
-  bool StopsScripts() const { return no_php_ || handled_ || denies_scripts_; }
+  bool StopsScripts() const { return no_php_ || handled_ || (denies_scripts_ && !runs_some_); }
   /// PHP's module shows their text there.
   bool TurnsPhpOff() const { return no_php_; }
 
@@ -96,14 +96,16 @@ class Entrance {
   static bool AreScripts(const std::string& pattern) {
     const std::string files = str::Replace(pattern, {{"(?i", "   "}, {"ph(", "php|("}, {"php([", "php|(["}});
     const std::string letters = "abcdefghijklmnopqrstuvwxyz", list = letters + "0123456789|?:(";
-    const auto at = files.find("php"), end = files.find_first_not_of("0123456789?", at + 3);
-    return at != files.npos && end != files.npos && std::strchr(">\"'|$)[", files[end]) &&
-           files.find(")\\", at) == files.npos && files.find_first_of(letters) >= files.find_last_not_of(list, at) + 1;
+    const auto at = files.find("php"), end = files.find_first_not_of("0123456789?", at + 3),
+               group = files.find(')', at);
+    if (at == files.npos || end == files.npos || !std::strchr(">\"'|$)[", files[end])) return false;
+    if (group != files.npos && !std::strchr(">\"'$)?|", files[group + 1])) return false;
+    return files.find_first_of(letters) >= files.find_last_not_of(list, at) + 1;
   }
 
   std::string section_;
   bool for_scripts_ = false, names_scripts_ = false;  // the section
-  bool denied_ = false, lets_in_ = false, opens_ = false, denies_scripts_ = false, no_php_ = false;
+  bool denied_ = false, lets_in_ = false, opens_ = false, denies_scripts_ = false, runs_some_ = false, no_php_ = false;
   bool handled_ = false;  // otherwise than by PHP
   bool has_rules_ = false;
 };
