@@ -57,7 +57,8 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   const std::pair<const char*, const char*> changes[] = {
       {"domain.record.edit", "plid=alone.example&name=more&rtype=a&ip=192.0.2.9"},
       {"domain.record.edit",
-       "plid=alone.example&elid=_dmarc.alone.example. TXT  v=DMARC1; p=reject&value=v=DMARC1; p=none"},
+       "plid=alone.example&elid=_dmarc.alone.example. TXT  v=DMARC1; p=reject&value=v=DMARC1; p=none; "
+       "rua=mailto:a@far.example, mailto:b@far.example"},
       {"db.users.edit", "plid=amy_my->MySQL&elid=amy_reader&password=other-secret&select=off&insert=on"},
       {"email.edit", "elid=box@amy.example&passwd=other-secret&aliases="},
   };

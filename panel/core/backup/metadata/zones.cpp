@@ -75,7 +75,8 @@ class DomainRecordRestorer : public BaseRestorer {
       }
     };
     restore(now);
-    for (const auto& row : superfluous) query.Call(func + ".delete", {{"elid", row.Text("rkey")}, {"plid", parent}});
+    for (const auto& row : superfluous)
+      query.Call(func + ".delete", {{"elid", axo_session::AppendElid("", row.Text("rkey"))}, {"plid", parent}});
     restore(later);
     restore(last);
   }
