@@ -391,6 +391,7 @@ TEST_F(Roundtrip, OlderBackupsBringAllBackToo) {
   Call("user.delete", "elid=amy");
   Sh("sbin/backuprun -m panvera --backup $(ls /srv/first | sed -n s/^backup_//p) --behavior skip_existant "
      "--data user-amy-- restore");
+  EXPECT_THAT(Must("problems"), testing::HasSubstr("restore_success"));
   for (const Kept& kept : before)
     if (kept.func == "usrparam") Restore({kept});  // how she likes the panel is in none of them
   ExpectSame("restored", before, Save());

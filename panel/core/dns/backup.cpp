@@ -99,11 +99,7 @@ StringMap MovedAddresses(const axo_xml::Xml& dump) {
 }
 
 void RestoreByXmlRecord(const std::string& name, const XmlNode& record, const StringMap& moved, tvo_dns::Zone& zone) {
-  if (record.FindNode("custom")) {
-    if (!zone.Find(record.Text("rkey")))
-      AXO_LOG(logger, WARNING, "Record '%s' was written by hand and can't be restored", record.Text("rkey").c_str());
-    return;
-  }
+  if (record.FindNode("custom")) return;
   StringMap fields = {{"name", record.Text("name")}};
   for (const char* field : RecordFields) fields[field] = record.Text(field);
   if (fields["ttl"] == tvo_dns::GetDefaultTTL()) fields.erase("ttl");  // it goes on following the setting
@@ -208,6 +204,10 @@ class ActionDomainRestore : public tvo_api::Action {
     while (!zone.Eof()) stays(zone.Current()) ? zone.Next() : zone.Delete();
     const StringMap moved = MovedAddresses(dump);
     for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, moved, zone);
+    std::string lost;  // somebody has written them by hand
+    for (const auto& key : kept)
+      if (!zone.Find(key)) str::inpl::Append(lost, key, "\n");
+    if (!lost.empty()) ses.NewNode("refused", lost);
     zone.Commit();
     if (!RestoreKeys(name, dump, view)) ses.NewNode("unsigned", "on");
     if (view.isUsingDnssec()) DelegateBelow(name);

@@ -41,7 +41,10 @@ TEST_F(WholeZones, ComeBackFromTheirDumpAsTheyWere) {
   EXPECT_EQ(Records(zone), before);
 
   Must("domain.delete elid=" + zone);
-  Must(Restore("магазин.example", "bob"));
+  InPanel(
+      "sed -i '0,/<record>/s//<record><rkey>x. TLSA  3 1 1 ab<\\/rkey><custom\\/><\\/record><record>/' "
+      "/tmp/domain_data.xml");
+  EXPECT_THAT(Must(Restore("магазин.example", "bob")), HasSubstr("refused: x. TLSA  3 1 1 ab\n"));
   EXPECT_EQ(Records(zone), before);
   EXPECT_THAT(Must("domain su=bob"), HasSubstr(zone));
   EXPECT_TRUE(Answers("t." + zone + " TXT", R"("a \"b\", <c> & d; e")"));
