@@ -1,6 +1,5 @@
 // Installed applications in backups: only their records. Files and databases are elements of their own.
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_utf8.h>
 #include <tvoapi/action.h>
 #include <tvodb/tvodb.h>
 #include <web/aps/action_aps.h>
@@ -20,7 +19,7 @@ void AddElement(Session& ses, const APS& version, const std::string& owner, cons
   backup.AppendChild("owner", owner);
   backup.AppendChild("webdomain", site);
   backup.AppendChild("catalog_id", version.CatalogId.AsString());
-  for (const auto& [type, name] : {std::pair{"user", owner}, {"webdomain", str::puny::Decode(site)}})
+  for (const auto& [type, name] : {std::pair{"user", owner}, {"webdomain", site}})
     backup.AppendChild("depend").SetProp("type", type).SetProp("name", name).SetProp("inside", "on");
   for (auto row = GetCache()->Query("SELECT name, lang, value FROM aps_entry WHERE aps = " + version.Id); !row->Eof();
        row->Next()) {
