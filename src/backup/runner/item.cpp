@@ -249,6 +249,11 @@ std::string ItemRun::ListFiles(StringList& unread) {
     for (const auto& path : sized.theirs)
       pass(path, "a customer's, whose links this server can't keep from leading elsewhere");
     str::inpl::Append(passed, sized.moved, "\n");
+    // The server's lie below "/", which is always there: nobody would hear of a path that he has misspelt.
+    if (listing_.data.typeonly() == "files")
+      for (const auto& rule : listing_.data.GetIncludePathList())
+        if (rule.starts_with('/') && filter::Here(rule).empty())
+          str::inpl::Append(passed, rule + ": there is no such file or folder", "\n");
     str::inpl::Append(ignored_files, sized.ignored_files, "\n");
     str::inpl::Append(ignored_dirs, sized.ignored_dirs, "\n");
   }

@@ -298,6 +298,9 @@ TEST_F(BackupRunner, FoldersAboveWhatWasSavedStayAsTheyAre) {
   EXPECT_THAT(Restore("files---, user-bob--").text, HasSubstr("<ok/>"));
   EXPECT_EQ(InPanel(places).text, str::Replace(str::Replace(before, "own 700", "own 755"), "a 750", "a 755"));
   InPanel("rm -r /srv/own /var/www/bob/data/a");
+  EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan some backup").text, HasSubstr("<ok/>"));
+  EXPECT_THAT(InPanel("cat etc/.panvera-backup/backups/backup_" + Newest() + "/files*").text,
+              HasSubstr("/srv/own/keys: there is no such file or folder"));
 
   // What holds the server's own files is no other administrator's to delete.
   Must("admin.edit sok=ok name=low passwd=low-secret1");
