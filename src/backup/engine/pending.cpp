@@ -84,6 +84,12 @@ void Delete(const std::string& backup, const Storage& storage) {
   for (const auto& name : names)
     if (name.ends_with("." + backup + NoteEnd)) storage.Remove(name);
   axo_file::Remove(DeletionOf(backup, storage.id()));
+  // The page has set the record aside when no storage was left.
+  if (Backup::Exists(backup)) return;
+  try {
+    axo_file::Remove(Backup(backup, true).ToDeletePath());
+  } catch (const ENoBackupInfoFile&) {  // another storage's deletion was the first
+  }
 }
 
 void Delete(const std::string& backup, const Storages& storages) {

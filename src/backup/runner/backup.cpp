@@ -342,6 +342,7 @@ void Backup(const Run& run) {
   const std::string plan = CheckName(run["plan"]);
   DropUnfinished();
   pending::Retry();
+  axo_job::Commit();  // what storages have been told stays so, whatever becomes of this run
   BackupRun backup(run, plan);
   try {
     backup.Start();

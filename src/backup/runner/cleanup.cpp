@@ -5,7 +5,6 @@
 #include <backup/engine/plan.h>
 #include <backup/engine/storage.h>
 #include <backup/runner/runner.h>
-#include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 
 namespace backup_runner {
@@ -13,7 +12,6 @@ namespace backup_runner {
 namespace {
 
 using namespace backup_engine;
-using Record = backup_system::Backup;
 
 const axo_log::Module logger("backuprun", "core");
 
@@ -29,13 +27,6 @@ void Delete(const Run& run) {
   const std::string id = run["backup"];
   if (!backup_system::IsBackupId(id)) throw EBackup("bad_id", id);
   pending::Delete(id, Storage(run["storage"]));
-
-  // The page has set the record aside when no storage was left.
-  if (Record::Exists(id)) return;
-  try {
-    new axo_job::RemoveFile(Record(id, true).ToDeletePath());
-  } catch (const ENoBackupInfoFile&) {  // another storage's run was the first
-  }
 }
 
 void Convert(const Run& run) {

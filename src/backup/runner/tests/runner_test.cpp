@@ -560,13 +560,13 @@ TEST_F(BackupRunner, WhatAStorageMissedIsMadeUpForLater) {
   InPanel("sleep 1; rm /srv/far; mv /srv/away /srv/far");  // or the next one could have the same name
   EXPECT_EQ(InPanel("ls /srv/far/" + note).code, 0);
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
-  EXPECT_EQ(InPanel("ls /srv/far | grep " + old).text, "");
+  EXPECT_EQ(InPanel("ls -A /srv/far etc/.panvera-backup/backups | grep " + old).text, "");
 
-  // The announcement of a backup, on the other hand, gets there.
+  // The announcement of a backup, on the other hand, gets there, also by a run that fails.
   const std::string now = "night." + Newest() + ".readme";
-  InPanel("mv /srv/far/" + now + " etc/.panvera-backup/notes/");
-  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  InPanel("mv /srv/far/" + now + " etc/.panvera-backup/notes/; sbin/backuprun -m panvera --plan gone backup");
   EXPECT_EQ(InPanel("ls /srv/far/" + now).code, 0);
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
 
   // An empty folder, where a disk isn't mounted, is no sign that all is deleted.
   const std::string last = Newest();
