@@ -51,7 +51,7 @@ void TryLater(CertTable& cert, const std::string& reason, const std::string& det
   const long days = cert.Failures < 30 ? 1 : 7;
   long pause = days * Day - Hour;
   // Half an hour at first, then twice as long each time.
-  if (Passing.contains(reason)) pause = std::min(pause, Hour / 2 << std::min<long>(cert.Failures, 6));
+  if (Passing.contains(reason)) pause = std::min(pause, Hour / 2 << std::min<long>(cert.Failures, 9));
   cert.NextTry = std::time(nullptr) + pause;
   cert.Failures += 1;
   cert.Post();
