@@ -16,15 +16,12 @@
 namespace {
 
 /// Without PHP's module Apache would answer with an error for the sake of a setting. Where one switches PHP off, as for
-/// what visitors send, scripts are refused.
+/// what visitors send, scripts are refused: it would tell that module alone, which needn't be what runs the site's.
 void FitPhpSetting(char* line, size_t room) {
-  const bool has_module = dlsym(RTLD_DEFAULT, "php_request_startup");  // whichever version
   const char* const engine = strcasestr(line, "engine");
-  const bool stops = engine && !strcasestr(engine, "on") && !std::strchr(engine, '1');
-  // Without ITK the module is for phpMyAdmin alone.
-  if (stops && !(has_module && dlsym(RTLD_DEFAULT, "mpm_itk_module")))
+  if (engine && !strcasestr(engine, "on") && !std::strchr(engine, '1'))
     std::snprintf(line, room, "RedirectMatch 403 [.]ph(p[0-9]*|tml|ar)(/|$)\n");
-  else if (!has_module)
+  else if (!dlsym(RTLD_DEFAULT, "php_request_startup"))  // whichever version
     *line = '#';
 }
 

@@ -122,7 +122,7 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   Put("php.example", "files/a.gif", "Picture");
   Put("php.example", "files/strangers.php", "<?php echo 6 * 7;");
   EXPECT_THAT(Get("http://php.example/files/a.gif"), HasSubstr("Picture"));
-  EXPECT_THAT(Get("http://php.example/files/strangers.php"), HasSubstr("6 * 7"));
+  EXPECT_THAT(Get("http://php.example/files/strangers.php"), HasSubstr(" 403 "));
 
   // A site from elsewhere names its former hoster's PHP.
   Put("php.example", "moved/a.php", "<?php echo 'Run ', ini_get('user_agent');");
