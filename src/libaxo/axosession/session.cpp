@@ -193,8 +193,7 @@ std::string GetElid(std::string& list) {
 std::string GetElid(const std::string& list, size_t& place) {
   const auto separates = [&](size_t at) { return list.compare(at, Separator.size(), Separator) == 0; };
   std::string elid;
-  // Two are how an id begins that holds one.
-  if (separates(place) && !separates(place + Separator.size())) place += Separator.size();
+  while (separates(place)) place += Separator.size();
   while (true) {
     const size_t end = std::min(list.find(Separator, place), list.size());
     elid.append(list, place, end - place);

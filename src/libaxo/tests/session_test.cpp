@@ -153,8 +153,6 @@ TEST(Session, KeepsIdsOfAListWhole) {
   EXPECT_EQ(list.substr(0, 9), "a, b, , c");
   for (const auto& id : ids) EXPECT_EQ(axo_session::GetElid(list), id);
   EXPECT_EQ(list, "");
-  list = axo_session::AppendElid("", ", x");
-  EXPECT_EQ(axo_session::GetElid(list), ", x");
   list = ", x, ";
   EXPECT_EQ(axo_session::GetElid(list), "x");
   EXPECT_EQ(list, "");

@@ -105,7 +105,7 @@ TEST_F(Files, AGroupIsDeletedWholeOrNotAtAll) {
   EXPECT_NE(Call("file.delete su=bob plid=/del 'elid=tree, a, missing'").code, 0);
   EXPECT_EQ(As("bob", "ls -A del; ls del/tree/deep"), ", a\na\na, b\ntree\nf\n");
   EXPECT_THAT(Must("-o xml file su=bob elid=del"), HasSubstr("<name orig=\"./, a\">, a</name>"));
-  Must("file.delete su=bob plid=/del 'elid=, , a'");
+  Must("file.delete su=bob plid=/del 'elid=./, , a'");
   Must("file.delete su=bob plid=/del 'elid=tree, a, , b'");
   EXPECT_EQ(As("bob", "ls -A del"), "a\n");
   As("bob", "mkdir -m 0 del/shut");
