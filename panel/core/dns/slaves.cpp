@@ -529,13 +529,24 @@ void CheckZoneAbove(const Session& ses, std::string name) {
   }
 }
 
+/// When its package has put the name server's own settings back, that has no copies any more: the master makes them anew.
+void ForgetLostCopy(const Session& ses) {
+  const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  if (domain->FindByName(ses.Param("name")) && domain->IsSlave() && domain->Origin == Caller(ses) &&
+      !OpenView().SelectZone(domain->Name))
+    domain->Delete();
+}
+
 struct EventMasterEdits : tvo_api::Event {
   EventMasterEdits() : Event("domain.edit", "tvodns_slave", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
     if (!IsFromMaster(ses)) return;
     const std::string name = ses.Param("elid");
-    if (name.empty()) return CheckZoneAbove(ses, ses.Param("name"));
+    if (name.empty()) {
+      ForgetLostCopy(ses);
+      return CheckZoneAbove(ses, ses.Param("name"));
+    }
     if (!BelongsToMaster(ses, name)) throw axo_err::Access("domain", Readable(name));
   }
 

@@ -18,9 +18,9 @@ class Slaves : public dnskit::Signed<Server> {
   static void SetUpTestSuite() {
     Kit::SetUpTestSuite();
     if (!testkit::System::Obstacle().empty()) return;
-    // What lies in /etc/netns/outside takes the place of /etc over there.
+    // What lies in /etc/netns/outside takes the place of /etc over there. Only the tests look after the slaves.
     const auto made = Kit::InPanel(
-        "set -e; b=/etc/netns/outside/bind; mkdir -p $b/zones /srv/slave; cp -a /etc/bind/rndc.key $b; "
+        "set -e; systemctl stop cron; b=/etc/netns/outside/bind; mkdir -p $b/zones /srv/slave; cp -a /etc/bind/rndc.key $b; "
         "chmod 755 /etc/netns /etc/netns/outside $b; chgrp bind $b/zones; : >$b/named.conf.local; "
         "echo 'options { directory \"/var/cache/bind\"; pid-file none; session-keyfile none; recursion no; "
         "dnssec-validation no; }; include \"/etc/bind/named.conf.local\";' >$b/named.conf; chmod 644 $b/named*; "
@@ -241,14 +241,17 @@ TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
     EXPECT_TRUE(this->Idle());
   }
 
-  // Or it was set up anew, and has lost them all.
-  ASSERT_EQ(
-      this->InPanel("for zone in $(ls var/slavestatus); do " + this->OnSlave("domain.delete elid=$zone; done")).code,
-      0);
-  this->Must("slaveserver.follow");
-  EXPECT_TRUE(this->SlaveAnswers("+short www.other.test A", "192.0.2.1"));
-  EXPECT_TRUE(this->SlaveAnswers("+short www.moved.test A", "192.0.2.1"));
-  EXPECT_TRUE(this->Idle());
+  // Or it was set up anew, and has lost them all; or only its name server was.
+  for (const std::string& loss :
+       {"for zone in $(ls var/slavestatus); do " + this->OnSlave("domain.delete elid=$zone; done"),
+        ": >/etc/netns/outside/bind/named.conf.local; " + Outside + "rndc reconfig"}) {
+    ASSERT_EQ(this->InPanel(loss).code, 0);
+    ASSERT_TRUE(this->SlaveAnswers("www.other.test A", "REFUSED"));
+    this->Must("slaveserver.follow");
+    EXPECT_TRUE(this->SlaveAnswers("+short www.other.test A", "192.0.2.1"));
+    EXPECT_TRUE(this->SlaveAnswers("+short www.moved.test A", "192.0.2.1"));
+    EXPECT_TRUE(this->Idle());
+  }
 
   // Nor can it always be told at once that a zone is gone.
   this->InPanel("ip route add unreachable 192.0.2.2");
