@@ -1,6 +1,7 @@
 // Guides for PHP's mail have people install Postfix or Sendmail. Debian then removes the panel's mail server, and the
 // new one refuses all customers' letters for good.
 #include <libaxo/axofile.h>
+#include <libaxo/axotask.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
@@ -55,9 +56,13 @@ struct CheckRemoved : tvo_api::Action {
   CheckRemoved() : Action(Problem, axo_access::AccessSuper) {}
 
   void Execute(tvo_api::Session&) const override {
-    // "Software" is at work, or has yet to finish.
-    if (!axo_file::Lock().TryLock(TaskLock, true) || axo_file::Exists(UnfinishedFile)) return;
+    if (!axo_file::Lock().TryLock(TaskLock, true)) return;  // "Software" is at work
     const Catalog catalog;
+    // Or it was killed, as by Ctrl+C in root's shell, and may have left all sites down.
+    if (const auto wishes = UnfinishedWishes(catalog); !wishes.empty())
+      return axo_task::LongTask("sbin/feature", catalog.FindSysname(wishes[0].substr(1))->feature, "feature")
+          .SetParams({"--resume"})
+          .Start(axo_task::AtCommit | axo_task::Reenter);
     if (InstalledDebs().empty()) return;  // the list of packages can't be read, and all would seem to be gone
     StringSet cured;
     tvo_api::GetProblems(Problem, cured);

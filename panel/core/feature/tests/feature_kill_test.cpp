@@ -45,13 +45,19 @@ TEST_F(FeatureKillTest, EndsInTheSameStateWhenAskedAgain) {
   }
 }
 
-TEST_F(FeatureKillTest, TheNextStartGoesOnWithAChangeThatWasCutOff) {
-  Calls();
-  Kill("+pkg-front", "timeout 100 sh -c 'until grep -qs initialize var/calls; do sleep 0.01; done'");
-  Restart();
-  Settled();
-  EXPECT_EQ(Daemons(), "7022=ftpb 7080=front 7081=back");
-  EXPECT_THAT(Calls(), testing::EndsWith("webreconfigure.restore [trial_back trial_front]\n"));
+TEST_F(FeatureKillTest, TheNextStartOrCheckGoesOnWithAChangeThatWasCutOff) {
+  for (const bool starts : {true, false}) {
+    ASSERT_EQ(InPanel("sbin/feature -pkg-front").code, 0);
+    Calls();
+    Kill("+pkg-front", "timeout 100 sh -c 'until grep -qs initialize var/calls; do sleep 0.01; done'");
+    if (starts)
+      Restart();
+    else
+      Must("feature.removed");
+    Settled();
+    EXPECT_EQ(Daemons(), "7022=ftpb 7080=front 7081=back");
+    EXPECT_THAT(Calls(), testing::EndsWith("webreconfigure.restore [trial_back trial_front]\n"));
+  }
 }
 
 TEST_F(FeatureKillTest, ANewVersionSetsUpOnceWhatStandsAlready) {
