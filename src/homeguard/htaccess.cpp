@@ -17,9 +17,8 @@ namespace {
 
 /// Without PHP's module Apache would answer with an error for the sake of a setting. Where one switches PHP off, as for
 /// what visitors send, scripts are refused: it would tell that module alone, which needn't be what runs the site's.
-void FitPhpSetting(char* line, size_t room) {
-  const char* const engine = strcasestr(line, "engine");
-  if (engine && !strcasestr(engine, "on") && !std::strchr(engine, '1'))
+void FitPhpSetting(char* line, size_t room, const char* engine) {
+  if (!strcasestr(engine, "on") && !std::strchr(engine, '1'))
     std::snprintf(line, room, "RedirectMatch 403 [.]ph(p[0-9]*|tml|ar)(/|$)\n");
   else if (!dlsym(RTLD_DEFAULT, "php_request_startup"))  // whichever version
     *line = '#';
@@ -98,7 +97,7 @@ void FitSetting(char* line, size_t room, const char* file) {
     // Without that file PHP answers no request.
     const std::string name(line + begin, line + std::max(begin, end));
     if (is_whole && (name == "auto_prepend_file" || name == "auto_append_file")) FitPath(line, end, room, file);
-    return FitPhpSetting(line, room);
+    return FitPhpSetting(line, room, name == "engine" ? line + end : "on");
   }
   if (end && is_whole && (is("AuthUserFile") || is("AuthGroupFile"))) return FitPath(line, begin, room, file);
   if (!end || !is_whole || !(sets || is("AddHandler") || is("AddType"))) return;

@@ -97,10 +97,10 @@ class Entrance {
     const std::string files = str::Replace(pattern, {{"(?i", "   "}, {"ph(", "php|("}, {"php([", "php|(["}});
     const std::string letters = "abcdefghijklmnopqrstuvwxyz", list = letters + "0123456789|?:(";
     const auto at = files.find("php"), end = files.find_first_not_of("0123456789?", at + 3),
-               group = files.find(')', at);
+               group = files.find(')', at), begin = files.find_last_not_of(list, at) + 1;
     if (at == files.npos || end == files.npos || !std::strchr(">\"'|$)[", files[end])) return false;
     if (group != files.npos && !std::strchr(">\"'$)?|", files[group + 1])) return false;
-    return files.find_first_of(letters) >= files.find_last_not_of(list, at) + 1;
+    return files.find_first_of(letters) >= begin && (begin == 0 || files[begin - 1] != '^');
   }
 
   std::string section_;

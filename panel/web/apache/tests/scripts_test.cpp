@@ -127,9 +127,9 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   // A site from elsewhere names its former hoster's PHP.
   Put("php.example", "moved/a.php", "<?php echo 'Run ', ini_get('user_agent');");
   for (const auto& [handler, answer] :
-       {std::pair{"application/x-httpd-ea-php81", "Run here"}, {"fcgid-script", " 403 "}}) {
+       {std::pair{"application/x-httpd-ea-php81", "Run engine"}, {"fcgid-script", " 403 "}}) {
     Put("php.example", "moved/.htaccess",
-        "php_value user_agent here\n<Files *.php>\nSetHandler " + std::string(handler) + "\n</Files>\n");
+        "php_value user_agent engine\n<Files *.php>\nSetHandler " + std::string(handler) + "\n</Files>\n");
     EXPECT_THAT(Get("http://php.example/moved/a.php"), HasSubstr(answer));
   }
 
