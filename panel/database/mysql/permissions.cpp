@@ -148,6 +148,20 @@ StringSet Targets(const StringSet& own, bool remote, const StringSet& hosts) {
 
 }  // namespace
 
+std::function<void(Object&)> GiveTo(const Server& server, const std::string& db, const std::string& user) {
+  StringSet rights;
+  for (const auto& [place, keywords] : ReadGrants(server, db, user)) rights.insert(keywords.begin(), keywords.end());
+  return [user, rights](Object& object) {
+    const std::string& kind = object.kind;
+    const std::string right = kind == "TRIGGER" || kind == "EVENT" ? kind : kind == "VIEW" ? "SELECT" : "CREATE ROUTINE";
+    if (rights.contains(right))
+      object.user = user;
+    else if (!dbms::IsTemporaryUser(object.user))
+      object.user = dbms::TemporaryUserName();
+    object.host = MainHost;
+  };
+}
+
 StringSet UsersOf(const Server& server, const std::string& db) {
   StringSet users = Column(server.Query("SELECT User FROM mysql.db WHERE " + server.IsDb(db)));
   for (const auto& table : GrantTables)
@@ -314,8 +328,7 @@ void MySQL::SetPermissions(const std::string& db, const std::string& user, const
   if (!server_.IsAdministrator(user) && !IsTemporaryUser(user)) Adopt(db, user, job->leaving());
 }
 
-// An object whose definer is gone or about to go doesn't work. Nor may one that lacks the right to make it, and has got
-// it from an account that went, or as the first after a restore.
+// An object whose definer is gone or about to go doesn't work.
 void MySQL::Adopt(const std::string& db, const std::string& user, const StringSet& leaving) const {
   std::map<std::string, StringSet> hosts;  // of the definers
   const auto exists = [&](const Object& object) {
@@ -323,22 +336,13 @@ void MySQL::Adopt(const std::string& db, const std::string& user, const StringSe
     const StringSet& his = hosts[object.user];
     return object.host.empty() || his.contains(object.host) || his.contains(DisabledPrefix + object.host);
   };
-  // What others can have made themselves never gets his rights.
-  std::map<std::string, StringSet> others_without;
-  for (const auto& [kind, right] : StringMap{{"TRIGGER", "Trigger_priv"},
-                                             {"VIEW", "Create_view_priv"},
-                                             {"PROCEDURE", "Create_routine_priv"},
-                                             {"FUNCTION", "Create_routine_priv"},
-                                             {"EVENT", "Event_priv"}}) {
-    const StringSet users = Column(server_.Query("SELECT User FROM mysql.db WHERE " + server_.IsDb(db) +
-                                                 " GROUP BY User HAVING MAX(" + right + ") = 'N'"));
-    if (!users.contains(user)) others_without[kind] = users;
-  }
+  const auto give = GiveTo(server_, db, user);
   server_.Query(ShortWait);
   Redefine(server_, db, [&](Object& object) {
-    if (IsTemporaryUser(object.user) || (object.user == user && leaving.contains(object.host)) || !exists(object) ||
-        others_without[object.kind].contains(object.user))
-      std::tie(object.user, object.host) = std::tie(user, MainHost);
+    if (object.user == user && leaving.contains(object.host))
+      object.host = MainHost;
+    else if (IsTemporaryUser(object.user) || !exists(object))
+      give(object);
   });
 }
 

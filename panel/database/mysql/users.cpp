@@ -276,9 +276,9 @@ void MySQL::RevokeUser(const std::string& db, const std::string& user) const {
 }
 
 void MySQL::PassObjects(const std::string& db, const std::string& user, const std::string& heir) const {
-  const std::string definer = heir.empty() ? TemporaryUserName() : heir;
+  const auto give = GiveTo(server_, db, heir);
   Redefine(server_, db, [&](Object& object) {
-    if (object.user == user) std::tie(object.user, object.host) = std::tie(definer, MainHost);
+    if (object.user == user) give(object);
   });
 }
 

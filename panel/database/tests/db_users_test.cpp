@@ -156,6 +156,18 @@ TEST_F(DbUsers, WhoMayWriteGetsTheTriggersOfOneWhoMayNot) {
   EXPECT_EQ(As("seller", "orders", "INSERT INTO t VALUES (2); SELECT * FROM v; CALL p(); SELECT * FROM v").text, "4\n");
 }
 
+TEST_F(DbUsers, WhatOneHasDefinedNeverGetsAnothersRights) {
+  AddDatabase("mine", "ann");
+  As("mine", "mine", "CREATE TABLE t SELECT 7 AS n");
+  Must("db.edit sok=ok su=ann server=MySQL name=shared user=mine");
+  Must(User("shared", "su=ann username=helper password=helper-secret"));
+  As("helper", "shared",
+     "CREATE FUNCTION f() RETURNS INT READS SQL DATA RETURN (SELECT n FROM mine.t); CREATE VIEW v AS SELECT f()");
+  Must(User("shared", "su=ann elid=helper create_routine=off create_view=off"));
+  Must(User("shared", "su=ann elid=mine password=mine-secret"));
+  EXPECT_THAT(As("helper", "shared", "SELECT * FROM v").text, HasSubstr("ERROR"));
+}
+
 TEST_F(DbUsers, LetNobodyInInSql) {
   AddDatabase("club", "ann");
   As("club", "club", "CREATE TABLE t (n INT); CREATE PROCEDURE p() SELECT 1");
