@@ -440,7 +440,7 @@ StringSet FoldersWithRules(const std::string& owner, const std::string& root) {
   std::istream& paths = find.SetUser(owner).SetPriority(19).SetTimeout(300).Out();
   const auto found = axo_stream::ReadAtMost(paths, 1 << 20);
   if (!found || paths.bad()) find.Terminate();  // the panel's end doesn't wait for it
-  StringSet folders;
+  StringSet folders = {""};  // its own can be closed by one that is gone
   for (const auto& file : str::Split<StringVector>(found.value_or(""), "\n"))
     folders.insert(axo_file::SplitPath(file).first);
   return folders;
@@ -461,13 +461,13 @@ bool Follow(Plan& plan, const Folder& folder, const std::string& site, const std
   plan.read += std::ssize(text);
   const Htaccess found = ParseHtaccess(text);
   const bool protect = IsToProtect(site, "/" + place, folder, found);
-  if (place.empty()) return protect;  // whom else the site itself lets in is up to its owner
   const auto& entrance = found.entrance;
   const bool denied = entrance.IsDenied() && !entrance.LetsIn();
+  if (!denied && folder.Info().GetAttrs().mode() == htaccess::ShutMode) folder.Set(axo_file::Attrs(0755), false);
+  if (place.empty()) return protect;  // whom else the site itself lets in is up to its owner
   // An older shop may let nginx hand out from there what it has sold.
   const bool is_shop = place.ends_with("/woocommerce_uploads"), sells = is_shop && !HasNewRules(folder);
   if (denied && !sells && IsShown(folder.Info())) ScanDir(plan, folder, site, "/" + place, false);
-  if (!denied && folder.Info().GetAttrs().mode() == htaccess::ShutMode) folder.Set(axo_file::Attrs(0755), false);
   // Strangers may send files there. What a running site has had before goes on, but where it sells files: to nginx this
   // one tells that they are closed.
   const auto settings = folder.Info(UserIni);

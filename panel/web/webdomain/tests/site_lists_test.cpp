@@ -343,10 +343,18 @@ TEST_F(SiteLists, AnImportedSiteThatIsClosedAsAWholeStaysSo) {
   Put(site, ".htaccess", "RewriteEngine On\nRewriteRule ^(.*)$ public/$1 [L]\n");
   Put(site, "public/index.html", "The program");
   for (const char* folder : {"public", "members", "public/members"}) Protect(site, folder);
+  AddSite("paused.example");
+  Put("paused.example", ".htaccess", "Deny from all\n");
   Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on");
   EXPECT_THAT(Get(url), HasSubstr(" 401 "));
   EXPECT_TRUE(Answers(url, "The program", Ann));
   EXPECT_THAT(Get(url + "/members/"), HasSubstr(" 401 "));
+
+  // Many close one only while it moves.
+  EXPECT_EQ(Sh("stat -c %a " + Root("paused.example")), "1700\n");
+  As("bob", "rm " + Root("paused.example") + "/.htaccess");
+  Must("webdomain.upkeep");
+  EXPECT_THAT(Get("http://paused.example/"), HasSubstr(" 200 "));
 }
 
 TEST_F(SiteLists, ACustomerPicksAFolderAndFindsHisWayBack) {
