@@ -126,7 +126,6 @@ class ActionRestore : public tvo_api::Action {
     if (!ses.Has("backup_files")) return;
     backup2::OldPart part(ses);
     part.fields["type"] = kind_;
-    part.fields["drop_existing_users"] = "on";
     if (kind_ != "db") {
       part.Send("db.restore");
       return;
