@@ -153,7 +153,9 @@ std::function<void(Object&)> GiveTo(const Server& server, const std::string& db,
   for (const auto& [place, keywords] : ReadGrants(server, db, user)) rights.insert(keywords.begin(), keywords.end());
   return [user, rights](Object& object) {
     const std::string& kind = object.kind;
-    const std::string right = kind == "TRIGGER" || kind == "EVENT" ? kind : kind == "VIEW" ? "SELECT" : "CREATE ROUTINE";
+    const std::string right = kind == "TRIGGER" || kind == "EVENT" ? kind
+                              : kind == "VIEW"                     ? "CREATE VIEW"
+                                                                   : "CREATE ROUTINE";
     if (rights.contains(right))
       object.user = user;
     else if (!dbms::IsTemporaryUser(object.user))

@@ -278,7 +278,9 @@ void MySQL::RevokeUser(const std::string& db, const std::string& user) const {
 void MySQL::PassObjects(const std::string& db, const std::string& user, const std::string& heir) const {
   const auto give = GiveTo(server_, db, heir);
   Redefine(server_, db, [&](Object& object) {
-    if (object.user == user) give(object);
+    if (object.user != user) return;
+    give(object);
+    if (object.kind == "VIEW" && !heir.empty()) object.user = heir;  // whoever is left goes on reading it
   });
 }
 
