@@ -95,6 +95,8 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   for (const char* state : {"suspend", "resume"}) Must("user." + std::string(state) + " elid=amy");
   const StringSet awake = Dump("amy");  // the jobs that he has switched off still are
   Must("user.suspend elid=amy");
+  EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
+  EXPECT_EQ(InPanel("crontab -l -u amy | grep '^[0-9]'").text, "") << "her jobs rest with her";
   Dump("amy");
   Must("user.delete elid=amy");
   InPanel("mv tmp/amy.xml tmp/kept.xml");

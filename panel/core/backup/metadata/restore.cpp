@@ -254,9 +254,12 @@ void Restore(const backup2::BackupContext& context) {
   }
   if (const XmlNode record = document.GetNode(UserRecord)) record.SetProp("norestore", "yes");
   MoveJobs(document, tvo_db::UserByName(context.user)->Home);
+  const bool active = tvo_db::UserByName(context.user)->Active;
+  if (!active)  // his jobs wake with him
+    for (const auto& state : document.GetNodes("/doc/list[@name='scheduler']/elem/param[@name='active']"))
+      state.SetContent("off");
   // A job that mirrors a folder elsewhere would delete there what is still to come: they are asked for at last. Those
   // of who is suspended have come at once, and rest.
-  const bool active = tvo_db::UserByName(context.user)->Active;
   if (context.type == Jobs && context.name.empty()) {
     if (!active) return;
     document.RemoveNodes("/doc/*[not(@name='scheduler')]");
