@@ -100,27 +100,19 @@ class WebDomainRestorer : public BaseRestorer {
 
   static void FitPhp(const Site& site) {
     const auto php = GetElemParam(site.elem, "php"), mode = GetElemParam(site.elem, "php_mode");
-    if (php && mode && php.Str() == "on" && !Offers(site.form, "php_mode", mode.Str())) {
-      const std::string old = mode.Str();
-      const StringVector modes = Choices(site.form, "php_mode");
-      if (modes.empty()) {
-        for (const char* field : {"php_mode", "php_enable"}) DropParam(site.elem, field);
-        php.SetContent("off");
-      } else {
-        mode.SetContent(modes.front());
-      }
-      TellMode(site, old, modes.empty() ? "php_mode_nophp" : modes.front());
+    const StringVector modes = Choices(site.form, "php_mode");
+    if (php && php.Str() == "on" && modes.empty()) {
+      for (const char* field : {"php_mode", "php_enable"}) DropParam(site.elem, field);
+      php.SetContent("off");
+      site.Tell("backup2_no_php");
+    } else if (php && php.Str() == "on" && mode && !Offers(site.form, "php_mode", mode.Str())) {
+      TellMode(site, mode.Str(), modes.front());
+      mode.SetContent(modes.front());
     }
 
     // Other panels' backups name no mode: their sites get the form's own.
-    if (php && !mode && php.Str() == "on" && Choices(site.form, "php_mode").empty()) {
-      php.SetContent("off");
-      DropParam(site.elem, "php_enable");
-      site.Tell("backup2_no_php");
-    }
-
     if (php && !mode && php.Str() == "on" && site.elem.GetProp("runs_pages") == "yes" &&
-        Choices(site.form, "php_mode") == StringVector{NginxAlone})
+        modes == StringVector{NginxAlone})
       site.Tell("backup2_webdomain_pages");
 
     const std::string version = ParamText(site.elem, "php_cgi_version");
