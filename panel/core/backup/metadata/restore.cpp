@@ -256,8 +256,10 @@ void Restore(const backup2::BackupContext& context) {
   MoveJobs(document, tvo_db::UserByName(context.user)->Home);
   const bool active = tvo_db::UserByName(context.user)->Active;
   if (!active)  // his jobs wake with him
-    for (const auto& state : document.GetNodes("/doc/list[@name='scheduler']/elem/param[@name='active']"))
-      state.SetContent("off");
+    for (const auto& job : document.GetNodes("/doc/list[@name='scheduler']/elem")) {
+      DropParam(job, "active");
+      AddParam(job, "active", "off");
+    }
   // A job that mirrors a folder elsewhere would delete there what is still to come: they are asked for at last. Those
   // of who is suspended have come at once, and rest.
   if (context.type == Jobs && context.name.empty()) {
