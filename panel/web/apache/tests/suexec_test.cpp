@@ -21,6 +21,10 @@ TEST_F(SuexecBehindNginx, AScriptRunsAsTheOwnerAndSeesTheRealClient) {
   // With so little memory suexec would leave him out of groups.
   Put("cgi.example", "folder/.htaccess", "RLimitMEM 1000000 max\n");
   ASSERT_TRUE(Answers("https://cgi.example/cgi-bin/who", "Run by bob for 192.0.2.2, HTTPS on"));
+  // On its former server nginx needed that to keep visitors out for a while.
+  Sh("chmod 1700 " + Root("cgi.example"));
+  EXPECT_THAT(Get("http://cgi.example/folder/who.cgi"), HasSubstr(" 403 "));
+  Must("webdomain.upkeep");
   EXPECT_THAT(Get("http://cgi.example/folder/who.cgi", "-H 'X-Forwarded-For: 10.9.9.9' -H 'X-Forwarded-Proto: https'"),
               HasSubstr("Run by bob for 192.0.2.2, HTTPS off"));
   EXPECT_THAT(Get("https://cgi.example/folder"), HasSubstr("Location: https://cgi.example/folder/"));
