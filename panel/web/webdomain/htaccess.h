@@ -94,12 +94,14 @@ class Entrance {
   /// "*.php>", "\.(asp|php)$"> or "\.ph(?:p|tml)$">, but no single file, such as "^wp-config\.php">, nor
   /// "\.(php|phtml)\.">, which is for pictures that Apache could take for scripts.
   static bool AreScripts(const std::string& pattern) {
-    const std::string files = str::Replace(pattern, {{"(?i", "   "}, {"ph(", "php|("}, {"php([", "php|(["}});
+    const std::string files = str::Replace(
+        pattern,
+        {{"(?i", "   "}, {"[pp][hh][pp]", "php"}, {"ph(", "php|("}, {"php([", "php|(["}, {"\\d*", ""}, {"\\.?", ""}});
     const std::string letters = "abcdefghijklmnopqrstuvwxyz", list = letters + "0123456789|?:(";
     const auto at = files.find("php"), end = files.find_first_not_of("0123456789?", at + 3),
                group = files.find(')', at), begin = files.find_last_not_of(list, at) + 1;
     if (at == files.npos || end == files.npos || !std::strchr(">\"'|$)[", files[end])) return false;
-    if (group != files.npos && !std::strchr(">\"'$)?|", files[group + 1])) return false;
+    if (group != files.npos && !std::strchr(">\"'$)?|.", files[group + 1])) return false;
     return files.find_first_of(letters) >= begin && (begin == 0 || files[begin - 1] != '^');
   }
 

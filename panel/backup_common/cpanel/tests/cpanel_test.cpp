@@ -241,12 +241,13 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "for rule in 'php_flag engine off' '<Files *.php>' '<FilesMatch \"[.](?i:php5|phtml)$\">' "
        "'<Files wp-config.php>' '<FilesMatch \"[.](sql|php~)$\">' '<FilesMatch \"[.](php|phtml)[.]\">' "
        "'<Files *.php>\nAllow from 192.0.2.1' 'RewriteRule [.]php$ - [F,L]\n<Files *.sql>' "
-       "'RewriteRule ![.]php$ - [F]\n<Files *.sql>' 'RewriteRule [.]php$ - [H=proxy:fcgi://a]\n<Files *.sql>'; do "
+       "'RewriteRule ![.]php$ - [F]\n<Files *.sql>' 'RewriteRule [.]php$ - [H=proxy:fcgi://a]\n<Files *.sql>' "
+       "'<FilesMatch \"\\.([Pp][Hh][Pp]|[Cc][Gg][Ii])\\.?.*\">'; do "
        "i=$((i + 1)); mkdir sent$i; printf '%s\\n' \"$rule\" 'Deny from all' '</Files>' '</FilesMatch>' "
        ">sent$i/.htaccess; done",
        "cd out/data/www/main.test; find . -name .user.ini | sort; cat sent2/.user.ini; grep -A 2 php_module "
        "sent*/.htaccess",
-       "./sent1/.user.ini\n./sent2/.user.ini\n./sent3/.user.ini\n./sent8/.user.ini\n"
+       "./sent1/.user.ini\n./sent11/.user.ini\n./sent2/.user.ini\n./sent3/.user.ini\n./sent8/.user.ini\n"
        "; Only Apache reads in the .htaccess here that no scripts run in this folder.\nopen_basedir = /nonexistent\n"
        "sent1/.htaccess:<IfModule php_module>\nsent1/.htaccess-php_flag engine off\nsent1/.htaccess-</IfModule>\n"},
       {R"(echo "CREATE USER 'acct_new'@'localhost' IDENTIFIED WITH 'caching_sha2_password' AS )"
