@@ -49,6 +49,7 @@ class Chain : public Engine {
     listing.Save();
     kind->Filter(listing, Nightly, base, passed);
     listing.Save();
+    std::filesystem::remove(vanishes);
     Archiver("tgz").Archive(listing);
     listing.data.set("backupdate", id);
     listing.data.set("server", "here.example");
@@ -80,6 +81,7 @@ class Chain : public Engine {
 
   const std::string home = testkit::WorkDir() + "/home";
   StringList passed;
+  std::string vanishes = "nothing";  // once it is listed
   time_t walked = 0;
 };
 
@@ -112,6 +114,15 @@ TEST_F(Chain, BringsBackTheHomeAsItWasAtEachBackup) {
   StringList children;
   Singleton<backup_type::Types>::Instance().Create("inc")->ChildDependencies("2026-01-04_02-00-00", &children);
   EXPECT_EQ(children, (StringList{"2026-01-04_02-00-00", "2026-01-05_02-00-00", "2026-01-06_02-00-00"}));
+}
+
+TEST_F(Chain, WhatGoesWhileItIsPackedStaysAway) {
+  Save("2026-01-01_02-00-00", "full");
+  WriteFile("home/site/old.html", "changed");
+  vanishes = "home/site/old.html";
+  Save("2026-01-02_02-00-00", "inc");
+  Restore("2026-01-03_02-00-00", Save("2026-01-03_02-00-00", "inc").get("archive"));
+  EXPECT_EQ(Tree("back" + home), Tree("home"));
 }
 
 TEST_F(Chain, SavesOnlyWhatChanged) {
