@@ -74,15 +74,15 @@ class Entrance {
  private:
   static bool IsForSome(const std::string& word, const std::string& value) {
     if (word == "<limit") return value.find("get") == std::string::npos;
-    if (word == "<files" || word == "<filesmatch") return !AreAll(value);
+    if (word == "<files" || word == "<filesmatch") return !AreAll(word + value);
     return word == "<limitexcept" || word == "<if";
   }
 
-  /// "*>" or "~ \".*\..*\">".
+  /// "<files*>" or "<filesmatch\".*\..*\">", but not "<files.*>", which are hidden ones.
   static bool AreAll(const std::string& files) {
-    const std::string pattern = str::Replace(files, {{"\"", ""}, {"'", ""}, {"~", ""}, {" ", ""}, {">", ""}});
-    const char* const all[] = {"*", "*.*", ".*", "^.*$", ".*\\..*"};
-    return std::ranges::count(all, pattern);
+    const std::string section = str::Replace(files, {{"match", "~"}, {"\"", ""}, {"'", ""}, {" ", ""}, {">", ""}});
+    const char* const all[] = {"<files*", "<files*.*", "<files~.*", "<files~^.*$", "<files~.*\\..*"};
+    return std::ranges::count(all, section);
   }
 
   /// No visitor, at least.

@@ -256,7 +256,8 @@ TEST_F(SiteLists, FoldersThatAnApplicationClosesToEverybodyAreClosedWithoutApach
   Put(site, "shared/.htaccess", "<Files ~ \"\\.ph(?:p[345]?|t|tml)$\">\ndeny from all\n</Files>\n");
   Put(site, "dumps/.htaccess", "<Files ~ \".*\\..*\">\norder allow,deny\ndeny from all\n</Files>\n");
   Put(site, "board/.htaccess", "<Files *>\nDeny from all\nAllow from localhost\n</Files>\n");
-  Put(site, "shots/.htaccess", "<FilesMatch \"\\.(zip|gz)$\">\nDeny from all\n</FilesMatch>\n");
+  Put(site, "shots/.htaccess",
+      "<Files .*>\nDeny from all\n</Files>\n<FilesMatch \"\\.(zip|gz)$\">\nDeny from all\n</FilesMatch>\n");
   const std::string asks = "AuthType Basic\nRequire valid-user\nAuthUserFile /home/club/html/";
   for (const std::string folder : {"friends", "lost", "late"})
     Put(site, folder + "/.htaccess", asks + folder + "/.htpasswd\n");
