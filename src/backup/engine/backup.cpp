@@ -1,8 +1,11 @@
 #include <backup/engine/backup.h>
 #include <backup/engine/helper.h>
+#include <fcntl.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/reshandle.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -206,6 +209,12 @@ bool Backup::Exists(const std::string& id) {
 
 bool Backup::IsUnfinished() const {
   return axo_file::Exists(axo_file::ConcatPath(directory_, "unfinished"));
+}
+
+bool Backup::IsBeingMade() const {
+  // By no Lock: it would leave a new mark where the runner has just removed its own.
+  const ResHandle mark = open(axo_file::ConcatPath(directory_, "unfinished").c_str(), O_RDONLY | O_CLOEXEC);
+  return mark && flock(mark, LOCK_SH | LOCK_NB) != 0;
 }
 
 std::string Backup::ToDeletePath() const {

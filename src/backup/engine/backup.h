@@ -56,6 +56,8 @@ class Backup {
 
   /// Whether it is still being made, or was when its program was stopped: it lacks what comes last.
   bool IsUnfinished() const;
+  /// Whether somebody is making it right now.
+  bool IsBeingMade() const;
 
   static bool CompareByDate(const Backup& a, const Backup& b) { return a.id_ < b.id_; }
   static bool CompareByDateDesc(const Backup& a, const Backup& b) { return a.id_ > b.id_; }

@@ -217,6 +217,8 @@ class ActionBackups : public tvo_api::ListAction {
           CheckDeletion(ses, backup);
           // What hasn't come back yet would be lost, and what is just being unpacked would be root's.
           RefuseSecond(GetBuild().runner, child, GetBuild().tasks + "backup.restore");
+          // One that is being made would miss what it builds on.
+          if (elid.find(child) == elid.npos && backup.IsBeingMade()) throw EBackup("is_running", child);
           if (backup.IsInStorage(id.storage)) all[id.storage].insert(child);
         }
       }

@@ -346,6 +346,13 @@ TEST_F(OldBackups, StayAsLongAsSomethingComesBackFromThem) {
   MakeBackup(inc, "inc", full, {});
   MakeBackup(next, "full", "", {});
   Adopt();
+  // Or as long as one is made that builds on them.
+  const std::string mark = "etc/.panvera-backup/backups/backup_" + inc + "/unfinished";
+  InPanel("flock " + mark + " sh -c 'touch /srv/held; while [ -e /srv/held ]; do sleep 0.1; done' >/dev/null 2>&1 &");
+  EXPECT_TRUE(Soon("ls /srv/held"));
+  EXPECT_EQ(Call("backups.delete sok=ok elid='" + full + " 1'").code, 1);
+  InPanel("rm /srv/held " + mark);
+
   Must("backup.plan.edit sok=ok elid=night name=Nightly storage='1, 2' dlimit=1 wlimit=0 mlimit=0 rewrite_today=on");
   InPanel("touch var/wait; : >var/runs");
   Must("backups.restore sok=ok behavior=edit_existant elid='" + inc + " 1'");
