@@ -18,7 +18,7 @@
 #include <cerrno>
 #include <cstring>
 #include <functional>
-#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace backup_engine {
@@ -94,18 +94,15 @@ std::uint64_t ConvertListing(const ReadListing& listing, const StringMap& lists)
 bool RemoveIgnoredFiles(const ReadListing& listing, const std::string& basedir, const std::string& ignored,
                         WriteListing& out) {
   if (ignored.empty()) return false;
-  std::unordered_map<std::string, std::string> reasons;
-  for (std::string line : str::Split<StringList>(ignored, "\n")) {
-    const std::string path = str::GetWord(line, '\t');
-    reasons[path] = line;
-  }
+  std::unordered_set<std::string> paths;
+  for (std::string line : str::Split<StringList>(ignored, "\n")) paths.insert(str::GetWord(line, '\t'));
   const std::string base = helper::BackSlashed(basedir);
   for (auto record = listing.First(); !(record == ReadListing::End()); record = listing.Next()) {
     const std::string name = record.name();
-    const auto reason = reasons.find(name.starts_with(base) ? name.substr(base.size()) : name);
-    if (reason != reasons.end()) {
-      if (record.state() != "mod" || !reason->second.ends_with("No such file or directory")) continue;
-      record.set_state("del");  // or each restore would bring it back from an earlier archive
+    if (paths.contains(name.starts_with(base) ? name.substr(base.size()) : name)) {
+      if (record.state() != "mod") continue;
+      record.set_state("old");
+      record.set_date("");  // so the next backup tries again, or hears that it is gone
     }
     out.Add(record);
   }

@@ -74,8 +74,8 @@ class Archiver {
 /// Writes what is new or changed into the lists of the base paths that it lies below; returns how many bytes that is.
 std::uint64_t ConvertListing(const ReadListing& listing, const StringMap& lists);
 
-/// Copies the lines of a listing but for the files that an archiver ignored; those that an earlier archive has and that
-/// are gone count as deleted. False, and nothing is written, when there are none.
+/// Copies the lines of a listing but for the files that an archiver ignored. Of those that an earlier archive has, that
+/// copy counts. False, and nothing is written, when there are none.
 bool RemoveIgnoredFiles(const ReadListing& listing, const std::string& basedir, const std::string& ignored,
                         WriteListing& out);
 
