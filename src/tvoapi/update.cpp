@@ -28,9 +28,10 @@ std::string& Applied() {
 
 namespace tvo_api {
 
-Fix::Fix(const std::string& name, bool autocommit)
-    : key_(name + "\n"), autocommit_(autocommit), exceptions_(std::uncaught_exceptions()) {
-  if (Applied().find(key_) == std::string::npos) return;
+Fix::Fix(const std::string& name, bool autocommit, const std::string& version)
+    : key_(name + version + "\n"), autocommit_(autocommit), exceptions_(std::uncaught_exceptions()) {
+  const size_t last = Applied().rfind(version.empty() ? key_ : name);
+  if (last == std::string::npos || Applied().compare(last, key_.size(), key_) != 0) return;
   key_.clear();
   autocommit_ = false;
 }

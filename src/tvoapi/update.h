@@ -7,10 +7,11 @@ namespace tvo_api {
 ///
 ///   if (tvo_api::Fix fix("move_old_keys", true); fix) MoveOldKeys();
 ///
-/// With `autocommit` it counts as done at the end of the scope, unless an exception leaves it.
+/// With `autocommit` it counts as done at the end of the scope, unless an exception leaves it. One with a version is
+/// needed whenever that is another one than the last time, also an earlier one.
 class Fix {
  public:
-  Fix(const std::string& name, bool autocommit);
+  Fix(const std::string& name, bool autocommit, const std::string& version = {});
   Fix(Fix&& other) noexcept;
   Fix& operator=(Fix&&) = delete;
   ~Fix();
@@ -29,7 +30,7 @@ class Fix {
   int exceptions_;
 };
 
-/// Part of the name of a repair that each version needs once which sets up software or sites otherwise than the last.
+/// For a repair that each version needs which sets up software or sites otherwise than the last.
 std::string SetUpVersion();
 
 }  // namespace tvo_api

@@ -241,7 +241,7 @@ TVO_MODULE(features, "") {
 /// What stands becomes as a new version sets it up: every package that is on counts as one of a change that was cut
 /// off. A change that is at work would take that note away at its end.
 void SetUpAgain(bool at_work) {
-  const tvo_api::Fix fix("software_set_up_again_" + tvo_api::SetUpVersion(), true);
+  const tvo_api::Fix fix("software_set_up_again_", true, tvo_api::SetUpVersion());
   if (!fix) return;
   if (at_work) return StartTask(tvo_api::SetUpVersion(), {"--update"});
   const Catalog catalog;

@@ -195,7 +195,7 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
     };
     StringVector sites = list("on");
     // Sites from before a new version get what it does otherwise by one more save.
-    const tvo_api::Fix fix("sites_saved_again_" + tvo_api::SetUpVersion(), true);
+    const tvo_api::Fix fix("sites_saved_again_", true, tvo_api::SetUpVersion());
     if (fix)
       for (const auto& site : list("off")) sites.push_back(site);
     else if (ses.Checked(LostAddresses))

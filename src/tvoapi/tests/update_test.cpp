@@ -33,4 +33,11 @@ TEST(Fix, IsMadeOnceUnlessItFails) {
   for (const char* name : {"failed", "left open", "thrown"}) EXPECT_TRUE(pending(name)) << name;
   for (const char* name : {"simple", "moved", "by hand"}) EXPECT_FALSE(pending(name)) << name;
   EXPECT_EQ(testkit::ReadFile("var/fixlist_panvera"), "made_before\nsimple\nmoved\nby hand\n");
+
+  // Whoever goes back to a version, or comes back to it, has the other one's settings.
+  const auto changes = [](const std::string& version) { return bool(Fix("set_up_", true, version)); };
+  for (const char* version : {"1", "2", "1", "2"}) {
+    EXPECT_TRUE(changes(version)) << version;
+    EXPECT_FALSE(changes(version)) << version;
+  }
 }
