@@ -26,7 +26,7 @@ using tvo_api::Session;
 axo_log::Module logger("letsencrypt", "panvera");
 
 constexpr char Problem[] = "letsencrypt.problem", Incomplete[] = "letsencrypt.incomplete";
-constexpr long Hour = 3600, Day = 24 * Hour;
+constexpr long Hour = 3600, Day = 23 * Hour;  // less, or the daily round would come just too early
 
 // Whose orders begin in one round: two processes wait for each customer. The others come the next day, weeks before
 // their certificates end.
@@ -46,10 +46,8 @@ std::string ProblemId(const CertTable& cert) {
 void TryLater(CertTable& cert, const std::string& reason, const std::string& detail) {
   cert.Reason = reason;
   cert.Detail = detail;
-  // Each day for a month: in that time most domains have followed their site, and a renewal has to succeed. Then each
-  // week. An hour less, or the daily round would come just too early.
-  const long days = cert.Failures < 30 ? 1 : 7;
-  long pause = days * Day - Hour;
+  // Each day for a month: by then most domains have followed their site, and a renewal has to succeed. Then each week.
+  long pause = (cert.Failures < 30 ? 1 : 7) * Day;
   // Half an hour at first, then twice as long each time.
   if (Passing.contains(reason)) pause = std::min(pause, Hour / 2 << std::min<long>(cert.Failures, 9));
   cert.NextTry = std::time(nullptr) + pause;
@@ -119,6 +117,7 @@ struct Begin : Step {
     cert->CsrReq = x509::Encode(request);
     cert->AcmeKey = axo_crypto::pem_private::Encode(request.key());
     cert->TimeStarted = str::Str(std::time(nullptr));
+    cert->NextTry = std::time(nullptr) + Day;  // if nobody hears how it ends, as on a full disk
     cert->Post();
     ses.NewNode("names", str::Join(names, " "));
     ses.NewNode("request", str::base64::Encode(cert->CsrReq));
@@ -215,7 +214,7 @@ struct Failed : Step {
   }
 };
 
-/// Begins the orders that are due: all once a day, and each hour those whose failure may have passed.
+/// Begins the orders that are due: all once a day, and each hour those that haven't succeeded yet.
 struct Periodic : tvo_api::Action {
   Periodic(const std::string& name, const std::string& condition)
       : Action(name, axo_access::AccessAdmin), condition_(condition) {}
@@ -296,7 +295,7 @@ void MakeOrders() {
   new Use;
   new Failed;
   new Periodic("letsencrypt.periodic", "");
-  new Periodic("letsencrypt.retry", tvo_db::Sql(" AND failures>0 AND reason IN (?)", Passing));
+  new Periodic("letsencrypt.retry", " AND (verified!='on' OR failures>0)");
   new EventResume;
   axo_cf::AddParam("LetsencryptPeriod", "1440");
   periodic::RegisterAction("letsencrypt.periodic", "", "LetsencryptPeriod");
