@@ -226,14 +226,9 @@ class ActionBackups : public tvo_api::ListAction {
     }
 
     static StringList getChildBackups(const std::string& id) {
-      const Backup backup(id, false);
-      std::string type = backup.PlanType();
-      if (type.empty()) {
-        if (!Plan::Exists(backup.Plan())) return {id};
-        type = Plan(backup.Plan()).get("backup_type");
-      }
+      // Of whichever kind they are: a plan can change its own.
       StringList children;
-      Singleton<backup_engine::backup_type::Types>::Instance().Create(type)->ChildDependencies(id, &children);
+      Singleton<backup_engine::backup_type::Types>::Instance().Create("inc")->ChildDependencies(id, &children);
       return children;
     }
 

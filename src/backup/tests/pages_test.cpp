@@ -28,7 +28,7 @@ const StringList Bobs = {
 void MakeBackup(const std::string& id, const std::string& type, const std::string& parent, const StringList& names,
                 const std::string& state = "done", const StringList& items = Bobs) {
   std::filesystem::create_directories("tmp/.panvera-backup");
-  Backup backup(id, "night", "inc", type, parent);
+  Backup backup(id, "night", type, type, parent);  // the plan has had other kinds
   const std::string types = "<types/>";
   for (const auto& elem : items) {
     DataListing<Data> listing("item.lst");
