@@ -149,6 +149,7 @@ class RestoreRun {
         present_[backup_system::BackupNode(backup).Id()].push_back(backup);
     }
     FindGone();
+    FindMoved();
   }
 
   // Without the data, which holds passwords.
@@ -189,6 +190,24 @@ class RestoreRun {
       const auto then = owners.find(now.name());
       if (!kinds.contains(now.type()) || then == owners.end() || then->second.contains(now.owner())) continue;
       for (const auto& owner : then->second) gone_[owner].insert(now.name());
+    }
+  }
+
+  // A job that has got another time since is the same one. It would run at both.
+  void FindMoved() {
+    const auto command = [](std::string name) {
+      str::GetWord(name, '\t');
+      return name;
+    };
+    const auto items = Record(run_["backup"], false).GetCachedData(backup_system::SuperAuth());
+    for (const auto& backup : list_.GetNodes("/doc/elem/backup")) {
+      const backup_system::BackupNode now(backup);
+      const auto is_saved = [id = ItemId(backup)](const auto& item) { return item.Id() == id; };
+      if (now.type() != Job || std::ranges::any_of(items, is_saved)) continue;
+      for (const auto& item : items)
+        if (item.type() == Job && item.owner() == now.owner() && command(item.name()) == command(now.name()) &&
+            !present_.contains(item.Id()))
+          present_[item.Id()].push_back(backup);
     }
   }
 

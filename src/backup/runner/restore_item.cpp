@@ -272,7 +272,7 @@ StringMap ItemRestore::Params(const RestoreData& part) const {
   if (!keys.empty()) params["dbarchivename"] = str::Join(keys, ", ");
   if (const auto now = Now(task_, part); now && listing_.data.get("behavior") == "edit_existant") {
     const std::string key = now.Text("edit_elid"), parent = now.Text("edit_plid");
-    params["elid"] = key.empty() ? part.name() : key;
+    params["elid"] = key.empty() ? now.Text("name") : key;
     if (!parent.empty()) params["plid"] = parent;
     if (part.typeonly() == "webdomain") params["tconvert"] = "punycode";
   }

@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
+#include <scheduler/scheduler.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/places.h>
@@ -302,6 +303,32 @@ class BaseSslRestorer : public BaseRestorer {
   }
 };
 
+/// A job that has got another time since is changed back first: it would run at both.
+class JobsRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  void RestoreList(const std::string& elid, const std::string& plid, XmlNode list,
+                   backup2::BackupReport& report) override {
+    using axo_scheduler::WithoutSilence;
+    StringSet keys;
+    for (auto saved = list.FirstChild(); saved; saved = saved.Next())
+      if (saved.IsNode()) keys.insert(saved.GetProp("elid"));
+    const auto present = query.Call(func);
+    for (auto saved = list.FirstChild(); saved; saved = saved.Next()) {
+      if (!saved.IsNode() || RestoreObjectExist(present, saved.GetProp("elid"))) continue;
+      const std::string command = WithoutSilence(ParamText(saved, "command"));
+      for (const auto& job : present.GetNodes("/doc/elem")) {
+        const std::string key = job.Text("key");
+        if (keys.contains(key) || WithoutSilence(job.Text("command")) != command) continue;
+        GetRestorer(query, saved.GetProp("name"))->RestoreElem(key, plid, saved, true, report);
+        job.Unlink();
+        break;
+      }
+    }
+    BaseRestorer::RestoreList(elid, plid, list, report);
+  }
+};
+
 class FtpUserRestorer : public BaseRestorer {
  public:
   using BaseRestorer::BaseRestorer;
@@ -458,6 +485,7 @@ void AddObjects(Kinds& kinds) {
   for (const char* taker : {"sslcert.setcrt", "sslcert.csr.restore"})
     kinds.restorers[taker] = Make<BaseSslRestorer, DummyRestorer>;
   kinds.restorers["webdomain.plain"] = Make<SiteFilesRestorer, DummyRestorer>;
+  kinds.restorers["scheduler"] = Make<JobsRestorer, DummyRestorer>;
   kinds.restorers["ftp.user.edit"] = Make<FtpUserRestorer, DummyRestorer>;
   kinds.restorers["cloudflare"] = Make<CloudflareRestorer, DummyRestorer>;
   kinds.restorers["virusdie.usersettings"] = Make<VirusdieSettingsRestorer, DummyRestorer>;

@@ -92,16 +92,19 @@ TEST_F(MetadataTest, HoldsWhatTheUserHasNotWhatHeMayOpen) {
   }
 }
 
-TEST_F(MetadataTest, AJobThatRunsAtAnotherTimeNowDoesntComeBackAtTheOldOne) {
+TEST_F(MetadataTest, AJobThatRunsAtAnotherTimeNowIsNoSecondOne) {
   AddUser("max");
   for (const std::string command : {"true", "true >f"})
     Must("scheduler.edit su=max sok=ok hideout=on run_every=every_day time_hour=3 'command=" + command + "'");
   Must("backup2.metadata command=dump user=max filename=tmp/max.xml");
   const auto table = [] { return InPanel("crontab -l -u max").text; };
+  const std::string saved = table();
   InPanel("crontab -l -u max | sed 's/^0 3/0 5/' | crontab -u max -");
   const std::string moved = table();
   Must("backup2.metadata command=restore user=max filename=tmp/max.xml keep=on");
   EXPECT_EQ(table(), moved);
+  Must("backup2.metadata command=restore user=max filename=tmp/max.xml");
+  EXPECT_EQ(table(), saved);
 }
 
 /// Else it would end within three months, and the site with it.

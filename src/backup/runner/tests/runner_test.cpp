@@ -100,6 +100,19 @@ TEST_F(BackupRunner, AWholeRestoreBringsNobodyWhatAnEarlierCustomerOfHisNameHad)
   Must("user.delete elid=eve");
 }
 
+TEST_F(BackupRunner, AJobThatRunsAtAnotherTimeNowIsNoSecondOne) {
+  Must("scheduler.edit sok=ok su=cid run_every=every_day time_hour=3 command=/bin/true");
+  const auto table = [] { return InPanel("crontab -l -u cid").text; };
+  const std::string saved = table();
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>")) << Complaints();
+  InPanel("crontab -l -u cid | sed 's/^0 3/0 5/' | crontab -u cid -");
+  const std::string moved = table();
+  EXPECT_THAT(Restore("user-cid--", "--behavior skip_existant").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(table(), moved);
+  EXPECT_THAT(Restore("user-cid--").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(table(), saved);
+}
+
 TEST_F(BackupRunner, AFolderThatIsLinkedToAnotherDiskIsToldToBeMissing) {
   InPanel(
       "mkdir /srv/big && chown cid /srv/big && cd /var/www/cid/data && ln -s /srv/big big && ln -s . here && "
