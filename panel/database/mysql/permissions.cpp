@@ -151,15 +151,16 @@ StringSet Targets(const StringSet& own, bool remote, const StringSet& hosts) {
 std::function<void(Object&)> GiveTo(const Server& server, const std::string& db, const std::string& user) {
   StringSet rights;
   for (const auto& [place, keywords] : ReadGrants(server, db, user)) rights.insert(keywords.begin(), keywords.end());
-  return [user, rights](Object& object) {
+  const bool writes = rights.contains("UPDATE");
+  StringMap readable = !writes && rights.contains("SELECT") ? ViewTexts(server, db) : StringMap();
+  std::erase_if(readable, [](const auto& view) { return view.second.find("`(") != std::string::npos; });  // a function
+  return [=, nobody = dbms::TemporaryUserName()](Object& object) {
     const std::string& kind = object.kind;
-    const std::string right = kind == "TRIGGER" || kind == "EVENT" ? kind
-                              : kind == "VIEW"                     ? "CREATE VIEW"
-                                                                   : "CREATE ROUTINE";
-    if (rights.contains(right))
+    if (kind == "TRIGGER" || kind == "EVENT" ? rights.contains(kind)
+                                             : writes || (kind == "VIEW" && readable.contains(object.name)))
       object.user = user;
     else if (!dbms::IsTemporaryUser(object.user))
-      object.user = dbms::TemporaryUserName();
+      object.user = nobody;
     object.host = MainHost;
   };
 }
@@ -338,8 +339,8 @@ void MySQL::Adopt(const std::string& db, const std::string& user, const StringSe
     const StringSet& his = hosts[object.user];
     return object.host.empty() || his.contains(object.host) || his.contains(DisabledPrefix + object.host);
   };
-  const auto give = GiveTo(server_, db, user);
   server_.Query(ShortWait);
+  const auto give = GiveTo(server_, db, user);
   Redefine(server_, db, [&](Object& object) {
     if (object.user == user && leaving.contains(object.host))
       object.host = MainHost;

@@ -278,9 +278,7 @@ void MySQL::RevokeUser(const std::string& db, const std::string& user) const {
 void MySQL::PassObjects(const std::string& db, const std::string& user, const std::string& heir) const {
   const auto give = GiveTo(server_, db, heir);
   Redefine(server_, db, [&](Object& object) {
-    if (object.user != user) return;
-    give(object);
-    if (object.kind == "VIEW" && !heir.empty()) object.user = heir;  // whoever is left goes on reading it
+    if (object.user == user) give(object);
   });
 }
 
@@ -310,7 +308,8 @@ void MySQL::CloseDatabase(const std::string& db, const StringSet& databases, con
   server_.Disconnect("", db);
   for (const auto& user : OwnersAccounts(server_, db)) server_.Disconnect(user);
   server_.Query(ShortWait);
-  // Also an administrator's: whoever may replace what it names would have his rights.
+  // Also an administrator's: whoever may replace what it names would have his rights. Nor does anything wait for an
+  // account of the new owner's: the former one may still log in as one of these, and call it.
   Redefine(server_, db, [&](Object& object) {
     if (!users.contains(object.user)) std::tie(object.user, object.host) = std::tie(definer, MainHost);
   });

@@ -148,12 +148,13 @@ TEST_F(DbUsers, WhoMayWriteGetsTheTriggersOfOneWhoMayNot) {
   Must(User("orders", "su=ann username=reader password=reader-secret select=on create_view=on"));
   As("orders", "orders",
      "CREATE TABLE t (n INT); CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW SET NEW.n = 2 * NEW.n;"
-     " CREATE VIEW v AS SELECT * FROM t; CREATE PROCEDURE p() DELETE FROM t");
+     " CREATE VIEW v AS SELECT * FROM t; CREATE PROCEDURE p() DELETE FROM t;"
+     " CREATE FUNCTION f(n INT) RETURNS INT DETERMINISTIC RETURN n; CREATE VIEW w AS SELECT f(n) FROM t");
   Must("db.users.delete su=ann elid=orders plid=" + Key("orders"));
   EXPECT_EQ(As("reader", "orders", "SELECT * FROM v").code, 0);
   Must(User("orders", "su=ann username=seller password=seller-secret"));
   Must(User("orders", "su=ann elid=reader password=reader-secret"));
-  EXPECT_EQ(As("seller", "orders", "INSERT INTO t VALUES (2); SELECT * FROM v; CALL p(); SELECT * FROM v").text, "4\n");
+  EXPECT_EQ(As("seller", "orders", "INSERT INTO t VALUES (2); SELECT * FROM w; CALL p(); SELECT * FROM v").text, "4\n");
 }
 
 TEST_F(DbUsers, WhatOneHasDefinedNeverGetsAnothersRights) {

@@ -173,11 +173,14 @@ TEST_F(Dumps, GiveTriggersToWhoMayDoMost) {
   AddDatabase("stock", "ann");
   Must(User("stock", "su=ann username=aid password=aid-secret select=on trigger=on"));
   As("stock", "stock",
-     "CREATE TABLE t (n INT); CREATE TABLE l (n INT); CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW DELETE FROM l");
+     "CREATE TABLE t (n INT); CREATE TABLE l (n INT); CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW DELETE FROM l;"
+     " CREATE VIEW v AS SELECT * FROM t; CREATE PROCEDURE p() SELECT * FROM v");
+  // As guides advise it once a shop is set up.
+  Must(User("stock", "su=ann elid=stock create=off create_view=off create_routine=off"));
   const std::string home = "/var/www/ann/data";
   Must("db.dump server=MySQL name=stock backuptmpdir=" + home);
   Must("db.restore type=db su=ann server=MySQL name=stock path=" + home + "/stock.sql");
-  EXPECT_EQ(As("stock", "stock", "INSERT INTO t VALUES (1)").code, 0);
+  EXPECT_EQ(As("stock", "stock", "INSERT INTO t VALUES (1); CALL p()").text, "1\n");
 }
 
 TEST_F(Dumps, ADatabaseIsWholeAgainAfterAKillWhileItIsRenamed) {
