@@ -96,12 +96,13 @@ class Entrance {
   static bool AreScripts(const std::string& pattern) {
     const std::string files = str::Replace(
         pattern,
-        {{"(?i", "   "}, {"[pp][hh][pp]", "php"}, {"ph(", "php|("}, {"php([", "php|(["}, {"\\d*", ""}, {"\\.?", ""}});
-    const std::string letters = "abcdefghijklmnopqrstuvwxyz", list = letters + "0123456789|?:(";
-    const auto at = files.find("php"), end = files.find_first_not_of("0123456789?", at + 3),
-               group = files.find(')', at), begin = files.find_last_not_of(list, at) + 1;
-    if (at == files.npos || end == files.npos || !std::strchr(">\"'|$)[", files[end])) return false;
-    if (group != files.npos && !std::strchr(">\"'$)?|.", files[group + 1])) return false;
+        {{"(?i", "   "}, {"[pp][hh][pp]", "php"}, {"ph(", "php|("}, {"php([", "php|(["}, {"\\d", "["}, {"\\.?", ""}});
+    const std::string letters = "abcdefghijklmnopqrstuvwxyz";
+    auto at = files.find("php");  // not "phps" or "php3"
+    while (at != files.npos && !std::strchr(">\"'|$)[?", files[at + 3]) && files[at + 4] != '?')
+      at = files.find("php", at + 3);
+    const auto group = files.find(')', at), begin = files.find_last_not_of(letters + "0123456789_|?:(", at) + 1;
+    if (at == files.npos || (group != files.npos && !std::strchr(">\"'$)?|.", files[group + 1]))) return false;
     return files.find_first_of(letters) >= begin && (begin == 0 || files[begin - 1] != '^');
   }
 

@@ -238,8 +238,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "grep -c 'active=\"off' out/.system/metadata.xml", "0\n"},
       // Nor does what visitors have sent run there.
       {"cd homedir/public_html; echo 'php_flag engine 0' >.htaccess; "
-       "for rule in 'php_flag engine off' '<Files *.php>' '<FilesMatch \"[.](?i:php5|phtml)$\">' "
-       "'<Files wp-config.php>' '<FilesMatch \"[.](sql|php~)$\">' '<FilesMatch \"[.](php|phtml)[.]\">' "
+       "for rule in 'php_flag engine off' '<Files *.php>' '<FilesMatch \"[.](?i:DS_Store|phps|php)$\">' "
+       "'<Files wp-config.php>' '<FilesMatch \"[.](sql|php5|php~)$\">' '<FilesMatch \"[.](php|phtml)[.]\">' "
        "'<Files *.php>\nAllow from 192.0.2.1' 'RewriteRule [.]php$ - [F,L]\n<Files *.sql>' "
        "'RewriteRule ![.]php$ - [F]\n<Files *.sql>' 'RewriteRule [.]php$ - [H=proxy:fcgi://a]\n<Files *.sql>' "
        "'<FilesMatch \"\\.([Pp][Hh][Pp]|[Cc][Gg][Ii])\\.?.*\">'; do "
