@@ -87,6 +87,10 @@ bool IsBroken(const Server& server, const std::string& view) {
   return false;
 }
 
+std::string DefinerOf(const Object& object) {
+  return Name(object.user) + (object.host.empty() ? "" : "@" + Name(object.host));
+}
+
 void ReadObject(const Server& server, const std::string& db, Object& object) {
   const auto row = server.Query("SHOW CREATE " + object.kind + " " + Name(object.name));
   const int text = IsView(object) ? 1 : object.kind == "EVENT" ? 3 : 2;
@@ -94,7 +98,11 @@ void ReadObject(const Server& server, const std::string& db, Object& object) {
   if (!IsView(object)) object.settings += ", sql_mode = " + server.Quote(row->AsString("sql_mode"));
   if (object.kind == "EVENT") object.settings += ", time_zone = " + server.Quote(row->AsString("time_zone"));
   if (object.kind != "TRIGGER") {
-    std::tie(object.head, object.tail) = CutAtDefiner(row->AsString(text));
+    const std::string statement = row->AsString(text);
+    std::tie(object.head, object.tail) = CutAtDefiner(statement);
+    // Views keep their definers when they are renamed, and so another one can have had this name for a moment.
+    const std::string begin = str::Replace(statement.substr(0, statement.size() - object.tail.size()), "\"", "`");
+    if (IsView(object) && !begin.ends_with("=" + DefinerOf(object))) throw dbms::Fail("view", object.name);
     return;
   }
   // A trigger's text is as it was typed: it may name the database, or the table by a name that it no longer has.
@@ -104,10 +112,6 @@ void ReadObject(const Server& server, const std::string& db, Object& object) {
       server.Quote(db) + " AND BINARY TRIGGER_NAME = " + server.Quote(object.name));
   object.tail = " TRIGGER " + Name(object.name) + " " + on->AsString(0) + " " + on->AsString(1) + " ON " +
                 Name(on->AsString(2)) + " FOR EACH ROW" + TriggerBody(row->AsString(text));
-}
-
-std::string DefinerOf(const Object& object) {
-  return Name(object.user) + (object.host.empty() ? "" : "@" + Name(object.host));
 }
 
 void Create(const Server& server, const Object& object, const std::string& definer) {
@@ -422,6 +426,7 @@ void ReadObjects(const Server& server, const std::string& db, Objects& objects) 
   for (const auto& object : ListObjects(server, db)) now.emplace(object.Key(), object);
   std::erase_if(objects, [&now](const Object& object) { return !now.contains(object.Key()); });
   for (auto& object : objects) {
+    if (IsView(object)) continue;  // its text has told its definer
     const Object& present = now.at(object.Key());
     std::tie(object.user, object.host) = std::tie(present.user, present.host);
   }
@@ -505,29 +510,25 @@ void DropWindows(const Server& server, const std::string& db, const StringSet& d
 }
 
 void Redefine(const Server& server, const std::string& db, const std::function<void(Object&)>& choose) {
-  const Objects all = ListObjects(server, db);
-  std::map<std::string, Object> changed;
-  for (const auto& object : all) {
-    Object chosen = object;
-    choose(chosen);
-    if (chosen.user == object.user && chosen.host == object.host) continue;
-    changed[object.Key()] = chosen;
-  }
-  if (changed.empty()) return;
+  const auto changes = [&choose](Object object) {
+    const std::string user = object.user, host = object.host;
+    choose(object);
+    return object.user != user || object.host != host;
+  };
+  Objects before = ListObjects(server, db);
+  if (std::ranges::none_of(before, changes)) return;
 
   // Triggers keep their order, and views the functions that they call, only if all are created again.
-  Objects before = all;
   ReadObjects(server, db, before);
   // An administrator's view of what the owner may not read would be dropped, and could not be created again.
   std::erase_if(before, [&](const Object& object) {
-    if (object.forbidden && changed.contains(object.Key()) && !server.IsAdministrator(object.user))
+    if (object.forbidden && changes(object) && !server.IsAdministrator(object.user))
       throw dbms::Fail("view", object.name);
     return object.forbidden;
   });
+  // Goes by their present definers: somebody may have put his own in the place of another's meanwhile.
   Objects after = before;
-  for (auto& object : after)
-    if (const auto chosen = changed.find(object.Key()); chosen != changed.end())
-      std::tie(object.user, object.host) = std::tie(chosen->second.user, chosen->second.host);
+  std::ranges::for_each(after, choose);
   new jRedefine(server, db, std::move(before), after);
 }
 

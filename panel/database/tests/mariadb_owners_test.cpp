@@ -140,6 +140,26 @@ TEST_F(Owners, AreSuspendedThoughAnAccountOfTheirsIsJustBeingChanged) {
   EXPECT_FALSE(GetsIn("busy", "busy"));
 }
 
+TEST_F(Owners, GiveTheirAccountsNewNameToNothingThatIsPutInItsPlaceMeanwhile) {
+  AddDatabase("vault", "ann");
+  Must("db.edit sok=ok su=ann server=MySQL name=desk user=vault");
+  Must(User("desk", "su=ann username=aide password=aide-secret"));
+  const std::string event = "EVENT e ON SCHEDULE EVERY 1 DAY DO ";
+  ASSERT_EQ(As("vault", "desk", "CREATE VIEW w AS SELECT 1; CREATE " + event + "SELECT 1").code, 0);
+  ASSERT_EQ(As("aide", "desk", "CREATE VIEW x AS SELECT 2; " + SlowView(1)).code, 0);
+  const auto rename = [](const std::string& from, const std::string& to, const std::string& meanwhile) {
+    InPanel(Begin(User("desk", "su=ann elid=" + from + " username=" + to), "/tmp/renamed"));
+    EXPECT_TRUE(Soon("mariadb -e 'SHOW PROCESSLIST'", "CHECK TABLE `v`"));
+    EXPECT_EQ(As("aide", "desk", meanwhile).text, "");
+    EXPECT_TRUE(Soon("cat /tmp/renamed", "ended"));
+  };
+  rename("vault", "safe", "CREATE OR REPLACE " + event + "SELECT 2");
+  EXPECT_EQ(AsRoot("SELECT definer FROM information_schema.events WHERE event_schema = 'desk'"), "aide@localhost\n");
+  // He could put them back before the panel asks whose they are.
+  rename("safe", "vault", "RENAME TABLE w TO y, x TO w, y TO x");
+  EXPECT_THAT(InPanel("cat /tmp/renamed").text, HasSubstr("\"w\" can't be created again"));
+}
+
 // Whatever a request has read may be out of date when it goes by it.
 TEST_F(Owners, HaveWhatTheServerHasWhateverTheyAskForAtOnce) {
   const std::vector<std::string> requests = {"db.delete elid=" + Key("x1"),
