@@ -298,6 +298,7 @@ TEST_F(MariaDb, ACustomersFunctionNeverRunsAsRoot) {
     Root("SHOW CREATE VIEW mine.v");  // looking at it is enough
     EXPECT_THAT(Root("SELECT who FROM trap.log; DELETE FROM trap.log"), HasSubstr("root"));
     for (const auto& step : {std::string("size mine"), "dump mine " + Home + "mine.sql",
+                             std::string("user reader pw; grant mine reader select; dropuser mine reader"),
                              std::string("renameuser eve eva"), std::string("rename mine yours")}) {
       Do(step);
       EXPECT_EQ(Root("SELECT who FROM trap.log; DELETE FROM trap.log"), "") << version << step;
