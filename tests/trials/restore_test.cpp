@@ -108,6 +108,22 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   EXPECT_THAT(Must("user.edit elid=amy"), HasSubstr("active: off"));
   Must("user.resume elid=amy");
   ExpectSame("woken again", awake, Dump("amy"));
+
+  // What she has renewed, switched off or moved since stays so.
+  Sh("openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=amy.example -addext "
+     "subjectAltName=DNS:amy.example,DNS:post.amy.example -keyout tmp/key.pem -out tmp/crt.pem");
+  const std::string from = "=\"$(cat tmp/";
+  Must("sslcert.setcrt sok=ok su=amy crttype=existing crtname=bought crt" + from + "crt.pem)\" key" + from +
+       "key.pem)\"");
+  Call("webdomain.edit", "su=amy&elid=amy.example&ssl_cert=bought");
+  Call("emaildomain.edit", "su=amy&elid=amy.example&ssl_name=bought");
+  const std::string job =
+      "sbin/axoctl -m panvera -o xml scheduler su=amy | xmllint --xpath \"string(//elem[contains(command, '";
+  Must("scheduler.suspend su=amy elid=$(" + job + "date')]/key)\" -)");
+  Must("scheduler.edit sok=ok su=amy run_every=every_day time_hour=9 time_min=6 elid=$(" + job + "false')]/key)\" -)");
+  const StringSet now = Dump("amy");
+  EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
+  ExpectSame("changed since", now, Dump("amy"));
 }
 
 TEST_F(RestoreTrial, TheStorageAndItsPasswordAreEnough) {

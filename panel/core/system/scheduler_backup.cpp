@@ -87,7 +87,12 @@ class ActionRestore : public tvo_api::Action {
     backup2::OldPart job(ses);
     const std::string key = str::url::Encode(ses.Param("elid"));
     // One that was deleted since comes back as a new one.
-    if (job.Has("scheduler", key)) job.fields["elid"] = key;
+    if (job.Has("scheduler", key)) {
+      job.fields["elid"] = key;
+      job.fields.erase("active");  // it stays on or off
+    } else if (!tvo_db::UserByName(backup2::OldPart::Owner(ses))->Active) {
+      job.fields["active"] = "off";  // it wakes with him
+    }
     StringMap common{{"sok", "ok"}};
     const auto now = job.Send("scheduler.prop", {});
     // What he has set since stays.
@@ -95,7 +100,6 @@ class ActionRestore : public tvo_api::Action {
       if (!job.fields[name].empty() && now.GetRoot().Text(field).empty()) common[field] = job.fields[name];
       job.fields.erase(name);
     }
-    if (!tvo_db::UserByName(backup2::OldPart::Owner(ses))->Active) job.fields["active"] = "off";  // it wakes with him
     job.Send("scheduler.edit");
     if (common.size() > 1) job.Send("scheduler.prop", common);
   }

@@ -131,7 +131,9 @@ struct BackupSet : tvo_api::Action {
     if (!IsInStore(owner, name)) throw axo_err::Missed("sslcert", name);
     RequireSeenCert(ses, owner, name);
     const Cert cert = GetCursor();
-    if (!cert->FindCert(owner, name)) {
+    const bool is_known = cert->FindCert(owner, name);
+    if (is_known && ses.Checked("backup2")) return ses.Ok();  // what it covers, and whether it is renewed, stays
+    if (!is_known) {
       cert->New();
       cert->User.Set(user);
     }

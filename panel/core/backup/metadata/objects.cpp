@@ -183,6 +183,29 @@ class SchedulerSaver : public BaseSaver {
   }
 };
 
+/// A job that is here stays on or off. One whose time was changed since is known by its command, and isn't made again:
+/// it would run twice.
+class SchedulerRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  void RestoreList(const std::string& elid, const std::string& plid, XmlNode list,
+                   backup2::BackupReport& report) override {
+    using axo_scheduler::WithoutSilence;
+    StringSet saved, changed;
+    for (auto job = list.FirstChild(); job; job = job.Next()) saved.insert(job.GetProp("elid"));
+    const auto present = query.Call(func);
+    for (const auto& job : present.GetNodes("/doc/elem"))
+      if (!saved.contains(job.Text("key"))) changed.insert(WithoutSilence(job.Text("command")));
+    for (auto job = list.FirstChild(); job; job = job.Next()) {
+      if (RestoreObjectExist(present, job.GetProp("elid")))
+        DropParam(job, "active");
+      else if (changed.contains(WithoutSilence(ParamText(job, "command"))))
+        job.SetProp("norestore", "yes");
+    }
+    BaseRestorer::RestoreList(elid, plid, list, report);
+  }
+};
+
 /// A form that belongs to a row, or to the user himself: it has no list.
 class FormSaver : public BaseSaver {
  public:
@@ -394,6 +417,8 @@ class EmailDomainRestorer : public BaseRestorer {
   using BaseRestorer::BaseRestorer;
   bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
                    backup2::BackupReport& report) override {
+    if (exists && HasGoodCertificate(query, func, elid, "ssl_name"))
+      for (const char* field : {"secure", "secure_alias", "ssl_name"}) DropParam(elem, field);
     const auto secure = GetElemParam(elem, "secure");
     if (secure && secure.Str() == "on") {
       if (!Offers(query.Call(func, {{"name", elid}}), "ssl_name", ParamText(elem, "ssl_name"))) {
@@ -484,6 +509,7 @@ void AddObjects(Kinds& kinds) {
   for (const auto& field : Settled) kinds.restorers[field.func] = Make<SettledRestorer, DummyRestorer>;
   for (const char* taker : {"sslcert.setcrt", "sslcert.csr.restore"})
     kinds.restorers[taker] = Make<BaseSslRestorer, DummyRestorer>;
+  kinds.restorers["scheduler"] = Make<SchedulerRestorer, DummyRestorer>;
   kinds.restorers["webdomain.plain"] = Make<SiteFilesRestorer, DummyRestorer>;
   kinds.restorers["scheduler"] = Make<JobsRestorer, DummyRestorer>;
   kinds.restorers["ftp.user.edit"] = Make<FtpUserRestorer, DummyRestorer>;

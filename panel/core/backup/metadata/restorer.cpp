@@ -1,4 +1,5 @@
 #include <core/backup/metadata/restorer.h>
+#include <libaxo/axodate.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axosession.h>
 #include <libaxo/axostr.h>
@@ -168,6 +169,14 @@ void UpdateIpAddress(Query& query, const XmlNode& elem, const std::string& param
   }
   if (addresses.empty()) addresses = !ip4.empty() ? ip4.front() : !ip6.empty() ? ip6.front() : "";
   if (!addresses.empty()) field.SetContent(addresses);
+}
+
+bool HasGoodCertificate(Query& query, const std::string& form, const std::string& elid, const std::string& field) {
+  const Xml present = query.Call(form, {{"elid", elid}});
+  if (Text(present, "/doc/secure") != "on") return false;
+  const std::string name = axo_xml::EscapePropValue(Text(present, "/doc/" + field));
+  const XmlNode row = query.Call("sslcert").GetNode("/doc/elem[name=" + name + " and type!='ssl_selfsigned']");
+  return row && row.Text("valid_after") >= axo_date::Date().AsDate();
 }
 
 bool SortRecordType(const Children::value_type& a, const Children::value_type& b) {

@@ -61,6 +61,10 @@ void RestoreChildren(const Children& children, const std::string& elid, const st
 /// unless it is named like the field.
 void UpdateIpAddress(Query& query, const axo_xml::XmlNode& elem, const std::string& param, const std::string& slist);
 
+/// Whether that site or mail domain, whose form names its certificate in `field`, has one that browsers trust. It
+/// stays: the saved one can have ended since.
+bool HasGoodCertificate(Query& query, const std::string& form, const std::string& elid, const std::string& field);
+
 /// DNS records: what has no record type comes first, and a name server behind its own address.
 bool SortRecordType(const Children::value_type& a, const Children::value_type& b);
 

@@ -46,6 +46,8 @@ class WebDomainRestorer : public BaseRestorer {
                    backup2::BackupReport& report) override {
     const Xml form = query.Call(func);
     const Site site = {elid, elem, form, report};
+    if (exists && HasGoodCertificate(query, func, elid, "ssl_cert"))
+      for (const char* field : {"secure", "ssl_cert"}) DropParam(elem, field);
     FitStatistics(site);
     FitPhp(site);
     FitFlag(site, "secure", "limit_ssl", "backup2_change_ssl");
