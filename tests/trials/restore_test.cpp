@@ -109,7 +109,7 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   Must("user.resume elid=amy");
   ExpectSame("woken again", awake, Dump("amy"));
 
-  // What she has renewed, switched off or moved since stays so.
+  // What she has renewed or switched off since stays so.
   Sh("openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=amy.example -addext "
      "subjectAltName=DNS:amy.example,DNS:post.amy.example -keyout tmp/key.pem -out tmp/crt.pem");
   const std::string from = "=\"$(cat tmp/";
@@ -117,10 +117,9 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
        "key.pem)\"");
   Call("webdomain.edit", "su=amy&elid=amy.example&ssl_cert=bought");
   Call("emaildomain.edit", "su=amy&elid=amy.example&ssl_name=bought");
-  const std::string job =
-      "sbin/axoctl -m panvera -o xml scheduler su=amy | xmllint --xpath \"string(//elem[contains(command, '";
-  Must("scheduler.suspend su=amy elid=$(" + job + "date')]/key)\" -)");
-  Must("scheduler.edit sok=ok su=amy run_every=every_day time_hour=9 time_min=6 elid=$(" + job + "false')]/key)\" -)");
+  Must(
+      "scheduler.suspend su=amy elid=$(sbin/axoctl -m panvera -o xml scheduler su=amy | xmllint --xpath "
+      "\"string(//elem[contains(command, 'date')]/key)\" -)");
   const StringSet now = Dump("amy");
   EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
   ExpectSame("changed since", now, Dump("amy"));

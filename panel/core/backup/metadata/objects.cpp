@@ -183,29 +183,6 @@ class SchedulerSaver : public BaseSaver {
   }
 };
 
-/// A job that is here stays on or off. One whose time was changed since is known by its command, and isn't made again:
-/// it would run twice.
-class SchedulerRestorer : public BaseRestorer {
- public:
-  using BaseRestorer::BaseRestorer;
-  void RestoreList(const std::string& elid, const std::string& plid, XmlNode list,
-                   backup2::BackupReport& report) override {
-    using axo_scheduler::WithoutSilence;
-    StringSet saved, changed;
-    for (auto job = list.FirstChild(); job; job = job.Next()) saved.insert(job.GetProp("elid"));
-    const auto present = query.Call(func);
-    for (const auto& job : present.GetNodes("/doc/elem"))
-      if (!saved.contains(job.Text("key"))) changed.insert(WithoutSilence(job.Text("command")));
-    for (auto job = list.FirstChild(); job; job = job.Next()) {
-      if (RestoreObjectExist(present, job.GetProp("elid")))
-        DropParam(job, "active");
-      else if (changed.contains(WithoutSilence(ParamText(job, "command"))))
-        job.SetProp("norestore", "yes");
-    }
-    BaseRestorer::RestoreList(elid, plid, list, report);
-  }
-};
-
 /// A form that belongs to a row, or to the user himself: it has no list.
 class FormSaver : public BaseSaver {
  public:
@@ -326,7 +303,7 @@ class BaseSslRestorer : public BaseRestorer {
   }
 };
 
-/// A job that has got another time since is changed back first: it would run at both.
+/// A job that is here stays on or off. One that has got another time since is changed back first: it would run at both.
 class JobsRestorer : public BaseRestorer {
  public:
   using BaseRestorer::BaseRestorer;
@@ -338,15 +315,18 @@ class JobsRestorer : public BaseRestorer {
       if (saved.IsNode()) keys.insert(saved.GetProp("elid"));
     const auto present = query.Call(func);
     for (auto saved = list.FirstChild(); saved; saved = saved.Next()) {
-      if (!saved.IsNode() || RestoreObjectExist(present, saved.GetProp("elid"))) continue;
+      if (!saved.IsNode()) continue;
+      XmlNode now = present.GetNode("/doc/elem[key=" + axo_xml::EscapePropValue(saved.GetProp("elid")) + "]");
+      const bool has_moved = !now;
       const std::string command = WithoutSilence(ParamText(saved, "command"));
-      for (const auto& job : present.GetNodes("/doc/elem")) {
-        const std::string key = job.Text("key");
-        if (keys.contains(key) || WithoutSilence(job.Text("command")) != command) continue;
-        GetRestorer(query, saved.GetProp("name"))->RestoreElem(key, plid, saved, true, report);
-        job.Unlink();
-        break;
-      }
+      for (const auto& job : present.GetNodes("/doc/elem"))
+        if (!now && !keys.contains(job.Text("key")) && WithoutSilence(job.Text("command")) == command) now = job;
+      if (!now) continue;
+      DropParam(saved, "active");
+      AddParam(saved, "active", now.Text("active"));
+      if (!has_moved) continue;
+      GetRestorer(query, saved.GetProp("name"))->RestoreElem(now.Text("key"), plid, saved, true, report);
+      now.Unlink();
     }
     BaseRestorer::RestoreList(elid, plid, list, report);
   }
@@ -509,7 +489,6 @@ void AddObjects(Kinds& kinds) {
   for (const auto& field : Settled) kinds.restorers[field.func] = Make<SettledRestorer, DummyRestorer>;
   for (const char* taker : {"sslcert.setcrt", "sslcert.csr.restore"})
     kinds.restorers[taker] = Make<BaseSslRestorer, DummyRestorer>;
-  kinds.restorers["scheduler"] = Make<SchedulerRestorer, DummyRestorer>;
   kinds.restorers["webdomain.plain"] = Make<SiteFilesRestorer, DummyRestorer>;
   kinds.restorers["scheduler"] = Make<JobsRestorer, DummyRestorer>;
   kinds.restorers["ftp.user.edit"] = Make<FtpUserRestorer, DummyRestorer>;
