@@ -72,24 +72,23 @@ class Target {
   std::string path_;
 };
 
-// The folders around a listing's files that have no line themselves. A folder's line stands before what is in it.
+// The folders around a listing's files that have no line themselves. Those of earlier versions are sorted by name: what
+// is in a folder can stand behind its neighbour.
 class Above {
  public:
   void Add(const std::string& path, bool is_dir) {
-    while (!around_.empty() && !path.starts_with(around_.back() + "/")) around_.pop_back();
-    const std::string nearest = around_.empty() ? "" : around_.back();
-    for (std::string folder = axo_file::SplitPath(path).first; folder.size() > nearest.size();
-         folder = axo_file::SplitPath(folder).first)
-      unlisted_.insert(folder);
+    std::string folder = path;
+    do {
+      folder = axo_file::SplitPath(folder).first;
+    } while (!listed_.contains(folder) && unlisted_.insert(folder).second);
     if (!is_dir) return;
-    around_.push_back(path);
+    listed_.insert(path);
     unlisted_.erase(path);
   }
   const StringSet& unlisted() const { return unlisted_; }
 
  private:
-  StringVector around_;  // those with a line, one in another
-  StringSet unlisted_{""};
+  StringSet listed_, unlisted_{""};
 };
 
 }  // namespace

@@ -410,8 +410,7 @@ class ActionBackupdata : public tvo_api::ListAction {
         ListRecord record = listing.listing.FindByName(at.path);
         if (record.name() == at.path) record = listing.listing.Next();
         for (; !(record == ListRecord()); record = listing.listing.Next()) {
-          if (record.state() == "del" || record.state() == "old") continue;
-          if (!record.name().starts_with(prefix)) return;
+          if (record.state() == "del" || record.state() == "old" || !record.name().starts_with(prefix)) continue;
           std::string rest = record.name().substr(prefix.size());
           const std::string name = str::GetWord(rest, '/');
           files.emplace(name, BackupFile{name, rest.empty() && !record.IsDir() ? "file" : "dir"});

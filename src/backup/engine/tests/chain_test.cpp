@@ -285,6 +285,14 @@ TEST_F(Chain, GivesNoRightsThatAStrangerWroteIntoAListing) {
             "root 755\ndaemon 755\ndaemon 755\nroot 644\n");
 }
 
+TEST_F(Chain, AFolderStaysClosedWhoseFilesStandBehindItsNeighbourInTheListing) {
+  Shell("mkdir -p target/a && touch target/a.b target/a/x");
+  const std::string file = "file\t0\t0\t420:root:root\tnew\t/";
+  WriteFile("lines", "dir\t0\t0\t448:root:root\tnew\t/a\n" + file + "a.b\n" + file + "a/x\n");
+  backup_extract::Extractor().SetAttrs(ReadListing(std::make_shared<std::ifstream>("lines")), "target");
+  EXPECT_EQ(Shell("stat -c %a target/a").text, "700\n");
+}
+
 // The first archive leaves a link, and the listing of the next one says that its files lie behind it.
 TEST_F(Chain, UnpacksNothingThroughALinkOfAnEarlierArchive) {
   WriteFile("server/passwd", "ours");
