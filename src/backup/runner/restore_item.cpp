@@ -58,6 +58,13 @@ void RequireFile(const std::string& files, const backup_system::Data& part) {
     throw EBackup("wrong_archive", part.Id());
 }
 
+axo_xml::Xml CallModule(const backup_system::Data& part, const StringMap& params) try {
+  return InternalCall("restore." + part.typeonly(), params);
+} catch (const axo_err::Error& error) {
+  if (error.type() == "missed" && error.object() == "function") throw EBackup("no_program", part.typeonly());
+  throw;
+}
+
 // What a module has prepared for itself it also opens as root, by its path.
 void RemoveLinks(const std::string& files, const backup_system::Data& part) {
   const std::string base = part.get("basepath");
@@ -309,7 +316,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
     // A customer gets his files back, not the limits that his account had.
     target = now.Text("path");
   } else {
-    const auto reply = InternalCall("restore." + part.typeonly(), Params(part));
+    const auto reply = CallModule(part, Params(part));
     target = reply.GetRoot().Text("path");
     str::inpl::Append(notes_.given, reply.GetRoot().Text("given"), "\n");
     if (const std::string refused = reply.GetRoot().Text("refused"); !refused.empty())
