@@ -172,10 +172,11 @@ Rights RightsOf(const Driver& driver, const std::string& database, const std::st
 
 std::string MostPrivileged(const Driver& driver, const std::string& database, const StringSet& users) {
   std::string best;
-  std::size_t most = 0;
+  std::pair<bool, std::size_t> most;
   for (const auto& user : users) {
-    const auto count = RightsOf(driver, database, user).privileges.size();
-    if (best.empty() || count > most) std::tie(best, most) = std::tie(user, count);
+    const StringSet privileges = RightsOf(driver, database, user).privileges;
+    const std::pair may(privileges.contains("update"), privileges.size());
+    if (best.empty() || may > most) std::tie(best, most) = std::tie(user, may);
   }
   return best;
 }
