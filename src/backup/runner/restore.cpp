@@ -217,13 +217,15 @@ class RestoreRun {
     return true;
   }
 
-  // Who restores a whole backup may not know that a deleted customer's name is somebody else's by now.
+  // Who restores a whole backup may not know that a deleted customer's name is somebody else's by now, or that one of
+  // another server is called like one here.
   bool IsAnother(const RestoreData& item) const {
     const auto found = present_.find(item.Id());
     if (!run_.build.machines && item.type() == "user" && !run_["whole"].empty() && found != present_.end())
       for (const auto& now : found->second)
         for (const RestoreData& part : item.parts())
-          if (const auto then = part.Xml().GetNode("/elem/backup/created"); then && now.Text("created") > then.Str())
+          if (const auto then = part.Xml().GetNode("/elem/backup/created"), made = now.FindNode("created");
+              then && made && made.Str() != then.Str())
             return true;
     return false;
   }

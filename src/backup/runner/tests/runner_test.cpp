@@ -92,6 +92,11 @@ TEST_F(BackupRunner, AWholeRestoreBringsNobodyWhatAnEarlierCustomerOfHisNameHad)
   Restore("user-eve--", "--whole on");
   EXPECT_THAT(InPanel("ls " + page + "; tail -n 5 var/backuprun.log").text,
               AllOf(HasSubstr("No such file"), HasSubstr("may be another customer's")));
+  // Nor what one of another server had, who is called like an older customer here.
+  InPanel("sqlite3 etc/panvera.db \"UPDATE users SET create_time='2020-01-01 00:00:00' WHERE name='eve'\"");
+  Restart();
+  Restore("user-eve--", "--whole on");
+  EXPECT_NE(InPanel("ls " + page).code, 0);
   Must("user.delete elid=eve");
   for (int time = 0; time < 2; ++time) {  // the second one knows him again
     Restore("user-eve--", "--whole on");
