@@ -1,6 +1,7 @@
 // A server that is off at the hour of its backups, or restarts then, has none, like one whose administrator hasn't come
 // to their settings yet. Nothing fails, so nobody would be told.
 #include <core/backup/state.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/autotask.h>
@@ -33,7 +34,8 @@ struct CheckNights : tvo_api::Action {
     const std::string schedule = tvo_api::task::GetSchedule(BackupCommand());
     // An administrator may have chosen one night a week, or none.
     std::string end = HasBackup() && schedule.ends_with(" * * *") ? "on " + LastEnd() : "off";
-    if (!HasBackup() && !tvo_api::HasAction("backup.plan")) end = "none";
+    const bool has_plans = axo_file::Dir("etc/.panvera-backup/plans", axo_file::IgnoreMissed).Read();  // older backups
+    if (!HasBackup() && !has_plans) end = "none";
     cached::MemFileCache known("var/.tvocache/backup2.nights");
     std::string before, hours;
     known.GetData("end", before);
