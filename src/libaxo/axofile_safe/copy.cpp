@@ -20,12 +20,17 @@ File CopyFile(const ResHandle& source, const std::string& name, const Folder& to
   if (fstat(source, &status) != 0) throw Fail("read", name);
   to.Remove(newname, false);
   const File target = to.MkFile(newname, Attrs(0600));
-  const raw::CopyResult result = raw::CopyContent(source, target.fd());
-  if (result != raw::CopyResult::Done)
-    throw result == raw::CopyResult::CantRead ? Fail("read", name) : Fail("write", newname);
-  Attrs all(status.st_mode, status.st_uid, status.st_gid);
-  all.set(attrs);
-  all.Set(target.fd());
+  try {
+    const raw::CopyResult result = raw::CopyContent(source, target.fd());
+    if (result != raw::CopyResult::Done)
+      throw result == raw::CopyResult::CantRead ? Fail("read", name) : Fail("write", newname);
+    Attrs all(status.st_mode, status.st_uid, status.st_gid);
+    all.set(attrs);
+    all.Set(target.fd());
+  } catch (...) {
+    to.Remove(newname, false);  // half of it
+    throw;
+  }
   if (whole) SetTimes(to.fd(), newname.c_str(), status);
   return target;
 }

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <csignal>
 #include <filesystem>
 #include <functional>
 #include <thread>
@@ -219,6 +220,19 @@ TEST_F(SafeFolder, CopiesLinksAsLinks) {
   home.Move("other", home, "site");  // fills it up
   EXPECT_TRUE(home.Info("other").IsMissed());
   EXPECT_EQ(ReadFile("home/site/site/more"), "more");
+}
+
+TEST_F(SafeFolder, LeavesNothingOfAFileThatFindsNoRoom) {
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit tight{2, before.rlim_max};
+  const auto told = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &tight);
+  const std::string error = Error([&] { home.GetFolder("site").Copy("page", home, "copy"); });
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, told);
+  EXPECT_EQ(error, "write copy");
+  EXPECT_TRUE(home.Info("copy").IsMissed());
 }
 
 TEST_F(SafeFolder, MovesAFileThatWasJustWrittenToAnotherDisk) {
