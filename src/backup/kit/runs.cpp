@@ -237,15 +237,18 @@ struct DeleteOld : tvo_api::GroupAction {
       StringVector ids;
       for (const auto& backup : backups) ids.push_back(backup.id);
       const StringSet needed = Needed(storage.id(), ids), there = Stored(storage);
-      // What was found on another one doesn't count: who writes there would have this one emptied.
+      // What was found on another one doesn't count: who writes there would have this one emptied. Nor does what is
+      // gone, as since the storage leads elsewhere: it would stay as its month's backup, and the others go.
       auto held = backups;
-      held.remove_if([&](const auto& backup) { return !Backup(backup.id, false).IsInStorage(storage.id()); });
+      held.remove_if([&](const auto& backup) {
+        const Backup record(backup.id, false);
+        return !record.IsInStorage(storage.id()) || !record.IsAmong(there);
+      });
       limit::LimitProcessor().Process(int(long(now)), plan.get("dlimit"), plan.get("wlimit"), plan.get("mlimit"),
                                       plan.get("rewrite_today") == "on", held);
       for (const auto& backup : held)
         if (backup.action == limit::Delete && !needed.contains(backup.id) &&
-            Backup::Exists(backup.id) &&  // or it has gone with the one that it builds on
-            Backup(backup.id, false).IsAmong(there))
+            Backup::Exists(backup.id))  // or it has gone with the one that it builds on
           DeleteBackup(ses, backup.id, storage.id(), true);
     }
   }

@@ -377,6 +377,16 @@ TEST_F(OldBackups, AStorageThatWasDownKeepsItsNewestCopies) {
               testing::AnyOf(here + "|" + there, there + "|" + here));
 }
 
+TEST_F(OldBackups, WhatIsGoneStaysInNobodysPlace) {
+  for (const char* id : {"2026-04-01_03-00-00", "2026-04-20_03-00-00", "2026-05-10_03-00-00"})
+    MakeBackup(id, "full", "", {});
+  Adopt();
+  InPanel("rm -r /srv/here/backup_2026-04-01*");
+  Must("backup.plan.edit sok=ok elid=night name=Nightly storage=1 dlimit=1 wlimit=0 mlimit=2 rewrite_today=on");
+  Must("backup.deleteold elid=night");
+  EXPECT_THAT(Texts("backups", "/doc/elem/id"), HasSubstr("2026-04-20_03-00-00 1"));
+}
+
 // The ids of all its items are longer than a program's argument can be.
 TEST_F(OldBackups, ComeBackWithThousandsOfItems) {
   MakeBackup(Full, "full", "", {});
