@@ -109,7 +109,7 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   Must("user.resume elid=amy");
   ExpectSame("woken again", awake, Dump("amy"));
 
-  // What she has renewed or switched off since stays so.
+  // What she has renewed, or switched on or off, stays so.
   Sh("openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=amy.example -addext "
      "subjectAltName=DNS:amy.example,DNS:post.amy.example -keyout tmp/key.pem -out tmp/crt.pem");
   const std::string from = "=\"$(cat tmp/";
@@ -117,9 +117,10 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
        "key.pem)\"");
   Call("webdomain.edit", "su=amy&elid=amy.example&ssl_cert=bought");
   Call("emaildomain.edit", "su=amy&elid=amy.example&ssl_name=bought");
-  Must(
-      "scheduler.suspend su=amy elid=$(sbin/axoctl -m panvera -o xml scheduler su=amy | xmllint --xpath "
-      "\"string(//elem[contains(command, 'date')]/key)\" -)");
+  for (const auto& [order, command] : {std::pair("suspend", "date"), {"resume", "true"}})
+    Must("scheduler." + std::string(order) +
+         " su=amy elid=$(sbin/axoctl -m panvera -o xml scheduler su=amy | xmllint --xpath \"string(//elem[contains("
+         "command, '" + command + "')]/key)\" -)");
   const StringSet now = Dump("amy");
   EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
   ExpectSame("changed since", now, Dump("amy"));

@@ -303,30 +303,28 @@ class BaseSslRestorer : public BaseRestorer {
   }
 };
 
-/// A job that is here stays on or off. One that has got another time since is changed back first: it would run at both.
+/// A job that is here stays on or off. One that has got another time since is changed back: it would run at both.
 class JobsRestorer : public BaseRestorer {
  public:
   using BaseRestorer::BaseRestorer;
   void RestoreList(const std::string& elid, const std::string& plid, XmlNode list,
                    backup2::BackupReport& report) override {
     using axo_scheduler::WithoutSilence;
-    StringSet keys;
-    for (auto saved = list.FirstChild(); saved; saved = saved.Next())
-      if (saved.IsNode()) keys.insert(saved.GetProp("elid"));
+    StringSet saved;
+    for (auto job = list.FirstChild(); job; job = job.Next()) saved.insert(job.GetProp("elid"));
     const auto present = query.Call(func);
-    for (auto saved = list.FirstChild(); saved; saved = saved.Next()) {
-      if (!saved.IsNode()) continue;
-      XmlNode now = present.GetNode("/doc/elem[key=" + axo_xml::EscapePropValue(saved.GetProp("elid")) + "]");
-      const bool has_moved = !now;
-      const std::string command = WithoutSilence(ParamText(saved, "command"));
-      for (const auto& job : present.GetNodes("/doc/elem"))
-        if (!now && !keys.contains(job.Text("key")) && WithoutSilence(job.Text("command")) == command) now = job;
-      if (!now) continue;
-      DropParam(saved, "active");
-      AddParam(saved, "active", now.Text("active"));
-      if (!has_moved) continue;
-      GetRestorer(query, saved.GetProp("name"))->RestoreElem(now.Text("key"), plid, saved, true, report);
-      now.Unlink();
+    std::multimap<std::string, std::string> moved;  // their keys by their commands
+    for (const auto& job : present.GetNodes("/doc/elem"))
+      if (const std::string key = job.Text("key"); !saved.contains(key))
+        moved.emplace(WithoutSilence(job.Text("command")), key);
+    for (auto job = list.FirstChild(); job; job = job.Next()) {
+      if (!RestoreObjectExist(present, job.GetProp("elid"))) {
+        const auto same = moved.extract(WithoutSilence(ParamText(job, "command")));
+        if (!same) continue;
+        job.SetProp("elid", same.mapped());
+      }
+      DropParam(job, "active");
+      job.DropProp("active");
     }
     BaseRestorer::RestoreList(elid, plid, list, report);
   }
