@@ -352,7 +352,7 @@ save nobody F 2026-01-08 home $PWD/own/.system data; rm home/data/closed/setting
 
 TEST_F(RestoreTest, ADamagedArchiveSpoilsNothingThatStands) {
   EXPECT_EQ(Run(R"sh(
-cd home/data; for i in $(seq 9); do head -c 30000 /dev/urandom >f$i; done; cd ../..; chown -R nobody home
+cd home/data; for i in $(seq 9); do head -c 30000 /dev/urandom >f$i; done; cd ../..; chown -R nobody home; sleep 0.1
 save nobody F 2026-01-04 home data; head -c 60000 /dev/urandom >home/data/later; chown nobody home/data/later; touch own/.system/db.mysql.shop
 extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
 save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz $PWD/own/.system data; look home >before
