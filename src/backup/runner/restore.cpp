@@ -199,15 +199,15 @@ class RestoreRun {
       str::GetWord(name, '\t');
       return name;
     };
-    const auto items = Record(run_["backup"], false).GetCachedData(backup_system::SuperAuth());
+    auto jobs = Record(run_["backup"], false).GetCachedData(backup_system::SuperAuth());
+    jobs.remove_if([](const auto& item) { return item.type() != Job; });
     for (const auto& backup : list_.GetNodes("/doc/elem/backup")) {
       const backup_system::BackupNode now(backup);
-      const auto is_saved = [id = ItemId(backup)](const auto& item) { return item.Id() == id; };
-      if (now.type() != Job || std::ranges::any_of(items, is_saved)) continue;
-      for (const auto& item : items)
-        if (item.type() == Job && item.owner() == now.owner() && command(item.name()) == command(now.name()) &&
-            !present_.contains(item.Id()))
-          present_[item.Id()].push_back(backup);
+      const auto is_saved = [id = ItemId(backup)](const auto& job) { return job.Id() == id; };
+      if (now.type() != Job || std::ranges::any_of(jobs, is_saved)) continue;
+      for (const auto& job : jobs)
+        if (job.owner() == now.owner() && command(job.name()) == command(now.name()) && !present_.contains(job.Id()))
+          present_[job.Id()].push_back(backup);
     }
   }
 
