@@ -243,9 +243,14 @@ void Backup::Save() const {
   summaries.erase(info_path_);
 }
 
-void Backup::MarkForeign() {
-  info_["foreign"] = "on";
+void Backup::MarkForeign(const std::string& server) {
+  info_["foreign"] = server.empty() ? "on" : server;
   Save();
+}
+
+std::string Backup::Server() const {
+  const auto server = info_.find("foreign");
+  return server == info_.end() || server->second == "on" ? "" : server->second;
 }
 
 void Backup::CleanCache() {

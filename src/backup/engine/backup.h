@@ -52,7 +52,9 @@ class Backup {
   std::string Parent() const { return info_.at("parent"); }
   /// Whether it is that plan's, made here. Another server that shares the storage can have a plan of the same name.
   bool IsOf(const std::string& plan) const { return Plan() == plan && !info_.contains("foreign"); }
-  void MarkForeign();
+  void MarkForeign(const std::string& server = "");
+  /// The name of the other server that has made it, if that is known.
+  std::string Server() const;
 
   /// Whether it is still being made, or was when its program was stopped: it lacks what comes last.
   bool IsUnfinished() const;

@@ -73,7 +73,7 @@ bool IsTaken(const Found& found) {
 // A backup that the panel didn't know.
 Backup MakeRecord(const Found& found) {
   Backup backup(found.id, found.plan, found.plantype, found.type, found.parent);
-  if (found.server != axo_net::GetHostName()) backup.MarkForeign();
+  if (found.server != axo_net::GetHostName()) backup.MarkForeign(found.server);
   return backup;
 }
 

@@ -51,8 +51,9 @@ void EachBackup(const std::string& id, const std::function<bool(const Backup&)>&
     if (!visit(backup)) return;
 }
 
+/// Two servers can share a storage, and have customers of the same names.
 std::string Moment(const Backup& backup) {
-  return backup.AsDateTime().AsDateTime();
+  return str::Append(backup.AsDateTime().AsDateTime(), backup.Server(), ", ");
 }
 
 StringSet KnownIds(const Auth& who, const std::string& backup_id) {

@@ -141,7 +141,7 @@ class ActionBackups : public tvo_api::ListAction {
         if (!storages.contains(storage)) storages[storage] = StorageName(storage);
         ses.NewElem();
         ses.AddChildNode("id", backup.Id() + " " + storage);
-        ses.AddChildNode("plan", plan.name);
+        ses.AddChildNode("plan", str::Append(plan.name, backup.Server(), ", "));
         ses.AddChildNode("plan_type", plan.type);
         ses.AddChildNode("date", when);
         ses.AddChildNode("backup_type", backup.type());

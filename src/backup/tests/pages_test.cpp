@@ -313,7 +313,7 @@ TEST_F(OldBackups, PlansDeleteNothingButTheirOwnOldOnes) {
   for (const auto& id : {foreign, first, second, ahead, elsewhere}) MakeBackup(id, "full", "", {});
   Backup(elsewhere, false).RemoveStorage("1");
   MakeBackup(odd, "inc", ahead, {});
-  Backup(foreign, false).MarkForeign();
+  Backup(foreign, false).MarkForeign("far.example");
   axo_job::Commit();
   Adopt();
   InPanel(": >var/runs");
@@ -327,6 +327,7 @@ TEST_F(OldBackups, PlansDeleteNothingButTheirOwnOldOnes) {
   const std::string left = Texts("backups", "/doc/elem/id");
   for (const auto& id : {foreign, second, ahead, odd}) EXPECT_THAT(left, HasSubstr(id + " 1"));
   EXPECT_THAT(left, Not(HasSubstr(first + " 1")));
+  EXPECT_EQ(Texts("backups", "/doc/elem[id='" + foreign + " 1']/plan"), "Nightly, far.example");
 }
 
 TEST_F(OldBackups, AWeekOfIncrementalOnesGoesWithTheNextFullOne) {
