@@ -143,8 +143,11 @@ class Way {
     if (job_.user == "root" && chosen.Names(OwnZones)) return Try("", [this] { RestoreZones(); });
     FindPlace();
     backup2::Letters letters(place_);
+    bool any = false;
     const auto wanted = [&](std::string_view path) {
-      return chosen.Has(path) && !Stays(path, chosen) && !letters.Refuse(backup2::DecodeFileName(std::string(path)));
+      if (!chosen.Has(path)) return false;
+      any = true;
+      return !Stays(path, chosen) && !letters.Refuse(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] {
       Files(wanted, "022");
@@ -153,13 +156,14 @@ class Way {
     });
     TellStaying();
     if (job_.user == "root") return;
-    bool any = false;
+    bool databases = false;
     FetchSystem([&](std::string_view path) {
       const bool wanted = path.starts_with(System + "/db.") && chosen.Has(path);
-      any |= wanted;
+      databases |= wanted;
       return wanted || path == System + "/" + Metadata;  // in case that the database itself has gone
     });
-    if (!any) return;
+    if (!any && !databases) throw std::runtime_error("Nothing that was chosen is in the backup of " + date_);
+    if (!databases) return;
     FindStanding();
     FindKnown();
     Databases();
