@@ -90,9 +90,9 @@ void DropWindows(const Server& server, const std::string& db, const StringSet& d
 /// A job that gives objects other definers. `choose` changes an object's user and host, or leaves them.
 void Redefine(const Server& server, const std::string& db, const std::function<void(Object&)>& choose);
 
-/// Gives objects that have lost their definer to a user who can run them as well: one who may write, or who may read,
-/// for views that call no function. Others wait for the next user. What somebody has defined himself stays his, also
-/// when he loses his rights: it would do as he likes with another one's.
+/// Gives objects that have lost their definer to a user who can run them as well: one who may write and call routines,
+/// or who may read, for views that call none. Others wait for the next user. What somebody has defined himself stays
+/// his, also when he loses his rights: it would do as he likes with another one's.
 std::function<void(Object&)> GiveTo(const Server& server, const std::string& db, const std::string& user);
 
 }  // namespace tvopriv_dbms_mysql

@@ -151,7 +151,7 @@ StringSet Targets(const StringSet& own, bool remote, const StringSet& hosts) {
 std::function<void(Object&)> GiveTo(const Server& server, const std::string& db, const std::string& user) {
   StringSet rights;
   for (const auto& [place, keywords] : ReadGrants(server, db, user)) rights.insert(keywords.begin(), keywords.end());
-  const bool writes = rights.contains("UPDATE");
+  const bool writes = rights.contains("UPDATE") && rights.contains("EXECUTE");
   StringMap readable = !writes && rights.contains("SELECT") ? ViewTexts(server, db) : StringMap();
   std::erase_if(readable, [](const auto& view) { return view.second.find("`(") != std::string::npos; });  // a function
   return [=, nobody = dbms::TemporaryUserName()](Object& object) {

@@ -145,7 +145,7 @@ TEST_F(DbUsers, WhatADeletedOneHasDefinedNeverRunsAsHisNamesake) {
 
 TEST_F(DbUsers, WhoMayWriteGetsTheTriggersOfOneWhoMayNot) {
   AddDatabase("orders", "ann");
-  Must(User("orders", "su=ann username=reader password=reader-secret select=on create_view=on"));
+  Must(User("orders", "su=ann username=reader password=reader-secret select=on update=on create_view=on"));
   As("orders", "orders",
      "CREATE TABLE t (n INT); CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW SET NEW.n = 2 * NEW.n;"
      " CREATE VIEW v AS SELECT * FROM t; CREATE PROCEDURE p() DELETE FROM t;"
