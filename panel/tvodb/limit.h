@@ -63,6 +63,8 @@ void GetLimits(const UserCursor& user, tvo_api::Session& ses, bool apply_values)
 void GetLimits(const PresetCursor& preset, tvo_api::Session& ses, bool apply_values);
 void SetLimits(const UserCursor& user, tvo_api::Session& ses);
 void SetLimits(const PresetCursor& preset, tvo_api::Session& ses);
+/// Stores what the request holds for programs that aren't here yet. It counts once they are.
+void KeepUnknown(const UserCursor& user, const tvo_api::Session& ses);
 
 /// To be called once a new object is stored: throws when the user, or one of his owners, has more than he may.
 void CheckLimit(const UserCursor& user, const std::string& name);

@@ -219,6 +219,16 @@ void SetLimits(const UserCursor& user, tvo_api::Session& ses) {
   }
 }
 
+void KeepUnknown(const UserCursor& user, const tvo_api::Session& ses) {
+  StringVector names;
+  ses.GetParams(names);
+  for (const auto& key : names) {
+    const std::string value = ses.Param(key);
+    const bool is_limit = key.starts_with("limit_") && !key.ends_with("_enabled") && value.size() < 100;
+    if (is_limit && !Registry().Find(key, user->Level)) Store<tvo_db::UserProps>(user->Id, key, value);
+  }
+}
+
 void SetLimits(const PresetCursor& preset, tvo_api::Session& ses) {
   const auto& registry = Registry();
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);

@@ -44,14 +44,16 @@ bool IsSuper(const std::string& name) {
 }
 
 /// The panel itself makes him, and a customer may have written the record: nothing counts but the fields of the form,
-/// and the modes of PHP that he had on a server with other ones.
+/// and what he may have of programs that this server lacks.
 void KeepFields(const XmlNode& record, const Xml& form, const std::string& user) {
+  constexpr size_t most = 300;  // of what he can write a million of
   const StringMap fields = FormValues(form);
   StringSet kept;  // of two with one name the checks look at the first, and the last would be sent
   for (auto child = record.FirstChild(); child;) {
     const auto next = child.Next();
     const std::string name = child.GetProp("name");
-    const bool is_field = child.Name() == "param" && (fields.contains(name) || name.starts_with("limit_php_mode_"));
+    const bool is_field =
+        child.Name() == "param" && (fields.contains(name) || (name.starts_with("limit_") && kept.size() < most));
     if (!is_field || !kept.insert(name).second) child.Unlink();
     child = next;
   }

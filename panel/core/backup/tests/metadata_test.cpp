@@ -23,8 +23,8 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
   const auto record = [&](const std::string& name) {
     return "<elem name='user.edit' elid='" + name + "'><param name='name'>" + name +
            "</param><param name='backup_token'>evil</param><param name='level'>30</param><param name='safepasswd'>x"
-           "</param><param name='safepasswd'>$6$rounds=999999999$x$y</param>" + fields +
-           evil("admin.edit") + "<list name='admin'>" + evil("admin.edit") + "</list></elem>";
+           "</param><param name='safepasswd'>$6$rounds=999999999$x$y</param>" +
+           fields + evil("admin.edit") + "<list name='admin'>" + evil("admin.edit") + "</list></elem>";
   };
   const struct {
     std::string user, document;
@@ -66,6 +66,16 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
       " >tmp/evil.xml");
   Restore("eve", "tmp/evil.xml");
   EXPECT_THAT(Must("session"), testing::Not(HasSubstr("root")));
+}
+
+/// Else the mail that comes with the next restore would be refused: he could have none.
+TEST_F(MetadataTest, WhatAUserMayHaveOfProgramsThatComeLaterIsKept) {
+  InPanel(
+      "echo '<doc><elem name=\"user.edit\" elid=\"pat\"><param name=\"name\">pat</param><param name=\"passwd\">"
+      "pat-secret</param><param name=\"limit_emails\">7</param></elem></doc>' >tmp/pat.xml");
+  EXPECT_EQ(Call("email").code, 1);
+  Restore("pat", "tmp/pat.xml");
+  EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"SELECT value FROM userprops WHERE name='limit_emails'\"").text, "7\n");
 }
 
 /// A page that an administrator has taken away from him is his all the same.
