@@ -116,13 +116,13 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   Must("sslcert.setcrt sok=ok su=amy crttype=existing crtname=bought crt" + from + "crt.pem)\" key" + from +
        "key.pem)\"");
   Call("webdomain.edit", "su=amy&elid=amy.example&ssl_cert=bought");
-  Call("emaildomain.edit", "su=amy&elid=amy.example&ssl_name=bought");
+  Call("emaildomain.edit", "su=amy&elid=amy.example&ssl_name=bought&dkim=on&dkim_selector=fresh&dkim_keylen=2048");
   for (const auto& [order, command] : {std::pair("suspend", "date"), {"resume", "true"}})
     Must("scheduler." + std::string(order) +
          " su=amy elid=$(sbin/axoctl -m panvera -o xml scheduler su=amy | xmllint --xpath \"string(//elem[contains("
          "command, '" + command + "')]/key)\" -)");
   const StringSet now = Dump("amy");
-  EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
+  EXPECT_THAT(Restore("amy ours=on sealed=on"), Not(HasSubstr("<elem")));
   ExpectSame("changed since", now, Dump("amy"));
 }
 

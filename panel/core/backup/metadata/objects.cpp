@@ -397,6 +397,9 @@ class EmailDomainRestorer : public BaseRestorer {
                    backup2::BackupReport& report) override {
     if (exists && HasGoodCertificate(query, func, elid, "ssl_name"))
       for (const char* field : {"secure", "secure_alias", "ssl_name"}) DropParam(elem, field);
+    // The world knows the other half of the key that it has had here since, also where its DNS is elsewhere.
+    if (exists && query.ours && Text(query.Call(func, {{"elid", elid}}), "/doc/dkim") == "on")
+      for (const char* field : {"dkim", "dkim_selector", "dkim_keylen", "dkim_key"}) DropParam(elem, field);
     const auto secure = GetElemParam(elem, "secure");
     if (secure && secure.Str() == "on") {
       if (!Offers(query.Call(func, {{"name", elid}}), "ssl_name", ParamText(elem, "ssl_name"))) {
