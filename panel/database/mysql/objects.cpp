@@ -437,12 +437,13 @@ void CreateObjects(const Server& server, const std::string& db, const Objects& o
   server.Query("USE " + Name(db));
   Objects views;
   std::ranges::copy_if(objects, std::back_inserter(views), IsView);
+  const StandIns stand_ins(server, db, views);
+  StringSet names = {db, former};
+  names.erase("");
+  const Guest guest(server, views.empty() ? StringSet() : names, Guest::Create);
   if (!views.empty()) {
-    const StandIns stand_ins(server, db, views);
-    StringSet names = {db, former};
-    names.erase("");
-    const Guest guest(server, names, Guest::Create);
-    // A view can't call a function whose definer may not run it. So until the views stand, the guest has the functions.
+    // A view can't call a function whose definer may not run it. So until the views stand, the guest has the functions,
+    // and stays until he has none: a site's orders call them all the time.
     const std::string definer = DefinerOf({.user = (*guest).params().user, .host = MainHost});
     for (const auto& object : objects)
       if (object.kind == "FUNCTION") Create(server, object, definer);
