@@ -47,7 +47,8 @@ class EventBackup : public tvo_api::Event {
     const std::string name = row.Str();
     const bool all = ses.Checked("alldata");
     const auto backup = backup_list::AddPart(ses, "user", name, "metadata");
-    backup.AppendChild("created", tvo_db::UserByName(name)->CreateTime.AsString());
+    if (const std::string created = tvo_db::UserByName(name)->CreateTime.AsString(); !created.empty())
+      backup.AppendChild("created", created);
     if (all) backup_list::AddData(ses, backup, "user.edit", row);
     if (const auto groups = tvopriv_action_metadata::GroupsOf(name); !groups.empty())
       backup.AppendChild("groups", str::Join(groups, "\n"));

@@ -102,6 +102,13 @@ TEST_F(BackupRunner, AWholeRestoreBringsNobodyWhatAnEarlierCustomerOfHisNameHad)
     Restore("user-eve--", "--whole on");
     EXPECT_EQ(InPanel("cat " + page + "; rm " + page).text, "old\n");
   }
+  // Accounts of early versions don't say when they were made.
+  InPanel("sqlite3 etc/panvera.db \"UPDATE users SET create_time=NULL WHERE name='eve'\"; echo old >" + page);
+  Restart();
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  Must("user.delete elid=eve");
+  Restore("user-eve--", "--whole on");
+  EXPECT_EQ(InPanel("cat " + page).text, "old\n");
   Must("user.delete elid=eve");
 }
 
