@@ -71,8 +71,9 @@ void FitUser(const XmlNode& record, const Xml& form, const std::string& user, ba
   for (const std::string field : {"php_cgi_version", "php_fpm_version", "php_mode", "cl_php", "php_lsapi_version"}) {
     const std::string limit = "limit_" + field, value = ParamText(record, limit);
     if (value.empty() || Offers(form, limit, value)) continue;
-    // The form for a new user offers only the first of the modes that are here.
-    if (field == "php_mode" && tvo_api::HasFeature(str::Replace(value, "mode_", ""))) continue;
+    // The form for a new user offers only the first of the modes that are here, and none before there is PHP.
+    if (field == "php_mode" && (Choices(form, limit).empty() || tvo_api::HasFeature(str::Replace(value, "mode_", ""))))
+      continue;
     DropParam(record, limit);
     if (value == "native") continue;  // this server has no such kind of PHP, and he loses no version
     AddError(report, user, "user", "backup2_" + field, {{"version", value}});
