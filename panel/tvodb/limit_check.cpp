@@ -1,9 +1,12 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/session.h>
 #include <tvodb/limit_registry.h>
 #include <tvodb/tvodb.h>
+
+#include <algorithm>
 
 namespace tvopriv_tvolimit {
 namespace {
@@ -225,7 +228,9 @@ void KeepUnknown(const UserCursor& user, const tvo_api::Session& ses) {
   for (const auto& key : names) {
     const std::string value = ses.Param(key);
     const bool is_limit = key.starts_with("limit_") && !key.ends_with("_enabled") && value.size() < 100;
-    if (is_limit && !Registry().Find(key, user->Level)) Store<tvo_db::UserProps>(user->Id, key, value);
+    // A customer may have written it, and the list of users has a field of that name.
+    const bool is_plain = std::ranges::all_of(key, [](char c) { return c == '_' || test::isAlphaDigit(c); });
+    if (is_limit && is_plain && !Registry().Find(key, user->Level)) Store<tvo_db::UserProps>(user->Id, key, value);
   }
 }
 

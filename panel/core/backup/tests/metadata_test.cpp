@@ -73,14 +73,14 @@ TEST_F(MetadataTest, WhatAUserMayHaveOfProgramsThatComeLaterIsKept) {
   InPanel(
       "echo '<doc><elem name=\"user.edit\" elid=\"pat\"><param name=\"name\">pat</param><param name=\"passwd\">"
       "pat-secret</param><param name=\"limit_emails\">7</param><param "
-      "name=\"limit_php_mode\">php_mode_mod</param></elem>"
-      "</doc>' >tmp/pat.xml");
+      "name=\"limit_php_mode\">php_mode_mod</param><param name=\"limit_a b\">1</param></elem></doc>' >tmp/pat.xml");
   EXPECT_EQ(Call("email").code, 1);
   EXPECT_THAT(Restore("pat", "tmp/pat.xml"), testing::Not(HasSubstr("<elem")));
   EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"SELECT value FROM userprops WHERE name IN ('limit_emails', "
                     "'limit_php_mode') AND value<>'' ORDER BY name\"")
                 .text,
             "7\nphp_mode_mod\n");
+  EXPECT_THAT(Must("user"), HasSubstr("pat")) << "no name in the document makes the list unreadable";
 }
 
 /// A page that an administrator has taken away from him is his all the same.
