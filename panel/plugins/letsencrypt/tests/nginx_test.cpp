@@ -254,9 +254,9 @@ TEST_F(Orders, AFirstCertificateComesWithoutANameThatDoesntLeadHereAndTakesItLat
   const std::string its = " WHERE domain_name='blog.first.example'", due = "UPDATE letsencrypt_ssl SET next_try=1" + its;
   Sql(due);
   Must("letsencrypt.periodic");
+  EXPECT_TRUE(Soon("sqlite3 etc/panvera.db \"SELECT failures FROM letsencrypt_ssl" + its + "\"", "2"));
   ASSERT_TRUE(Marked("blog.first.example_le", "letsencrypt"));
-  EXPECT_EQ(Sh("sqlite3 etc/panvera.db \"SELECT failures FROM letsencrypt_ssl" + its + "\"; rm var/letsencrypt/tried.*"),
-            "2\n");
+  Sh("rm var/letsencrypt/tried.*");
   EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("not issued")));
 
   Point("www.blog.first.example");
