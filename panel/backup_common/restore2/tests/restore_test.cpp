@@ -121,7 +121,7 @@ TEST_F(RestoreTest, EachNameOfAFileComesBack) {
 mkdir -p home/data/day{1..20}; (echo monday; head -c 1M /dev/zero) >home/data/day1/page
 for day in {2..20}; do ln home/data/day{1,$day}/page; done; chown -R nobody home; sleep 0.1
 save nobody F 2026-01-04 home data; cat $(ls -v store/nobody/2026-01-04/*) | tar tzv 2>/dev/null | grep -c ' link to data/day1/page$'
-mv home/data/{day1,old}; mv home/data/{day4,new}; mkdir home/data/day1; echo other >home/data/day1/page; chown -R nobody home
+mv home/data/{day1,old}; mv home/data/{day4,new}; mkdir home/data/day1; echo other >home/data/day1/page; chown -R nobody home; sleep 0.1
 extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
 save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz data
 look home >then; rm -r home/data/*; printf '2026-01-05 data/%s\n' day3 day5 new >list)sh"),
