@@ -120,7 +120,8 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   for (const auto& [order, command] : {std::pair("suspend", "date"), {"resume", "true"}})
     Must("scheduler." + std::string(order) +
          " su=amy elid=$(sbin/axoctl -m panvera -o xml scheduler su=amy | xmllint --xpath \"string(//elem[contains("
-         "command, '" + command + "')]/key)\" -)");
+         "command, '" +
+         command + "')]/key)\" -)");
   const StringSet now = Dump("amy");
   EXPECT_THAT(Restore("amy ours=on sealed=on"), Not(HasSubstr("<elem")));
   ExpectSame("changed since", now, Dump("amy"));

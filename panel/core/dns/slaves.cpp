@@ -529,7 +529,7 @@ void CheckZoneAbove(const Session& ses, std::string name) {
   }
 }
 
-/// When its package has put the name server's own settings back, that has no copies any more: the master makes them anew.
+/// A name server whose package has put back its own settings has no copies any more: the master sends them anew.
 void ForgetLostCopy(const Session& ses) {
   const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
   if (domain->FindByName(ses.Param("name")) && domain->IsSlave() && domain->Origin == Caller(ses) &&

@@ -440,7 +440,8 @@ StringSet FoldersWithRules(const std::string& owner, const std::string& root) {
   std::istream& paths = find.SetUser(owner).SetPriority(19).SetTimeout(300).Out();
   const auto found = axo_stream::ReadAtMost(paths, 1 << 20);
   if (!found || paths.bad()) find.Terminate();  // the panel's end doesn't wait for it
-  StringSet folders = {""};  // its own can be closed by one that is gone
+  // The root can be closed by a file that is gone.
+  StringSet folders = {""};
   for (const auto& file : str::Split<StringVector>(found.value_or(""), "\n"))
     folders.insert(axo_file::SplitPath(file).first);
   return folders;

@@ -144,7 +144,7 @@ struct Upkeep : tvo_api::Action {
         MakePhpTmp(owner, php_mode);
         const auto root = owner->GetHomeSubdirAbs(path);
         if (!root) continue;
-        // nginx needs that where a .htaccess closes all of a site. Apache reads the file itself, also when it opens again.
+        // Shut for nginx, as a .htaccess closes all of the site. Apache reads the file itself, also once it opens.
         if (on_apache == "on" && root.Info().GetAttrs().mode() == htaccess::ShutMode)
           root.Set(axo_file::Attrs(0755), false);
         int looks = 100;

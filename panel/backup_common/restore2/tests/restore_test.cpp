@@ -309,7 +309,10 @@ echo changed >home/data/good; chmod 555 home/data/closed; : >list)sh"),
     std::vector<std::string> answers;
     const char* told;
   } cases[] = {
-      {"echo 2026-01-04 data/gone >list", "--user nobody --files list", {Place("home")}, "Nothing that was chosen is in"},
+      {"echo 2026-01-04 data/gone >list",
+       "--user nobody --files list",
+       {Place("home")},
+       "Nothing that was chosen is in"},
       {"", all, {Place("home")}, "name=\"page\""},
       {"rm store/nobody/2026-01-04/*part3", all, {Place("home")}, "part3"},
       {"", all, {"<doc/>"}, "no user 'nobody'"},

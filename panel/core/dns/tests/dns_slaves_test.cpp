@@ -20,7 +20,8 @@ class Slaves : public dnskit::Signed<Server> {
     if (!testkit::System::Obstacle().empty()) return;
     // What lies in /etc/netns/outside takes the place of /etc over there. Only the tests look after the slaves.
     const auto made = Kit::InPanel(
-        "set -e; systemctl stop cron; b=/etc/netns/outside/bind; mkdir -p $b/zones /srv/slave; cp -a /etc/bind/rndc.key $b; "
+        "set -e; systemctl stop cron; b=/etc/netns/outside/bind; mkdir -p $b/zones /srv/slave; cp -a "
+        "/etc/bind/rndc.key $b; "
         "chmod 755 /etc/netns /etc/netns/outside $b; chgrp bind $b/zones; : >$b/named.conf.local; "
         "echo 'options { directory \"/var/cache/bind\"; pid-file none; session-keyfile none; recursion no; "
         "dnssec-validation no; }; include \"/etc/bind/named.conf.local\";' >$b/named.conf; chmod 644 $b/named*; "

@@ -167,7 +167,8 @@ END
   Point("busy.example");
   Must(Order("busy.example"));
   EXPECT_TRUE(Marked("busy.example_le", "letsencrypt_failed"));
-  Sh("sed -i 's/localhost:14443/localhost:14000/' etc/panvera.conf; rm /etc/nginx/conf.d/busy.conf var/letsencrypt/tried.*");
+  Sh("sed -i 's/localhost:14443/localhost:14000/' etc/panvera.conf; rm /etc/nginx/conf.d/busy.conf "
+     "var/letsencrypt/tried.*");
   const std::string row = " WHERE domain_name='busy.example'";
   EXPECT_EQ(Sql("SELECT next_try-strftime('%s') BETWEEN 1000 AND 1800 FROM letsencrypt_ssl" + row), "1\n");
   Sql("UPDATE letsencrypt_ssl SET next_try=1" + row);

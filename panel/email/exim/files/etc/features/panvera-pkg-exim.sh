@@ -102,8 +102,7 @@ service_reload dovecot
 restarts_freely exim4
 # Exim becomes a user of the server to deliver his letters, and a customer can halt that. Five such deliveries would
 # keep everybody's deferred mail waiting. They end, and are tried again later.
-# And where one of its two daemons has crashed, which take mail in and send on what waits, the other passes for it: the service
-# seems to run.
+# And one of its two daemons takes mail in, the other sends on what waits. Where one has crashed, the service seems to run.
 put - $halted <<'END'
 * * * * * root pkill -KILL --runstates T -x exim4
 * * * * * root for pid in /run/exim4/exim.pid /run/exim4/eximqr.pid; do [ ! -e $pid ] || pgrep -F $pid -x exim4 >/dev/null || systemctl try-restart exim4; done
