@@ -95,7 +95,7 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   query.answer = reply;
   ReportGenerated(saved, elid, name, report);
 
-  if (elem.GetProp("active") == "off") {
+  if (!exists && elem.GetProp("active") == "off") {
     std::string list = name;
     str::RGetWord(list, ".edit");
     query.Call(list + ".suspend", {{"elid", axo_session::AppendElid("", elid)}, {"plid", plid}});
