@@ -55,7 +55,8 @@ void Guest::Make(const StringSet& databases, Task task, const std::string& name)
     accounts_.push_back(account);
     for (const auto& database : databases)
       server_.Query("GRANT ALL ON " + Name(Pattern(database)) + ".* TO " + account);
-    if (task == Create && server_.HasSetUser()) server_.Query("GRANT SET USER ON *.* TO " + account);
+    if (const std::string right = server_.DefinerRight(); task == Create && !right.empty())
+      server_.Query("GRANT " + right + " ON *.* TO " + account);
   }
   StringSet owners;
   for (const auto& database : task == Look ? StringSet() : databases)

@@ -23,8 +23,8 @@ class Patience {
 /// vanishes with this object.
 class Guest {
  public:
-  /// To read, it also reaches what else the owner may read; to create, it also names any definer if the server
-  /// HasSetUser. A dump may take its time.
+  /// To read, it also reaches what else the owner may read; to create, it also names any definer if the server has a
+  /// DefinerRight. A dump may take its time.
   enum Task { Look, Read, Dump, Create };
 
   /// `name` is one of TemporaryUserName.

@@ -214,9 +214,10 @@ void CreateViews(const Server& server, const Server& guest, const std::string& d
   for (const auto& view : views)
     AXO_LOG(logger, WARNING, "A view in '%s' refers to something that is gone, and can't be created again:%s",
             db.c_str(), view.tail.c_str());
-  if (!server.HasSetUser()) guest.Query("USE information_schema");  // then a view's text names its own database too
+  const bool may_name = !server.DefinerRight().empty();
+  if (!may_name) guest.Query("USE information_schema");  // then a view's text names its own database too
   for (const auto& view : made | std::views::reverse)
-    server.HasSetUser() ? Create(guest, view, DefinerOf(view)) : CreateAsDefiner(server, guest, db, view);
+    may_name ? Create(guest, view, DefinerOf(view)) : CreateAsDefiner(server, guest, db, view);
 }
 
 /// Whether a statement fails because it names what is gone, or what this account may not use.

@@ -69,8 +69,11 @@ class Server {
   bool IsMySql8() const;
   /// Whether it is at least that version of the one product or of the other.
   bool Since(const std::string& mariadb, const std::string& mysql) const;
-  /// Whether it has a right that lets an account name other definers than itself, and no more than that.
-  bool HasSetUser() const { return IsMariaDb() && Since("10.5.2", ""); }
+  /// The right that lets an account name other definers than itself, and no more than that; empty on old servers.
+  std::string DefinerRight() const {
+    if (!Since("10.5.2", "8.0.16")) return "";
+    return IsMariaDb() ? "SET USER" : Since("", "8.2") ? "SET_ANY_DEFINER, SYSTEM_USER" : "SET_USER_ID, SYSTEM_USER";
+  }
   bool CanLock() const { return Since("10.4.2", "5.7.6"); }
   std::string PasswordField() const { return dispatch_->GetPasswordField(); }
 

@@ -38,6 +38,7 @@ TEST_F(MySql, KeepsADatabaseWholeUntilItIsDeleted) {
                         "DELETE FROM t WHERE a = 2") == "8\n11\n2\n";
   };
   EXPECT_TRUE(is_whole("blog", "blog"));
+  Must("db.users.edit sok=ok su=ann 'plid=blog->Far' username=reader password=reader-secret select=on");
   Must("db.dump server=Far name=blog backuptmpdir=/var/www/ann/data");
   EXPECT_EQ(As("blog", "DROP TABLE blog.t, blog.computed"), "");
   Must("db.restore su=ann type=db server=Far name=blog path=/var/www/ann/data/blog.sql");
@@ -45,6 +46,7 @@ TEST_F(MySql, KeepsADatabaseWholeUntilItIsDeleted) {
   EXPECT_EQ(As("blog", "SELECT * FROM blog.x"), "2\t3\t9\n");
   Must("db.edit sok=ok su=ann name=news 'elid=blog->Far'");
   Must("db.users.edit sok=ok su=ann 'plid=news->Far' elid=blog username=writer password=writer-secret");
+  EXPECT_EQ(As("reader", "SELECT * FROM news.w"), "11\n");
   Must("user.suspend elid=ann");
   EXPECT_FALSE(is_whole("writer", "news"));
   Must("user.resume elid=ann");
