@@ -42,7 +42,7 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
         "db.edit server=MySQL name=amy_my username=amy_my password=amy-secret",
         "webdomain.edit name=amy.example ipsrc=manual ipaddrs=192.0.2.1 secure=on php=on "
         "php_mode=php_mode_fcgi_nginxfpm email=master@amy.example",
-        "webdomain.error.edit plid=amy.example code=404 uri=/missing.html", "emaildomain.edit name=amy.example",
+        "webdomain.error.edit plid=amy.example code=404 uri=/missing.html", "emaildomain.edit name=amy.example dkim=on",
         "email.edit name=box domainname=amy.example passwd=amy-secret",
         "ftp.user.edit name=amy_ftp passwd=amy-secret home=/www",
         "ftp.user.edit name=amy_shut passwd=amy-secret home=/www", "ftp.user.suspend elid=amy_shut",
@@ -79,6 +79,9 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
       {"sbin/axoctl -m panvera -o xml sslcert su=amy", "<letsencrypt>"},
       {"sbin/axoctl -m panvera webdomain", "ned.example"},
       {"sbin/axoctl -m panvera emaildomain", "ned.example"},
+      {"sbin/axoctl -m panvera domain.record su=amy elid=amy.example | grep -Fc \"$(sbin/axoctl -m panvera "
+       "emaildomain.edit su=amy elid=amy.example | grep -o 'p=M[^ ]*')\"",
+       "1"},  // the key with which her mail is signed
       {"crontab -u amy -l", "date, true"},
       {"crontab -u amy -l", "/srv/bin"},
       {"sbin/axoctl -m panvera whoami authinfo=amy:amy-secret", "amy"},
@@ -117,6 +120,8 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
     Sh("echo changed >" + root + "index.php; rm " + root + "missing.html; crontab -r -u amy");
     Sh(sql + "'DELETE FROM t'");
     Must("webdomain.edit sok=ok su=amy elid=amy.example php=off");
+    for (const char* state : {"off", "on"})
+      Must("emaildomain.edit sok=ok su=amy elid=amy.example dkim=" + std::string(state));
     // He pays for more by now.
     Must("user.edit sok=ok elid=ned limit_webdomains=3 limit_emaildomains=1");
     Must("webdomain.edit sok=ok su=ned name=" + str::Replace(behavior, "_", "."));

@@ -117,6 +117,16 @@ void RestoreByXmlRecord(const std::string& name, const XmlNode& record, const St
   AddRecord(zone, name, record.Text("type"), fields);
 }
 
+/// A mail domain can sign with another key by now: with that of then its letters would be refused.
+void TakePresentKey(const XmlNode& record) {
+  const std::string mark = "._domainkey.";
+  std::string domain = tvo_dns::DropLastDot(record.Text("name"));
+  const std::string selector = str::GetWord(domain, mark);
+  const auto form = tvopriv_action_metadata::Query().Call("emaildomain.edit", {{"elid", domain}});
+  std::string now = form.GetRoot().Text("dkim_record");
+  if (str::GetWord(now, '\n').starts_with(selector + mark)) record.FindNode("value").SetContent(now);
+}
+
 StringMap Fields(const XmlNode& elem) {
   StringMap fields;
   for (auto param = elem.FirstChild(); param; param = param.Next())
@@ -187,6 +197,8 @@ class ActionDomainRestore : public tvo_api::Action {
     const std::string his = of_admins_ ? "" : owner;
     if (!Stands(name, his))  // by a request of its own, which needs the zones too
       CreateZone(of_admins_ ? backup2::OldPart(ses, "") : backup2::OldPart(ses), name, dump.GetRoot());
+    for (const auto& record : dump.GetNodes("/doc/record[value][contains(name, '._domainkey.')]"))
+      TakePresentKey(record);
     LockZones();
     if (!Stands(name, his)) throw axo_err::Exists("name", name);  // he has handed it over meanwhile
 
@@ -197,7 +209,8 @@ class ActionDomainRestore : public tvo_api::Action {
     const auto stays = [&](const tvo_dns::RecordSmartPtr& record) {
       if (kept.contains(record.Key())) return true;
       const std::string at = record.Name();
-      return !names.contains(at) && (at.find("._domainkey.") != at.npos || tvopriv_event_dns::HasAutoRecords(at));
+      const bool is_mails = at.starts_with("_dmarc.") || at.find("._domainkey.") != at.npos;
+      return !names.contains(at) && (is_mails || tvopriv_event_dns::HasAutoRecords(at));
     };
     auto view = OpenView();
     auto zone = view.GetZone(name);
