@@ -51,6 +51,8 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
         "scheduler.prop mailto=master@amy.example path=/usr/bin:/srv/bin"})
     Must(call + std::string(" sok=ok su=amy"));
   Must("letsencrypt.backup.set sok=ok su=amy cert_name=amy.example domain_name=amy.example verified=on can_renew=on");
+  Must("domain.edit sok=ok su=keep name=agency.example ip=192.0.2.1");
+  Must("webdomain.edit sok=ok owner=amy name=agency.example");
   // Whom the form's defaults allow no zones.
   AddUser("ned", "limit_webdomains=1 limit_emaildomains=1");
   for (const char* kind : {"webdomain", "emaildomain"})
@@ -140,11 +142,13 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
            "sslcert-amy*",
        jobs + " && sbin/axoctl -m panvera webdomain | grep amy.example"},
       {"rm /var/www/keep/data/kept/backup_" + id + "/amy/webdomain-*.tgz", "! " + jobs}};
+  Must("domain.delete elid=agency.example");  // its owner is to come later
   for (const auto& [lose, then] : lost) {
     Must("user.delete elid=amy");
     Sh(lose);
     Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore");
     Sh(then);
+    EXPECT_THAT(Must("domain"), testing::Not(HasSubstr("agency.example")));
   }
   Sh("grep -qa 'a job that mirrors it' etc/panvera_problems.db*");
 }

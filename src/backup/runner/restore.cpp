@@ -162,12 +162,16 @@ class RestoreRun {
       for (const auto& backup : now->second) root.AppendChild("elem").AppendChild(backup);
     if (const auto gone = gone_.find(data.owner()); gone != gone_.end())
       root.AppendChild("gone", str::Join(gone->second, " "));
+    if (whole_.contains(data.owner())) root.AppendChild("has_zones", "on");
     axo_file::Write(path, task.Str(true));
   }
 
   void Do(const std::vector<Item*>& order, Items& items) {
     StringSet lacking;  // customers of whom files haven't come; settings may fail for good on another server
-    for (Item* item : order) item->standing = Standing(item->data);  // before others bring it
+    for (Item* item : order) {
+      item->standing = Standing(item->data);  // before others bring it
+      if (has_zones_ && item->wanted && item->data.typeonly() == "user") whole_.insert(item->data.name());
+    }
     for (Item* item : order) {
       bool blocked = false;
       for (const Item* other : items.Needed(*item))  // a site also comes without its certificate
@@ -184,7 +188,10 @@ class RestoreRun {
     static const StringSet kinds{"domain", "webdomain", "emaildomain"};
     std::map<std::string, StringSet> owners;  // by the domain's name, as the backup has it
     for (const auto& item : Record(run_["backup"], false).GetCachedData(backup_system::SuperAuth()))
-      if (kinds.contains(item.type())) owners[item.name()].insert(item.owner());
+      if (kinds.contains(item.type())) {
+        owners[item.name()].insert(item.owner());
+        has_zones_ |= item.type() == "domain";
+      }
     for (const auto& backup : list_.GetNodes("/doc/elem/backup")) {
       const backup_system::BackupNode now(backup);
       const auto then = owners.find(now.name());
@@ -293,6 +300,8 @@ class RestoreRun {
   axo_xml::Xml list_;
   std::map<std::string, std::vector<axo_xml::XmlNode>> present_;  // what this server has now
   std::map<std::string, StringSet> gone_;                         // domains of the backup, by who had them
+  bool has_zones_ = false;                                        // the backup
+  StringSet whole_;                                               // customers who get back all zones that they had
 };
 
 }  // namespace

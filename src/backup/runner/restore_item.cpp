@@ -284,6 +284,8 @@ StringMap ItemRestore::Params(const RestoreData& part) const {
     if (part.typeonly() == "webdomain") params["tconvert"] = "punycode";
   }
   if (const std::string gone = task_.GetRoot().Text("gone"); !gone.empty()) params["gone_names"] = gone;
+  // The zone of another name is somebody else's, who may come later.
+  if (task_.GetNode("/doc/has_zones")) params["has_zones"] = "on";
   params["restorekey"] = axo_file::Name(axo_file::SplitPath(listing_.path).first) + ":" +
                          listing::IdFromFilename(axo_file::Name(listing_.path));
   return params;
