@@ -89,7 +89,7 @@ class EventDomainBackup : public tvo_api::Event {
 StringMap MovedAddresses(const axo_xml::Xml& dump) {
   const StringVector here = tvopriv_event_dns::ServerAddresses();
   StringMap moved;
-  for (const auto& ip : dump.GetNodes("/doc/record/ip[@own='yes']")) {
+  for (const auto& ip : dump.GetNodes("/doc/record/ip[@own='yes'] | /doc/own")) {
     if (std::ranges::count(here, ip.Str())) continue;
     const std::string address = tvo_api::PublicAddress(ip.Str());  // named since then
     const auto same = std::ranges::find(here, AddressType(address), AddressType);
@@ -344,6 +344,7 @@ void DomainManagement::Dump::Execute(Session& ses) const {
   const StringVector own = tvopriv_event_dns::ServerAddresses();
   for (const auto& ip : dump.GetNodes("/doc/record/ip"))
     if (std::ranges::count(own, tvo_api::PublicAddress(ip.Str()))) ip.SetProp("own", "yes");
+  for (const auto& address : own) dump.GetRoot().AppendChild("own", address);  // only an SPF record may name it
 
   const std::string path = axo_file::ConcatPath(ses.Param("backuptmpdir"), DataFile);
   new axo_job::CreateFile(path, dump.Str(true));

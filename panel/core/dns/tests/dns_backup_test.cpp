@@ -50,11 +50,11 @@ TEST_F(WholeZones, ComeBackFromTheirDumpAsTheyWere) {
   EXPECT_TRUE(Answers("t." + zone + " TXT", R"("a \"b\", <c> & d; e")"));
 
   // Another server's addresses become those of this one, and nobody else's.
-  Must(Record(zone, "name=@ rtype=txt 'value=v=spf1 ip4:192.0.2.1 ip4:198.51.100.9 -all'"));
+  Must(Record(zone, "name=@ rtype=txt 'value=v=spf1 ip4:192.0.2.1 ip6:2001:db8::1 ip4:198.51.100.9 -all'"));
   Must(Record(zone, "name=www rtype=a ip=198.51.100.9"));
   const std::string here = Records(zone);
   Dump(zone);
-  InPanel("sed -i 's/192.0.2.1\\b/198.51.100.1/g' /tmp/domain_data.xml");
+  InPanel("sed -i 's/192.0.2.1\\b/198.51.100.1/g; s/db8::1\\b/db8::9/g' /tmp/domain_data.xml");
   Must(Restore(zone, "bob"));
   EXPECT_EQ(Records(zone), here);
 
