@@ -130,6 +130,8 @@ void Server::Disconnect(const std::string& user, const std::string& db) const {
 }
 
 std::string Server::IdentifiedAs(const Account& login) const {
+  if (login.plugin.empty() && login.hash.starts_with("0x24"))  // "$"
+    return IdentifiedAs({login.host, "caching_sha2_password", str::hex::Decode(login.hash.substr(2))});
   const bool native = login.plugin.empty() || login.plugin == "mysql_native_password";
   if (native)
     return (IsMySql8() ? " IDENTIFIED WITH mysql_native_password AS " : " IDENTIFIED BY PASSWORD ") + Quote(login.hash);

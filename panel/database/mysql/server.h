@@ -92,7 +92,7 @@ class Server {
   /// those that have it open. They keep rights that are gone, and get those of the next account or database of the
   /// name.
   void Disconnect(const std::string& user, const std::string& db = {}) const;
-  /// The end of a statement that gives an account this hash.
+  /// The end of a statement that gives an account this hash. Without a plugin it is one of GetPasswordHash.
   std::string IdentifiedAs(const Account& login) const;
 
  private:

@@ -1,6 +1,7 @@
 #include <database/driver_tools.h>
 #include <database/mysql/guest.h>
 #include <database/mysql/mysql.h>
+#include <libaxo/axostr_codec.h>
 
 #include <algorithm>
 #include <functional>
@@ -345,10 +346,12 @@ void MySQL::SetPassword(const std::string& user, const std::string& password, bo
 
 std::string MySQL::GetPasswordHash(const std::string& user) const {
   // He may have changed that with which the sites here log in alone.
-  return server_
-      .Query("SELECT " + server_.PasswordField() + " FROM mysql.user WHERE User = " + server_.Quote(user) + " AND " +
-             server_.PasswordField() + " NOT LIKE '%" + StandInHash + "' ORDER BY " + server_.OursFirst())
-      ->Str();
+  const std::string hash =
+      server_
+          .Query("SELECT " + server_.PasswordField() + " FROM mysql.user WHERE User = " + server_.Quote(user) +
+                 " AND " + server_.PasswordField() + " NOT LIKE '%" + StandInHash + "' ORDER BY " + server_.OursFirst())
+          ->Str();
+  return hash.starts_with("$A$") ? "0x" + str::hex::Encode(hash) : hash;  // no backup's text holds such bytes
 }
 
 bool MySQL::HasPassword(const std::string& user, const std::string& password) {

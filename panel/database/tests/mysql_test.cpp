@@ -55,6 +55,14 @@ TEST_F(MySql, KeepsADatabaseWholeUntilItIsDeleted) {
   EXPECT_THAT(As("writer", "GRANT SELECT ON news.* TO root@'%'"), testing::HasSubstr("denied"));
   Must("db.delete 'elid=news->Far'");
   EXPECT_EQ(As("root", "SHOW DATABASES LIKE 'news'; SELECT User FROM mysql.user WHERE User IN ('blog', 'writer')"), "");
+
+  // A backup has only the hash of an account that was there before the panel.
+  As("root", "CREATE DATABASE old; CREATE USER old@'%' IDENTIFIED BY 'old-secret'; GRANT ALL ON old.* TO old@'%'");
+  Must("passdb sok=ok new_owner=ann 'elid=old->Far'");
+  const std::string hash = Must("db.users.edit backup2=on elid=old 'plid=old->Far' | sed -n 's/^password: //p'");
+  Must("db.delete 'elid=old->Far'");
+  Must("db.edit sok=ok su=ann server=Far name=old username=old hash=on password=" + hash);
+  EXPECT_EQ(As("old", "SELECT 7"), "7\n");
 }
 
 }  // namespace
