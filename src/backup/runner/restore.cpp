@@ -178,6 +178,7 @@ class RestoreRun {
         blocked |= other->failed && other->data.IsParentOf(item->data, true);
       item->failed = blocked || !DoOne(*item, item->data.typeonly() == Job && lacking.contains(item->data.owner()));
       if (item->failed && !item->data.get("archive").empty()) lacking.insert(item->data.owner());
+      if (item->failed && item->data.typeonly() == "domain") whole_.erase(item->data.owner());
       if (blocked) AXO_LOG(logger, WARNING, "'%s' isn't restored without what it needs", item->data.Id().c_str());
     }
   }
