@@ -31,15 +31,15 @@ void NoteDeleted(const std::string& user, const std::string& now) {
 
 /// His own backups stay in their storage, marked; those that he has made by hand go. They are marked as well: a storage
 /// that is away keeps them, and the next one of his name would see them.
-void LeaveBackups(const std::string& user) {
+void LeaveBackups(const std::string& user, bool was_here = true) {
   const std::string now = axo_date::DateTime().AsDateTime();
   const BackupToken token(axo_cf::GetParam("BackupToken"));
-  NoteDeleted(user, now);
+  if (was_here) NoteDeleted(user, now);
   StringVector files;
   GetInfoFiles(files, AdminData, true, user, "");
   for (const auto& path : files) {
     StringMap info = GetInfoToChange(path);
-    const bool is_marked = info.contains("deleted"), goes = info["type"] == "custom" && token;
+    const bool is_marked = info.contains("deleted"), goes = was_here && info["type"] == "custom" && token;
     if (!is_marked) {
       info["deleted"] = now;
       info.erase("created");
@@ -66,6 +66,17 @@ class EndBackup : public axo_job::SafeJob {
   }
 
   const std::string user_;
+};
+
+/// A new user can have the name of somebody whose backups came with a lost server's storage, and who wasn't restored.
+struct EventUserNew : tvo_api::Event {
+  EventUserNew() : Event("user.edit", "backup2.new", After, "") {}
+
+  void AfterExecute(tvo_api::Session& ses) const override {
+    const std::string user = ses.Param("name");
+    const bool is_restored = ses.Checked("backup2");
+    if (ses.IsSubmitted() && ses.Param("elid").empty() && !user.empty() && !is_restored) LeaveBackups(user, false);
+  }
 };
 
 struct EventUserDelete : tvo_api::Event {
@@ -106,6 +117,7 @@ void StartCopy(const std::string& option, const std::string& info_file) {
 }
 
 void AddUserDelete() {
+  new EventUserNew;
   new EventUserDelete;
 }
 

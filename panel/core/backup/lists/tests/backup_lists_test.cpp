@@ -238,6 +238,12 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
   EXPECT_EQ(Rows("backup2.list su=cid"), "");
   Sh("rm -r var/backup/panvera/cid/custom");
 
+  // Nor those of somebody who was never here, but on the lost server whose storage this one has taken over.
+  Must("user.delete elid=cid");
+  Sh("sed -i /^deleted/d var/backup/panvera/cid/*/*.info");
+  AddUser("cid");
+  EXPECT_EQ(Rows("backup2.list su=cid"), "");
+
   // An administrator who is shown only some users gets no stranger's data by making one of that name.
   Must("admin.edit sok=ok name=lea passwd=lea-secret confirm=lea-secret");
   Must("userrights.filter sok=ok plid=lea elid=user fullname=hers active=any");
