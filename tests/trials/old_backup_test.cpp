@@ -228,6 +228,19 @@ TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
   }
 }
 
+TEST_F(OldBackup, ListsNoNeighboursFilesBehindALink) {
+  Must("backup.dropsettings sok=ok");
+  AddUser("eve", Unlimited);
+  Must("webdomain.edit sok=ok su=eve name=eve.example home=www/keep");
+  Sh("cd /var/www/eve/data && mv www old && ln -s /var/www www && chown -h eve: www");
+  Must("backup.storages.edit sok=ok type=local path=/srv/listed name=disk");
+  Must("backup.plan.edit sok=ok id=list name=List module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
+       Storage());
+  EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan list backup"), HasSubstr("<ok/>"));
+  EXPECT_EQ(Sh("grep -h www/keep/data /srv/listed/backup_*/eve/webdomain-eve.example* || true"), "");
+  Must("user.delete elid=eve");
+}
+
 // With the server's own files come tables of its services, and what its databases' files were while they were written.
 TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   Must("backup.dropsettings sok=ok");

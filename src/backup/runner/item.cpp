@@ -8,6 +8,8 @@
 #include <backup/engine/tmpdir.h>
 #include <backup/runner/panel.h>
 #include <backup/runner/runner.h>
+#include <grp.h>
+#include <libaxo/axofile_as.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
@@ -245,7 +247,17 @@ std::string ItemRun::ListFiles(StringList& unread) {
       str::inpl::Append(passed, path + ": " + reason, "\n");
       unread.push_back(path);
     };
-    filter::DoFilter(base, rules, sized, pass);
+    {
+      // As who packs it: a customer can have put a link to his neighbour's folder in the way, and takes the names out of
+      // what runs as him.
+      const std::string reader = GuessUsername(part), user = axo_user::Exists(reader) ? reader : "root";
+      setgroups(0, nullptr);  // root's own would count too
+      const axo_file::FilesAs as(axo_user::Uid(user), axo_user::Gid(user));
+      if (axo_file::Exists(base))
+        filter::DoFilter(base, rules, sized, pass);
+      else
+        pass(base, "its owner can't get there");
+    }
     for (const auto& path : sized.theirs)
       pass(path, "a customer's, whose links this server can't keep from leading elsewhere");
     str::inpl::Append(passed, sized.moved, "\n");
