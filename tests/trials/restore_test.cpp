@@ -122,6 +122,14 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
          " su=amy elid=$(sbin/axoctl -m panvera -o xml scheduler su=amy | xmllint --xpath \"string(//elem[contains("
          "command, '" +
          command + "')]/key)\" -)");
+  for (const char* change :
+       {"webdomain.resume elid=module.example", "email.resume elid=locked@amy.example",
+        "ftp.user.resume elid=amy_locked", "webdomain.diraccess.user.resume plid=amy.example/closed elid=ben",
+        "ftp.user.suspend elid=amy_ftp"})
+    Must(std::string(change) + " su=amy");
+  // Letters to one of its other names are another box's by now.
+  for (const char* names : {"box@amy.example&aliases=info", "locked@amy.example&aliases=sales"})
+    Call("email.edit", std::string("su=amy&elid=") + names);
   const StringSet now = Dump("amy");
   EXPECT_THAT(Restore("amy ours=on sealed=on"), Not(HasSubstr("<elem")));
   ExpectSame("changed since", now, Dump("amy"));

@@ -76,6 +76,10 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   if (!elem || elem.GetProp("norestore") == "yes") return false;
   for (const auto& field : AddressFields)
     if (func == field.func && elem.GetProp("placed") != "yes") UpdateIpAddress(query, elem, field.param, field.slist);
+  // Further names that it has got since stay: one that was another's then would be nobody's.
+  if (const auto names = GetElemParam(elem, "aliases"); names && exists)
+    names.SetContent(names.Str() + " " +
+                     Text(query.Call(elem.GetProp("name"), {{"elid", elid}, {"plid", plid}}), "/doc/aliases"));
 
   Children children;
   const Xml saved = FillParams(elem, query, children);
