@@ -99,7 +99,13 @@ struct PowerDns : Server {
     Order({"pdns_control", "rediscover"});
     Order({"pdns_control", "purge"});  // or it goes on giving the answers that it gave before
   }
-  void Announce(const ZoneId& zone) const override { Order({"pdns_control", "notify", zone.name}); }
+  // To slaves whose addresses are known. Those that it has to look up hear of the next change, within a minute: by the
+  // order "notify" it would take no other one meanwhile, and where their names lead nowhere that takes minutes.
+  void Announce(const ZoneId& zone) const override {
+    const auto option = misc_cf::CfgFile::Get<misc_cf::Option>(transfers, true);
+    if (!option->Find("also-notify")) return;
+    for (const auto& slave : str::Listed(option->value.Str())) Order({"pdns_control", "notify-host", zone.name, slave});
+  }
   // It remembers a zone's keys, and that there are none, for half a minute, whatever it reads again.
   void Reload(const ZoneId& zone) const override {
     Order({"pdns_control", "purge", zone.name});
