@@ -176,6 +176,21 @@ END
   EXPECT_TRUE(Trusted("busy.example"));
 }
 
+// The authority issues only five a week for the same names.
+TEST_F(Orders, OneThatCantBeKeptIsOrderedAgainTheNextDay) {
+  AddSite("full.example");
+  Must(Order("full.example"));
+  ASSERT_TRUE(Marked("full.example_le", "letsencrypt_failed"));
+  Point("full.example");
+  const std::string row = " WHERE domain_name='full.example'", certs = "/var/www/httpd-cert";
+  Sh("rm var/letsencrypt/tried.*; mount --bind " + certs + " " + certs + " && mount -o remount,bind,ro " + certs);
+  Sql("UPDATE letsencrypt_ssl SET next_try=1" + row);
+  Must("letsencrypt.retry");
+  EXPECT_TRUE(Marked("full.example_le", "letsencrypt_failed"));
+  EXPECT_EQ(Sql("SELECT reason, next_try-strftime('%s')>80000 FROM letsencrypt_ssl" + row), "reason_unused|1\n");
+  Sh("rm var/letsencrypt/tried.*; umount " + certs);
+}
+
 TEST_F(Orders, ACustomersEndlessOrderHoldsUpNobodyElse) {
   AddSite("endless.example");
   AddSite("other.example", "", "eve");

@@ -81,7 +81,8 @@ export ACME_CUSTOMER="$3" ACME_SILENT="$PWD/$work/silent" # for the hook
 : >"$ACME_SILENT"
 failed() { step failed output="$(tail -c 8000 "$work/log" | tr -cd '\n -~')" "$@"; }
 if ! orders >"$work/log" 2>&1; then
-  failed
+  # One that was issued and can't be kept, as on a full disk, is ordered again the next day: there are five in a week.
+  if [ "$step" = 'done' ]; then failed unused=on; else failed; fi
 elif ! step use >"$work/log" 2>&1; then
   failed unused=on
 else
