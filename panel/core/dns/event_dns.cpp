@@ -136,10 +136,10 @@ struct EventDomainEdit : Event {
   void AfterExecute(Session& ses) const override {
     if (!ses.IsSubmitted() || !ses.Param("elid").empty()) return;
     tvo_api::DeleteProblem(KeptZone, ses.Param("name"));
-    if (ses.Checked("backup2")) return;  // a restore brings the records too
     const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
     if (!zone->FindByName(ses.Param("name"))) return;
-    TellOfStrangers("dns_names_below", zone->Name, tvo_api::StrangersBelow(zone->Name, zone->Owner.AsString()));
+    if (!ses.Checked("backup2"))
+      TellOfStrangers("dns_names_below", zone->Name, tvo_api::StrangersBelow(zone->Name, zone->Owner.AsString()));
     if (!zone->IsSlave()) FindRecordsAgain(zone->Name, ses);
   }
 };

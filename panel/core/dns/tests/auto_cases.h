@@ -68,11 +68,22 @@ TEST_F(Automatic, ARestoredZoneKeepsTheNamesOfSitesAndMailThatCameSince) {
     Must(Record("old.example", "name=more rtype=a ip=192.0.2.9"));
     Must(restore);
     EXPECT_TRUE(Answers("more.old.example A", "")) << restore;
-    EXPECT_TRUE(Answers("www.new.old.example A", "")) << restore;
-    EXPECT_TRUE(Answers("new.old.example A", "192.0.2.1")) << restore;
-    EXPECT_TRUE(Answers("post.old.example MX", "10 mail.post.old.example.")) << restore;
-    EXPECT_TRUE(Answers("mail.post.old.example A", "192.0.2.1")) << restore;
-    EXPECT_TRUE(Soon(Dig("+short dkim._domainkey.post.old.example TXT"), "DKIM1")) << restore;
+    const auto has_all = [&] {
+      EXPECT_TRUE(Answers("www.new.old.example A", "")) << restore;
+      EXPECT_TRUE(Answers("new.old.example A", "192.0.2.1")) << restore;
+      EXPECT_TRUE(Answers("post.old.example MX", "10 mail.post.old.example.")) << restore;
+      EXPECT_TRUE(Answers("mail.post.old.example A", "192.0.2.1")) << restore;
+      EXPECT_TRUE(Soon(Dig("+short dkim._domainkey.post.old.example TXT"), "DKIM1")) << restore;
+    };
+    has_all();
+    // Deleted by mistake. It goes on following them, too.
+    Must("domain.delete elid=old.example");
+    Must(restore);
+    has_all();
+    for (const std::string address : {"192.0.2.7", "192.0.2.1"}) {
+      Must(Site("elid=new.old.example ipaddrs=" + address));
+      EXPECT_TRUE(Answers("new.old.example A", address)) << restore;
+    }
   }
 }
 
