@@ -1,4 +1,5 @@
 #include <database/driver_tools.h>
+#include <database/impostor.h>
 #include <database/mysql/guest.h>
 #include <database/mysql/mysql.h>
 #include <libaxo/axostr_codec.h>
@@ -356,7 +357,14 @@ std::string MySQL::GetPasswordHash(const std::string& user) const {
 
 bool MySQL::HasPassword(const std::string& user, const std::string& password) {
   const std::string hash = GetPasswordHash(user);
-  return !hash.starts_with('*') || hash == GetStringHash(password);
+  if (!hash.starts_with("0x")) return !hash.starts_with('*') || hash == GetStringHash(password);
+  auto login = server_.params();  // only the server can tell
+  std::tie(login.user, login.password) = std::tie(user, password);
+  try {
+    return !password.empty() && tvopriv_dbms::Reach(login);
+  } catch (const axo_db::Fail&) {
+    return false;
+  }
 }
 
 std::string MySQL::GetStringHash(const std::string& text) {

@@ -53,6 +53,10 @@ TEST_F(MySql, KeepsADatabaseWholeUntilItIsDeleted) {
   Must("passdb sok=ok new_owner=bob 'elid=news->Far'");
   EXPECT_TRUE(is_whole("writer", "news"));
   EXPECT_THAT(As("writer", "GRANT SELECT ON news.* TO root@'%'"), testing::HasSubstr("denied"));
+  const std::string saved = "db.users.edit backup2=on elid=writer 'plid=news->Far'";
+  EXPECT_THAT(Must(saved), testing::HasSubstr("password: writer-secret"));
+  As("writer", "ALTER USER USER() IDENTIFIED BY 'changed'");
+  EXPECT_THAT(Must(saved), testing::HasSubstr("hash: on"));
   Must("db.delete 'elid=news->Far'");
   EXPECT_EQ(As("root", "SHOW DATABASES LIKE 'news'; SELECT User FROM mysql.user WHERE User IN ('blog', 'writer')"), "");
 
