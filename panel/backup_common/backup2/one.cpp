@@ -18,9 +18,11 @@
 #include <storage/token.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <iostream>
 #include <stdexcept>
+#include <thread>
 
 namespace backup2 {
 namespace {
@@ -139,6 +141,16 @@ std::string Make(const Settings& settings, const std::string& date, const std::s
   return missing;
 }
 
+/// Half of a user would pass for a good backup, and come back from it the next time. Who only waits for his restore is
+/// still what he was.
+void AwaitRestore(const std::string& user) {
+  const std::string program = "sbin/restore2";
+  const auto is_at_work = [&](const std::string& queue) {
+    return axo_task::IsRuning(program, user, queue) && axo_task::GetInfo(program, user, queue)["status"] == "RUN";
+  };
+  while (is_at_work("restore2") || is_at_work("restore2#" + user)) std::this_thread::sleep_for(std::chrono::seconds(2));
+}
+
 }  // namespace
 
 std::string StateFile(const std::string& user) {
@@ -146,6 +158,7 @@ std::string StateFile(const std::string& user) {
 }
 
 void BackupOne(const std::string& user, const std::string& date, bool later) {
+  AwaitRestore(user);
   const Settings settings("panvera", user, "");
   const axo_xml::Xml job = settings.params();
   if (job.GetNode("/doc/disabled")) return;

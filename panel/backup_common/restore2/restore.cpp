@@ -134,7 +134,8 @@ class Way {
     if (job_.user != "root" && axo_file::Exists(InSystem(Metadata)))
       Try("Scheduled jobs", [&] {
         if (Lacks(wanted, ""))
-          throw std::runtime_error("New ones wait, for files are missing. Restore all once more, or make them anew");
+          throw std::runtime_error(
+              "New ones wait, for files are missing. Restore all once more from the same day, or make them anew");
         RestoreMetadata({{"type", "scheduler"}});
       });
   }
@@ -319,7 +320,8 @@ class Way {
   void WakeSites(const Wanted& wanted) {
     if (Lacks(wanted, ".php"))
       throw std::runtime_error(
-          "New ones stay suspended, for scripts are missing. Restore all once more, or switch them on in their list");
+          "New ones stay suspended, for scripts are missing. Restore all once more from the same day, or switch them "
+          "on in their list");
     AskOfSites("func=webdomain.wake", {{"user", job_.name}});
   }
 

@@ -220,8 +220,8 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
   EXPECT_TRUE(Soon("! grep deleted var/backup/panvera/cid/*/*.info"));
   EXPECT_THAT(Rows("backup2.list su=cid"), HasSubstr("date=2026-01-05"));
 
-  // Now somebody else has his name. A backup that was being made doesn't go on with him, and he isn't shown one that the
-  // storage keeps.
+  // Now somebody else has his name. A backup that was being made doesn't go on with him, and he isn't shown one that
+  // the storage keeps.
   Sh("cd var/backup/panvera/cid; mkdir custom; printf 'type=custom\\nfinished=x' >custom/custom.cid.info;"
      "(setsid flock -s custom/.backup.inuse sleep 60 >/dev/null 2>&1 &)");
   EXPECT_THAT(Rows("backup2.list su=cid"), HasSubstr("date=custom"));
@@ -252,6 +252,19 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
   ExpectRefused(
       "backup2.superlist.users.restoreas sok=ok su=lea plid=2026-01-05 elid=cid 'namesource=source*new' newname=kit",
       "missed");
+}
+
+/// A large customer comes back for hours, and the night's backups begin.
+TEST_F(BackupListsTest, NobodyIsSavedWhileHeComesBack) {
+  AddUser("eve");
+  Backup("2026-01-05", {"eve"});
+  Sh("(setsid flock var/backup/panvera/eve/2026-01-05/.backup.inuse sleep 6 >/dev/null 2>&1 &); sleep 0.2");
+  Must("backup2.superlist.users.restore2 plid=2026-01-05 elid=eve");
+  EXPECT_TRUE(Soon("cat var/run/restore2/restore2.eve", "status=RUN"));
+  Sh("(setsid sbin/backup2 --user eve --date 2026-01-12 >/dev/null 2>&1 &); sleep 2");
+  const std::string backup = "ls var/backup/panvera/eve/2026-01-12/*.info";
+  EXPECT_NE(InPanel(backup).code, 0);
+  EXPECT_TRUE(Soon(backup));
 }
 
 /// By a wrong "rm -rf", or since the disk with the homes has died.
