@@ -133,6 +133,12 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   const StringSet now = Dump("amy");
   EXPECT_THAT(Restore("amy ours=on sealed=on"), Not(HasSubstr("<elem")));
   ExpectSame("changed since", now, Dump("amy"));
+
+  // One that was deleted gets its letters back, which another box has had since.
+  Must("email.delete su=amy elid=box@amy.example");
+  Call("email.edit", "su=amy&elid=locked@amy.example&aliases=sales box");
+  EXPECT_THAT(Restore("amy ours=on sealed=on"), Not(HasSubstr("<elem")));
+  ExpectSame("deleted since", now, Dump("amy"));
 }
 
 TEST_F(RestoreTrial, TheStorageAndItsPasswordAreEnough) {

@@ -26,6 +26,23 @@ const AddressField AddressFields[] = {
     {"domain.edit", "ip", "ip_existing"},
 };
 
+/// Marks what was deleted since.
+constexpr char Returns[] = "returns";
+
+/// The further names stay that a mailbox or site has got since: one that was another's then would be nobody's. But what
+/// was deleted since comes back under its own.
+void KeepNames(Query& query, const std::string& elid, const std::string& plid, const XmlNode& elem,
+               const XmlNode& names) {
+  StringSet returning;
+  for (auto other = elem.Parent().FirstChild(); other; other = other.Next())
+    if (other.IsNode() && other.GetProp(Returns) == "yes") returning.insert(str::CGetWord(other.GetProp("elid"), '@'));
+  std::string all = names.Str();
+  for (const auto& name :
+       str::Words(Text(query.Call(elem.GetProp("name"), {{"elid", elid}, {"plid", plid}}), "/doc/aliases")))
+    if (!returning.contains(name)) all += " " + name;
+  names.SetContent(all);
+}
+
 /// The converters of foreign backups make up what those don't have, such as passwords.
 void ReportGenerated(const Xml& saved, const std::string& elid, const std::string& func,
                      backup2::BackupReport& report) {
@@ -59,14 +76,18 @@ void BaseRestorer::RestoreList(const std::string& elid, const std::string& plid,
                                backup2::BackupReport& report) {
   const Xml present = query.Call(func, {{"plid", plid}, {"elid", elid}, {"p_disable", "on"}});
   const std::string parent = Text(present, "/doc/plid");
+  std::vector<std::pair<XmlNode, bool>> elems;  // and whether it is here
   for (auto elem = list.FirstChild(); elem; elem = elem.Next()) {
     if (!elem.IsNode()) continue;
+    elems.emplace_back(elem, RestoreObjectExist(present, elem.GetProp("elid")));
+    if (!elems.back().second) elem.SetProp(Returns, "yes");
+  }
+  // First what is here: its further names can be what others come back under.
+  std::ranges::stable_partition(elems, [](const auto& e) { return e.second && GetElemParam(e.first, "aliases"); });
+  for (const auto& [elem, exists] : elems) {
     const std::string key = elem.GetProp("elid"), name = elem.GetProp("name");
     report.SaveMetadataReport(
-        Attempt([&] {
-          GetRestorer(query, name)->RestoreElem(key, parent, elem, RestoreObjectExist(present, key), report);
-        }),
-        key, name);
+        Attempt([&] { GetRestorer(query, name)->RestoreElem(key, parent, elem, exists, report); }), key, name);
   }
 }
 
@@ -76,10 +97,7 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   if (!elem || elem.GetProp("norestore") == "yes") return false;
   for (const auto& field : AddressFields)
     if (func == field.func && elem.GetProp("placed") != "yes") UpdateIpAddress(query, elem, field.param, field.slist);
-  // Further names that it has got since stay: one that was another's then would be nobody's.
-  if (const auto names = GetElemParam(elem, "aliases"); names && exists)
-    names.SetContent(names.Str() + " " +
-                     Text(query.Call(elem.GetProp("name"), {{"elid", elid}, {"plid", plid}}), "/doc/aliases"));
+  if (const auto names = GetElemParam(elem, "aliases"); names && exists) KeepNames(query, elid, plid, elem, names);
 
   Children children;
   const Xml saved = FillParams(elem, query, children);
