@@ -233,11 +233,14 @@ TEST_F(OldBackup, ListsNoNeighboursFilesBehindALink) {
   AddUser("eve", Unlimited);
   Must("webdomain.edit sok=ok su=eve name=eve.example home=www/keep");
   Sh("cd /var/www/eve/data && mv www old && ln -s /var/www www && chown -h eve: www");
+  Sh("cd /var/www/eve/data && groupadd team && usermod -aG team eve && mkdir team && touch team/plan && "
+     "chown -R keep:team team && chmod 2770 team");
   Must("backup.storages.edit sok=ok type=local path=/srv/listed name=disk");
   Must("backup.plan.edit sok=ok id=list name=List module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
        Storage());
   EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan list backup"), HasSubstr("<ok/>"));
   EXPECT_EQ(Sh("grep -h www/keep/data /srv/listed/backup_*/eve/webdomain-eve.example* || true"), "");
+  EXPECT_NE(Sh("grep -h team/plan /srv/listed/backup_*/eve/*.lst || true"), "") << "what others share with her stays";
   Must("user.delete elid=eve");
 }
 

@@ -17,6 +17,7 @@
 #include <libaxo/axouser.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <ctime>
 #include <fstream>
 #include <map>
@@ -248,11 +249,13 @@ std::string ItemRun::ListFiles(StringList& unread) {
       unread.push_back(path);
     };
     {
-      // As who packs it: a customer can have put a link to his neighbour's folder in the way, and takes the names out of
-      // what runs as him.
+      // As who packs it: a customer can have put a link to his neighbour's folder in the way, and takes the names out
+      // of what runs as him.
       const std::string reader = GuessUsername(part), user = axo_user::Exists(reader) ? reader : "root";
-      setgroups(0, nullptr);  // root's own would count too
-      const axo_file::FilesAs as(axo_user::Uid(user), axo_user::Gid(user));
+      const gid_t group = axo_user::Gid(user);
+      const auto groups = axo_user::Groups(user, group);
+      if (setgroups(groups.size(), groups.data())) throw axo_err::System("setgroups", errno);
+      const axo_file::FilesAs as(axo_user::Uid(user), group);
       if (axo_file::Exists(base))
         filter::DoFilter(base, rules, sized, pass);
       else
