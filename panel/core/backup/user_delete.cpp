@@ -74,7 +74,7 @@ struct EventUserNew : tvo_api::Event {
 
   void AfterExecute(tvo_api::Session& ses) const override {
     const std::string user = ses.Param("name");
-    const bool is_restored = ses.Checked("backup2");
+    const bool is_restored = ses.conn.isAdmin() && ses.Checked("backup2");
     if (ses.IsSubmitted() && ses.Param("elid").empty() && !user.empty() && !is_restored) LeaveBackups(user, false);
   }
 };
