@@ -29,6 +29,20 @@ TEST_F(Automatic, DmarcComesAndGoesWithItsBoxAndIsReadBack) {
   EXPECT_TRUE(Answers(record, "\"v=DMARC1; p=reject\""));
 }
 
+// Many companies that collect a domain's reports have its owner put an alias there.
+TEST_F(Automatic, MailComesBackAlsoWhereAnotherServiceHasItsPolicy) {
+  AddZone("watched.example", "ann");
+  Must(Mail("su=ann name=watched.example dmarc=on"));
+  Must("domain.record.delete plid=watched.example "
+       "'elid=_dmarc.watched.example. TXT  v=DMARC1; p=none; aspf=r; sp=none'");
+  Must(Record("watched.example", "name=_dmarc rtype=cname domain=watched.service.example."));
+  Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
+  Must("emaildomain.delete elid=watched.example");
+  Must("backup2.metadata command=restore report_owner=root ours=on user=ann filename=tmp/ann.xml");
+  EXPECT_THAT(Must("emaildomain su=ann"), HasSubstr("watched.example"));
+  EXPECT_TRUE(Answers("_dmarc.watched.example CNAME", "watched.service.example."));
+}
+
 // Half of all visitors come by IPv6, and would be told that there is no site.
 TEST_F(Automatic, WhoLeadsASiteToAnAddressAtWhichItDoesntAnswerIsTold) {
   AddZone("four.example", "ann");
