@@ -170,9 +170,8 @@ void DeleteTXTAutorecord(ZoneRecords& records, const std::string& name) {
   records.Delete(records.Find(name, {"TXT"}));
 }
 
-/// Leaves the name this one text. One that its owner has given to another service must not cost him a restored domain.
-void Publish(const Session& ses, ZoneRecords& records, const std::string& name, const std::string& text) {
-  if (ses.Checked("backup2") && !records.Find(name, {"CNAME"}).empty()) return;
+/// Leaves the name this one text.
+void Publish(ZoneRecords& records, const std::string& name, const std::string& text) {
   auto others = records.Find(name, {"TXT"});
   const bool stands = std::erase_if(others, [&](const ZoneRecords::Row& row) { return row.value == text; });
   records.Delete(others);
@@ -288,11 +287,11 @@ void CreateAutoTXTRecords_s(Session& ses) {
   DropTexts(ses, records);
   if (ses.Has("add_dkim")) {
     AXO_DEBUG(logger, "dkim_domkey %s", ses.Param("dkim_domkey").c_str());
-    Publish(ses, records, Below(domain, ses.Param("dkim_domkey")), ses.Param("add_dkim"));
+    Publish(records, Below(domain, ses.Param("dkim_domkey")), ses.Param("add_dkim"));
   }
   if (ses.Has("add_dmarc")) {
     AXO_DEBUG(logger, "Add dmarc %s", ses.Param("add_dmarc").c_str());
-    Publish(ses, records, Below(domain, "_dmarc"), ses.Param("add_dmarc"));
+    Publish(records, Below(domain, "_dmarc"), ses.Param("add_dmarc"));
   }
 }
 

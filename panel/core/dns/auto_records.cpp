@@ -99,6 +99,8 @@ StringSet ZoneRecords::NamesAtLost(const std::string& addresses) {
 }
 
 void ZoneRecords::Add(const std::string& name, const std::string& type, const std::string& value, int priority) {
+  // A name that its owner has given to another service must not cost him a restored domain.
+  if (ses_.Checked("backup2") && !Find(name, {"CNAME"}).empty()) return;
   Call("domain.record.edit",
        {{"name", name}, {"rtype", str::Lower(type)}, {ValueField(type), value}, {"priority", str::Str(priority)}});
 }

@@ -33,8 +33,9 @@ TEST_F(Automatic, DmarcComesAndGoesWithItsBoxAndIsReadBack) {
 TEST_F(Automatic, MailComesBackAlsoWhereAnotherServiceHasItsPolicy) {
   AddZone("watched.example", "ann");
   Must(Mail("su=ann name=watched.example dmarc=on"));
-  Must("domain.record.delete plid=watched.example "
-       "'elid=_dmarc.watched.example. TXT  v=DMARC1; p=none; aspf=r; sp=none'");
+  Must(
+      "domain.record.delete plid=watched.example "
+      "'elid=_dmarc.watched.example. TXT  v=DMARC1; p=none; aspf=r; sp=none'");
   Must(Record("watched.example", "name=_dmarc rtype=cname domain=watched.service.example."));
   Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
   Must("emaildomain.delete elid=watched.example");
