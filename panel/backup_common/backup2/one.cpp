@@ -14,6 +14,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <libaxo/axouser.h>
+#include <storage/coming_back.h>
 #include <storage/names.h>
 #include <storage/token.h>
 
@@ -141,16 +142,6 @@ std::string Make(const Settings& settings, const std::string& date, const std::s
   return missing;
 }
 
-/// Half of a user would pass for a good backup, and come back from it the next time. Who only waits for his restore is
-/// still what he was.
-void AwaitRestore(const std::string& user) {
-  const std::string program = "sbin/restore2";
-  const auto is_at_work = [&](const std::string& queue) {
-    return axo_task::IsRuning(program, user, queue) && axo_task::GetInfo(program, user, queue)["status"] == "RUN";
-  };
-  while (is_at_work("restore2") || is_at_work("restore2#" + user)) std::this_thread::sleep_for(std::chrono::seconds(2));
-}
-
 }  // namespace
 
 std::string StateFile(const std::string& user) {
@@ -158,7 +149,9 @@ std::string StateFile(const std::string& user) {
 }
 
 void BackupOne(const std::string& user, const std::string& date, bool later) {
-  AwaitRestore(user);
+  while (IsComingBack(user)) std::this_thread::sleep_for(std::chrono::seconds(2));
+  if (axo_task::IsRuning("sbin/userimport", user, "userimport"))
+    throw std::runtime_error("The import of this user from another server hasn't ended yet");
   const Settings settings("panvera", user, "");
   const axo_xml::Xml job = settings.params();
   if (job.GetNode("/doc/disabled")) return;

@@ -16,6 +16,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axouser.h>
+#include <storage/coming_back.h>
 #include <storage/names.h>
 #include <storage/own_files.h>
 #include <storage/set_up.h>
@@ -724,6 +725,7 @@ void Restore(const Job& job) {
   const std::string id = job.date.empty() ? axo_file::Name(job.list) : job.user;  // as the pages call it
   backup2::BeginRestore(job.owner, job.type, id, job.user);
   try {
+    const backup2::ComingBack coming(job.name);
     RestoreAll(job);
   } catch (const axo_err::Missed& missed) {
     backup2::SaveFileReport(job.user, job.owner, "There is no finished backup of " + missed.value(), 1);

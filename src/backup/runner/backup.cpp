@@ -6,14 +6,16 @@
 #include <backup/engine/storage.h>
 #include <backup/engine/tmpdir.h>
 #include <backup/runner/panel.h>
-#include <backup/runner/runner.h>
+#include <backup/runner/restore.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
+#include <libaxo/axotask.h>
 #include <libaxo/axothread_state.h>
+#include <storage/coming_back.h>
 
 #include <algorithm>
 #include <ctime>
@@ -79,6 +81,7 @@ class BackupRun {
   std::string Claimed() const;
   std::string Base(const backup_type::BackupTypeBase& kind) const;
   void Prepare(std::list<Data>& items, backup_type::BackupTypeBase& kind);
+  bool IsHalf(const Data& item);
   void SaveItem(Record& record, const std::string& key);
   void WriteNote();
   std::string Reachable();
@@ -94,6 +97,7 @@ class BackupRun {
   std::map<std::string, time_t> down_;       // storages, and when they failed last
   StringMap claims_;                         // the others, and the file that keeps the backup's name there
   std::map<std::string, StringSet> stored_;  // what lay there before
+  StringSet half_;                           // customers who were on their way here
   axo_file::Lock mark_;
   int patience_ = 10;
 };
@@ -256,15 +260,27 @@ void BackupRun::CheckStorages(const std::string& tried, const Data& data) {
   }
 }
 
+// Whether his customer is being restored or moved in: what has come so far must not pass for all that he has.
+bool BackupRun::IsHalf(const Data& item) {
+  const std::string customer = run_.build.machines ? "" : CustomerOf(item);
+  if (!customer.empty() &&
+      (backup2::IsComingBack(customer) || axo_task::IsRuning("sbin/userimport", customer, "userimport")))
+    half_.insert(customer);
+  return half_.contains(customer);
+}
+
 void BackupRun::SaveItem(Record& record, const std::string& key) {
-  const std::string storages = Reachable();
-  const auto reply = storages.empty() ? axo_xml::Xml()
-                                      : Child(run_, {"--plan", run_["plan"], "--backup", id_, "--listkey", key,
-                                                     "--storage", storages, "backupone"});
   const std::string path = axo_file::ConcatPath(WorkDir(), listing::FilenameFromId(key));
+  const bool is_half = IsHalf(Listing(path).data);
+  const std::string storages = Reachable();
+  const auto reply = is_half || storages.empty() ? axo_xml::Xml()
+                                                 : Child(run_, {"--plan", run_["plan"], "--backup", id_, "--listkey",
+                                                                key, "--storage", storages, "backupone"});
   Listing listing(path);
   const std::string state = listing.data.get("state");
-  std::string error = storages.empty() ? Words(EBackup("no_storage_available")) : ErrorOf(reply);
+  std::string error = is_half            ? Words(EBackup("half_here", CustomerOf(listing.data)))
+                      : storages.empty() ? Words(EBackup("no_storage_available"))
+                                         : ErrorOf(reply);
   if (error.empty() && (state != "done" || !reply.GetNode("/doc/ok"))) error = "Failed to finish '" + state + "' phase";
   listing.data.set("state", error.empty() ? "done" : "fail");
   if (!error.empty()) {
@@ -301,6 +317,7 @@ void BackupRun::Start() {
     new axo_job::CreateDir(axo_file::ConcatPath(GetBackupTmpDir(), run_["plan"]), &Closed);
     new axo_job::CreateDir(WorkDir(), &Closed);
     auto items = run_.build.select(GetBackupListXml(true), plan_);
+    for (const Data& item : items) IsHalf(item);  // the list lacks what hadn't come
 
     const std::string plan_type = plan_.get("backup_type");
     const auto kind = Singleton<backup_type::Types>::Instance().Create(plan_type);

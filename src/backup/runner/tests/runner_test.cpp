@@ -112,6 +112,21 @@ TEST_F(BackupRunner, AWholeRestoreBringsNobodyWhatAnEarlierCustomerOfHisNameHad)
   Must("user.delete elid=eve");
 }
 
+/// That takes hours, and the night's plan begins meanwhile.
+TEST_F(BackupRunner, NobodyIsSavedWhileHeComesBack) {
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  InPanel("sbin/backuprun -m panvera --backup " + Newest() +
+          " --behavior edit_existant --data user-bob-- restore >/dev/null & run=$!;"
+          "until [ -e var/restoring/bob ]; do sleep 0.01; done; kill -STOP $run; sleep 1;"
+          "sbin/backuprun -m panvera --plan night backup; kill -CONT $run; wait");
+  EXPECT_THAT(InPanel("cat etc/.panvera-backup/backups/backup_" + Newest() + "/info").text,
+              AllOf(HasSubstr("<name>cid"), Not(HasSubstr("<name>bob"))));
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("could not save everything"));
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_THAT(InPanel("cat etc/.panvera-backup/backups/backup_" + Newest() + "/info; ls -A var/restoring").text,
+              HasSubstr("<name>bob"));
+}
+
 TEST_F(BackupRunner, AJobThatRunsAtAnotherTimeNowIsNoSecondOne) {
   Must("scheduler.edit sok=ok su=cid run_every=every_day time_hour=3 command=/bin/true");
   const auto table = [] { return InPanel("crontab -l -u cid").text; };
