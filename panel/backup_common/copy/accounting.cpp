@@ -5,6 +5,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
 #include <storage/names.h>
 
 #include <algorithm>
@@ -168,9 +169,10 @@ void GlobalSizeControl::Add(const std::string& file, const std::string& date) {
     if (next.AsDate() >= gone) backups.try_emplace(next.AsDate(), BackupInfo{0, next.weekday() != 0, ""});
 }
 
-/// False when it stays, because somebody reads it or the storage doesn't let it go.
+/// False when it stays, because somebody needs it or the storage doesn't let it go.
 bool GlobalSizeControl::Drop(const std::string& user, Backups::iterator backup) {
-  if (wasted_ > MostWaste) return false;
+  // Who waits behind others to be restored holds no backup yet, and his can be the oldest.
+  if (wasted_ > MostWaste || axo_task::IsRuning("sbin/restore2", user, "restore2")) return false;
   const std::string info_file = backup2::GetInfoFile(path_, user, backup->first);
   const auto begin = std::chrono::steady_clock::now();
   try {
