@@ -139,6 +139,7 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   Call("email.edit", "su=amy&elid=locked@amy.example&aliases=sales box");
   EXPECT_THAT(Restore("amy ours=on sealed=on"), Not(HasSubstr("<elem")));
   ExpectSame("deleted since", now, Dump("amy"));
+  Must("ftp.user.resume su=amy elid=amy_ftp");  // the other tests log in there
 }
 
 TEST_F(RestoreTrial, TheStorageAndItsPasswordAreEnough) {
