@@ -104,6 +104,8 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
      "echo \"<? echo 6 * 7;\" >www/elsewhere/short.php'");
   Must("phpconf.edit sok=ok plid=native elid=short_open_tag fpm_value=On");  // for everybody there
   Call("domain.edit", "su=amy&name=a.alone.example&ip=192.0.2.7");  // the new server has a copy of the zone above it
+  Call("domain.record.delete", "plid=amy.example&elid=_dmarc.amy.example. TXT  v=DMARC1; p=none; aspf=r; sp=none");
+  Call("domain.record.edit", "su=amy&plid=amy.example&name=_dmarc&rtype=cname&domain=reports.example.");
   const std::string before = Must("-o xml user.edit elid=amy");
 
   const std::string made = Import("amy");
@@ -139,6 +141,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
       {"sbin/axoctl -m panvera phpconf su=amy elid=native | grep max_input_vars", "3000"},
       {"dig @127.0.0.1 +short txt note.alone.example", "one, two"},
       {"dig @127.0.0.1 +short txt alone.example", "ip4:198.51.100.2"},
+      {"dig @127.0.0.1 +short cname _dmarc.amy.example", "reports.example."},
   };
   for (const auto& [line, text] : seen)
     EXPECT_THAT(New("for i in $(seq 50); do " + std::string(line) + " 2>&1 | grep -F -- " + testkit::Quote(text) +

@@ -405,7 +405,8 @@ void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records,
     if (exclude_records_.contains(type) && !kept_zones_.contains(domain)) {
       if (!zone.Take(Same(type, record)).empty()) continue;
       AXO_DEBUG(logger, "find exclude record type %s", type.c_str());
-      const std::string which = Replaced(type, record) + " or " + same_name + " and rtype='cname'";
+      const std::string which =
+          takes_all ? same_name : Replaced(type, record) + " or " + same_name + " and rtype='cname'";
       AXO_DEBUG(logger, "xpath ready %s", which.c_str());
       for (const std::string& rkey : zone.Take(which)) {
         AXO_DEBUG(logger, "record found");
