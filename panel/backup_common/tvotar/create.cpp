@@ -136,7 +136,8 @@ class Creation {
     };
     const bool has_all = drafts_.back().Pack(tree, sink);
     for (int tries = 1; tries < most_tries && drafts_.back().HasFiles(); ++tries) {
-      Look again = LookAgain(tree, drafts_.back());
+      // What has gone meanwhile may have another name now, as a letter that was read, or a site that was updated.
+      Look again = has_all || tries > 1 ? LookAgain(tree, drafts_.back()) : Walk(tree, excluded, &drafts_.back());
       Draft changed(*again.lines, nullptr, date_, folder_);
       CheckLook(again);
       if (!changed.HasFiles()) break;

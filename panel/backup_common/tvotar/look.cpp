@@ -84,16 +84,37 @@ class Counter {
     (is_first ? sizes_.real : sizes_.further) += status.st_blocks * 512;
   }
   void Tell(WideOutput& out) const { out.Write(sizes_.Line() + '\n'); }
+  /// Millions of files that haven't changed would pass for a process that is stuck.
+  void TellSometimes(WideOutput& out) {
+    const time_t now = time(nullptr);
+    if (now < told_ + 30) return;
+    Tell(out);
+    out.Flush();
+    told_ = now;
+  }
 
  private:
+  time_t told_ = time(nullptr);
   Sizes sizes_;
   std::set<std::pair<dev_t, ino_t>> seen_;
 };
 
+/// Whether the name to which a file's line refers, if it does, is still the same file's. Where a folder has got another
+/// name, the files in it are what they were.
+bool HasFirst(int root, const DraftLines& lines, const struct stat& status) {
+  struct stat first;
+  return lines.mark() != Draft::Linked ||
+         (!fstatat(root, backup2::DecodeFileName(lines.first()).c_str(), &first, AT_SYMLINK_NOFOLLOW) &&
+          first.st_dev == status.st_dev && first.st_ino == status.st_ino);
+}
+
 class Walker {
  public:
-  Walker(const StringVector& entries, const StringVector& excluded, WideOutput& out)
-      : entries_(entries), excluded_(excluded), out_(out) {}
+  Walker(int root, const Tree& tree, const StringVector& excluded, const Draft* known, WideOutput& out)
+      : root_(root), entries_(tree.entries), excluded_(excluded), out_(out) {
+    if (known) known_.emplace(*known);
+    has_known_ = known_ && known_->Next();
+  }
 
   /// `path` is empty or ends with a slash. Unless the folder is packed whole, only what leads to entries counts.
   void Folder(int folder, const std::string& path, bool whole) {
@@ -158,10 +179,19 @@ class Walker {
       return fnmatch(pattern.c_str(), entry_.path.c_str(), 0) == 0;
     };
     if (entry_.type == Entry::Other || std::any_of(excluded_.begin(), excluded_.end(), excludes)) return false;
-    counter_.Add(status);
-    out_.Write(Line(entry_) + '\n');
+    if (const std::string line = Line(entry_); !IsKnown(line, status)) {
+      counter_.Add(status);
+      out_.Write(line + '\n');
+    }
     // tar can't reach anything below a longer path.
     return entry_.type == Entry::Folder && entry_.path.size() < PATH_MAX;
+  }
+
+  /// Both have the same order.
+  bool IsKnown(const std::string& line, const struct stat& status) {
+    if (known_) counter_.TellSometimes(out_);
+    while (has_known_ && known_->line() < line) has_known_ = known_->Next();
+    return has_known_ && known_->line().starts_with(line + '\t') && HasFirst(root_, *known_, status);
   }
 
   void Enter(int folder, const std::string& path, StringVector& waiting, bool whole) {
@@ -173,9 +203,12 @@ class Walker {
     if (!whole) throw std::runtime_error(path + name + ": " + std::strerror(errno));
   }
 
+  const int root_;
   const StringVector& entries_;
   const StringVector& excluded_;
   WideOutput& out_;
+  std::optional<DraftLines> known_;
+  bool has_known_;
   Entry entry_;
   Counter counter_;
   bool found_ = false;
@@ -231,9 +264,10 @@ bool Sizes::Read(const std::string& line) {
   return line.starts_with('\t') && std::sscanf(line.c_str(), "%" SCNd64 " %" SCNd64, &real, &further) == 2;
 }
 
-Look Walk(const Tree& tree, const StringVector& excluded) {
-  return AsUser(tree, {}, [&](int root, WideOutput& out) {
-    Walker walker(tree.entries, excluded, out);
+Look Walk(const Tree& tree, const StringVector& excluded, const Draft* known) {
+  const std::set<int> kept = known ? std::set{known->lines().fd(), known->links().fd()} : std::set<int>();
+  return AsUser(tree, kept, [&](int root, WideOutput& out) {
+    Walker walker(root, tree, excluded, known, out);
     walker.Folder(root, "", false);
     if (!walker.found()) throw std::runtime_error("Nothing is there to be packed");
     walker.counter().Tell(out);
@@ -243,27 +277,16 @@ Look Walk(const Tree& tree, const StringVector& excluded) {
 Look LookAgain(const Tree& tree, const Draft& draft) {
   return AsUser(tree, {draft.lines().fd(), draft.links().fd()}, [&](int root, WideOutput& out) {
     Entry entry;
-    struct stat status, first;
+    struct stat status;
     Counter counter;
     DraftLines lines(draft);
-    time_t told = time(nullptr);
     while (lines.Next()) {
-      // Millions of files that haven't changed would pass for a process that is stuck.
-      if (const time_t now = time(nullptr); now >= told + 30) {
-        counter.Tell(out);
-        out.Flush();
-        told = now;
-      }
-      const bool is_linked = lines.mark() == Draft::Linked;
-      if ((lines.mark() != Draft::Packed && !is_linked) || lines.type() != "file") continue;
+      counter.TellSometimes(out);
+      if ((lines.mark() != Draft::Packed && lines.mark() != Draft::Linked) || lines.type() != "file") continue;
       entry.path = backup2::DecodeFileName(std::string(lines.path()));
       if (!Stat(root, entry.path.c_str(), entry, status) || entry.type != Entry::File) continue;
-      // Where a folder has got another name, the files in it are what they were.
-      const bool has_first =
-          !is_linked || (!fstatat(root, backup2::DecodeFileName(lines.first()).c_str(), &first, AT_SYMLINK_NOFOLLOW) &&
-                         first.st_dev == status.st_dev && first.st_ino == status.st_ino);
       const std::string now = Line(entry);
-      if (has_first && lines.line().starts_with(now + '\t')) continue;
+      if (HasFirst(root, lines, status) && lines.line().starts_with(now + '\t')) continue;
       counter.Add(status);
       out.Write(now + '\n');
     }

@@ -38,8 +38,8 @@ struct Look {
 
 /// All paths of the tree, in the order of a listing, with the folders that lead to the entries; without sockets and
 /// devices. `*` in a pattern matches "/" too. Memory grows with the names of the largest folder, and a little with
-/// files that have several names.
-Look Walk(const Tree& tree, const StringVector& excluded);
+/// files that have several names. What the draft `known` has just so is left out.
+Look Walk(const Tree& tree, const StringVector& excluded, const Draft* known = nullptr);
 
 /// The files of a draft that aren't any more what they were.
 Look LookAgain(const Tree& tree, const Draft& draft);

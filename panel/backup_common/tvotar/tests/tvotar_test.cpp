@@ -113,16 +113,16 @@ status 1
 
 TEST_F(Tvotar, WhatChangesMeanwhileIsPackedAgain) {
   EXPECT_EQ(Run(R"sh(
-cd ann/data; head -c 30M /dev/urandom >large; for f in log gone closed; do echo old >z$f; done; mkdir zdir
+cd ann/data; head -c 30M /dev/urandom >large; for f in log gone closed; do echo old >z$f; done; mkdir zdir zsite; echo page >zsite/page
 chmod 0 zclosed zdir; chown -R nobody .; cd ../..
 cat >hook <<'EOF' # its first run is while tar reads the large file
 test -e seen && exit; touch seen; cd ann/data
-echo short >large; echo new >>zlog; rm zgone
+echo short >large; echo new >>zlog; rm zgone; mv zsite zmoved
 for p in $(pgrep -s 0 -u nobody); do cat /proc/$p/environ 2>/dev/null; done | tr '\0' '\n' | grep -v ^PWD= | sort -u | cut -d= -f 1
 EOF
 export BACKUP_TOKEN=secret PASSWORD=secret
 night F 2026-01-04 --slice 1M --execute "cd $TOP; sh ./hook" 2>&1 | grep -v ^find: | sed 's/by [0-9]*/by some/' | sort
-unpack F x; tail x/data/*; lines 2026-01-04 1,7
+unpack F x; cat x/data/zmoved/page; tail x/data/[lz]{arge,log}; lines 2026-01-04 1,7
 )sh"),
             R"(LANG
 PATH
@@ -130,6 +130,9 @@ tar: data/large: File shrank by some bytes; padding with zeros
 tar: data/zclosed: Warning: Cannot open: Permission denied
 tar: data/zdir: Warning: Cannot open: Permission denied
 tar: data/zgone: Warning: Cannot stat: No such file or directory
+tar: data/zsite/page: Warning: Cannot stat: No such file or directory
+tar: data/zsite: Warning: Cannot stat: No such file or directory
+page
 ==> x/data/large <==
 short
 
@@ -139,6 +142,8 @@ new
 data	0
 data/large	6
 data/zlog	8
+data/zmoved	0
+data/zmoved/page	5
 )");
 }
 
