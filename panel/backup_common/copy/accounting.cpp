@@ -171,8 +171,9 @@ void GlobalSizeControl::Add(const std::string& file, const std::string& date) {
 
 /// False when it stays, because somebody needs it or the storage doesn't let it go.
 bool GlobalSizeControl::Drop(const std::string& user, Backups::iterator backup) {
-  // Who waits behind others to be restored holds no backup yet, and his can be the oldest.
-  if (wasted_ > MostWaste || axo_task::IsRuning("sbin/restore2", user, "restore2")) return false;
+  // Who waits behind others to be restored holds no backup yet, and his can be the oldest. One whose restore was killed
+  // needs it again, and each night saves only what had come: its state stays for a month, or until he is restored.
+  if (wasted_ > MostWaste || axo_task::GetInfo("sbin/restore2", user, "restore2")["status"] != "OK") return false;
   const std::string info_file = backup2::GetInfoFile(path_, user, backup->first);
   const auto begin = std::chrono::steady_clock::now();
   try {

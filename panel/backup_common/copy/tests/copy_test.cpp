@@ -230,9 +230,9 @@ TEST(Copy, OldBackupsGoButNoneThatAnotherNeeds) {
       {"old ann F04 1; old ann F05 1; old ann F06 1; old ann I07 1 04", "--count-limit 1:3", "ann/04 ann/06 ann/07"},
       {"old ann F01 1; old ann F02 1; old ann F03 1; exec 9>$local/ann/2026-01-01/.backup.inuse; flock -s 9",
        "--count-limit 1", "ann/01 ann/03"},
-      {"mkdir -p var/run/restore2; echo status=PRE >var/run/restore2/restore2.ann; old ann F01 1; old ann F02 1; " +
-           week,
-       "--count-limit 1", "ann/01 ann/02 ann/04 ann/05 ann/06 ann/07"},
+      {"mkdir -p var/run/restore2; for state in ann=PRE bob=ERR; do echo status=${state#*=}"
+       " >var/run/restore2/restore2.${state%=*}; done; old ann F01 1; old ann F02 1; old bob F01 1; old bob F02 1",
+       "--count-limit 1", "ann/01 ann/02 bob/01 bob/02"},
       {"for i in 1 2 3 4; do old ann F0$i 100; old bob F0$i 100; done", "--size-limit 500",
        "ann/03 ann/04 bob/03 bob/04"},
       {"old ann F01 900", "--size-limit 500",
