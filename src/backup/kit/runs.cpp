@@ -14,11 +14,13 @@
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/error.h>
 #include <tvoapi/problems.h>
 
 #include <algorithm>
+#include <ranges>
 
 namespace backup_pages {
 namespace {
@@ -178,11 +180,20 @@ struct ErrorText : tvo_api::ConstAction {
   }
 };
 
+/// Whether somebody is being restored from it, waits for that, or needs it again, for his restore has failed.
+bool IsRestored(const std::string& backup) {
+  return axo_task::GetInfo(GetBuild().runner, backup, GetBuild().tasks + "backup.restore")["status"] != "OK";
+}
+
 /// Of a plan's backups, given oldest first, those that a storage still needs: its own newest copy of each thing, and
 /// all that this builds on. It may have been down while others got newer ones. What is no longer saved doesn't count.
 StringSet Needed(const std::string& storage, const StringVector& backups) {
   StringSet things, needed;
   if (backups.empty()) return needed;
+  const auto keep = [&](std::string id) {
+    for (; !id.empty() && Backup::Exists(id) && needed.insert(id).second;) id = Backup(id, false).Parent();
+  };
+  std::ranges::for_each(backups | std::views::filter(IsRestored), keep);
   const Backup newest(backups.back(), false);
   for (const Data& item : newest.GetFaileddata(SuperAuth())) things.insert(item.Id());
   for (const auto& item : newest.GetCachedData(SuperAuth())) things.insert(item.Id());
@@ -193,10 +204,7 @@ StringSet Needed(const std::string& storage, const StringVector& backups) {
       const StringList storages = item.GetStoragesList();
       if (std::find(storages.begin(), storages.end(), storage) != storages.end()) has_newest |= things.erase(item.Id());
     }
-    if (!has_newest) continue;
-    needed.insert(*id);
-    for (std::string base = backup.Parent(); !base.empty() && Backup::Exists(base) && needed.insert(base).second;)
-      base = Backup(base, false).Parent();
+    if (has_newest) keep(*id);
   }
   return needed;
 }

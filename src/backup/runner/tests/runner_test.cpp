@@ -127,6 +127,22 @@ TEST_F(BackupRunner, NobodyIsSavedWhileHeComesBack) {
               HasSubstr("<name>bob"));
 }
 
+TEST_F(BackupRunner, WhoseRestoreWasKilledKeepsTheBackup) {
+  Must(
+      "backup.plan.edit sok=ok id=one name=One module_user=on backup_type=full archiver=tgz storage=1 dlimit=1 "
+      "rewrite_today=on");
+  const auto save = [] { InPanel("sleep 1; sbin/backuprun -m panvera --plan one backup"); };
+  save();
+  const std::string first = Newest(), state = "var/run/panvera.backup.restore/backuprun." + first;
+  InPanel("mkdir -p $(dirname " + state + "); echo status=ERR >" + state);
+  save();
+  EXPECT_EQ(InPanel("ls /srv/kept/backup_" + first).code, 0);
+  InPanel("rm " + state);
+  save();
+  EXPECT_TRUE(Soon("! ls /srv/kept/backup_" + first));
+  Must("backup.plan.delete elid=one");
+}
+
 TEST_F(BackupRunner, AJobThatRunsAtAnotherTimeNowIsNoSecondOne) {
   Must("scheduler.edit sok=ok su=cid run_every=every_day time_hour=3 command=/bin/true");
   const auto table = [] { return InPanel("crontab -l -u cid").text; };
