@@ -30,12 +30,14 @@ const AddressField AddressFields[] = {
 constexpr char Returns[] = "returns";
 
 /// The further names stay that a mailbox or site has got since: one that was another's then would be nobody's. But what
-/// was deleted since comes back under its own.
+/// was deleted since comes back with all its own.
 void KeepNames(Query& query, const std::string& elid, const std::string& plid, const XmlNode& elem,
                const XmlNode& names) {
   StringSet returning;
   for (auto other = elem.Parent().FirstChild(); other; other = other.Next())
-    if (other.IsNode() && other.GetProp(Returns) == "yes") returning.insert(str::CGetWord(other.GetProp("elid"), '@'));
+    if (other.IsNode() && other.GetProp(Returns) == "yes")
+      returning.merge(
+          str::Split<StringSet>(str::CGetWord(other.GetProp("elid"), '@') + " " + ParamText(other, "aliases"), " "));
   std::string all = names.Str();
   for (const auto& name :
        str::Words(Text(query.Call(elem.GetProp("name"), {{"elid", elid}, {"plid", plid}}), "/doc/aliases")))
