@@ -61,8 +61,16 @@ class Target {
     }
     return folder_;
   }
+  /// Does nothing where a folder on the way became something else while it was saved.
   void Make(const std::string& path) {
     folder_ = {};
+    axo_file::safe::Folder above;
+    for (std::string rest = path; !above;) {
+      const auto [folder, name] = axo_file::SplitPath(rest);
+      above = FolderBelow(root_, folder);
+      if (above && !above.Info(name).IsMissed() && !above.Info(name).IsDir()) return;
+      rest = folder;
+    }
     root_.MkFolder(path);
   }
   const axo_file::safe::Folder& root() const { return root_; }

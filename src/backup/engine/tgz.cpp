@@ -260,8 +260,9 @@ axo_xml::Xml TgzArchiver::Extract(const std::string& archive, const std::string&
   axo_proc::Pipe pipe;
   auto gzip = Program({gzip_, "-d"}, Open(archive, O_RDONLY), pipe.move_write_side(), errors);
   gzip.Run();
-  auto tar = Program({tar_, "-x", "-f", "-", "--no-same-owner", "--no-same-permissions", "-C", directory},
-                     pipe.move_read_side(), {}, errors);
+  auto tar = Program(
+      {tar_, "-x", "-f", "-", "--warning=no-timestamp", "--no-same-owner", "--no-same-permissions", "-C", directory},
+      pipe.move_read_side(), {}, errors);
   const bool has_room = LeavesRoom(tar, axo_file::IsFull, directory);
   const int tar_status = tar.Result(), gzip_status = gzip.Result();
   if (!has_room) throw EBackup("no_enough_space", directory);

@@ -49,7 +49,7 @@ class Chain : public Engine {
     listing.Save();
     kind->Filter(listing, Nightly, base, passed);
     listing.Save();
-    std::filesystem::remove(vanishes);
+    Shell(meanwhile);
     Archiver("tgz").Archive(listing);
     listing.data.set("backupdate", id);
     listing.data.set("server", "here.example");
@@ -81,7 +81,7 @@ class Chain : public Engine {
 
   const std::string home = testkit::WorkDir() + "/home";
   StringList passed;
-  std::string vanishes = "nothing";  // once it is listed
+  std::string meanwhile = "true";  // once the files are listed
   time_t walked = 0;
 };
 
@@ -119,10 +119,26 @@ TEST_F(Chain, BringsBackTheHomeAsItWasAtEachBackup) {
 TEST_F(Chain, WhatGoesWhileItIsPackedStaysAway) {
   Save("2026-01-01_02-00-00", "full");
   WriteFile("home/site/old.html", "changed");
-  vanishes = "home/site/old.html";
+  meanwhile = "rm -f home/site/old.html";
   Save("2026-01-02_02-00-00", "inc");
   Restore("2026-01-03_02-00-00", Save("2026-01-03_02-00-00", "inc").get("archive"));
   EXPECT_EQ(Tree("back" + home), Tree("home"));
+}
+
+// What was unchanged in that folder is still listed.
+TEST_F(Chain, ComesBackAlthoughAFolderBecameSomethingElseWhileItWasPacked) {
+  Shell("mkdir -p home/site/deep/er");
+  Save("2026-01-01_02-00-00", "full");
+  const StringVector others{"ln -s nowhere", "ln -s /etc", "ln -s site.bak", "install -m 755 mail"};
+  for (std::size_t i = 0; i < others.size(); ++i) {
+    const std::string id = "2026-01-0" + std::to_string(i + 2) + "_02-00-00";
+    Shell("touch -d 2020-01-0" + std::to_string(i + 1) + " home/site");
+    meanwhile = "cd home && mv site ../kept && " + others[i] + " site; chown -h daemon:daemon site";
+    const std::string archive = Save(id, "diff").get("archive");
+    EXPECT_EQ(testkit::Caught([&] { Restore(id, archive); }), "nothing") << others[i];
+    EXPECT_EQ(Tree("back" + home), Tree("home")) << others[i];
+    Shell("rm -r back home/site; mv kept home/site");
+  }
 }
 
 TEST_F(Chain, SavesOnlyWhatChanged) {
@@ -321,7 +337,8 @@ TEST_F(Chain, UnpacksNeitherDevicesNorForeignRights) {
 // Somebody has put a link in the place of a folder between the look at it and the packing of what was in it.
 TEST_F(Chain, UnpacksTheRestWhenAFolderBecameALinkMeanwhile) {
   Shell(
-      "mkdir -p t/gone t/lost && cd t && echo x | tee gone/a lost/b rest && tar cf ../files.tar gone/a lost/b rest && "
+      "mkdir -p t/gone t/lost && cd t && echo x | tee gone/a lost/b rest && touch -d 2999-01-01 rest && "
+      "tar cf ../files.tar gone/a lost/b rest && "
       "rm -r gone lost && ln -s /etc gone && ln -s nowhere lost && tar cf ../links.tar gone lost && cd .. && "
       "tar Af links.tar files.tar && gzip links.tar");
   Archiver("tgz").Extract("links.tar.gz", "out");
