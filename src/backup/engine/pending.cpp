@@ -73,13 +73,13 @@ void AddDeletion(const std::string& backup, const std::string& storage) {
 }
 
 void Delete(const std::string& backup, const Storage& storage) {
-  // Nothing is found in a folder that isn't there, and that would pass for done.
-  if (!storage.IsAvailable()) throw EBackup("no_storage_available");
   StringList names;
   storage.Listing("/", names);
   const std::string folder = Backup::Prefix() + backup;
   const StringSet there(names.begin(), names.end());
-  if (!there.contains(folder) && HasLostAll(storage, there)) throw EBackup("no_storage_available");
+  // Nothing is found in a folder that isn't there, and that would pass for done. A full storage takes no file either.
+  if (!there.contains(folder) && (!storage.IsAvailable() || HasLostAll(storage, there)))
+    throw EBackup("no_storage_available");
   storage.Remove(folder);
   for (const auto& name : names)
     if (name.ends_with("." + backup + NoteEnd)) storage.Remove(name);

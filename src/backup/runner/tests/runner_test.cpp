@@ -737,6 +737,11 @@ TEST_F(BackupRunner, AnInstallationWithoutRecordsFindsItsBackups) {
 
 TEST_F(BackupRunner, ADeletedBackupLeavesNothingOnTheStorage) {
   const std::string id = Newest();
+  // It takes no file any more, and so some have to go.
+  InPanel(
+      "cd /srv && mv kept old && mkdir kept && mount -t tmpfs -o mode=750,nr_inodes=2000 tmpfs kept && "
+      "cp -a old/. kept; cd kept && mkdir more && cd more && seq 2000 | xargs touch");
+  EXPECT_NE(InPanel("touch /srv/kept/one").code, 0);
   Must("backups.delete sok=ok clean_storages=on elid='" + id + " 1'");
   EXPECT_TRUE(Soon("! ls -d etc/.panvera-backup/backups/.backup_" + id + ".todelete /srv/kept/*" + id + "*"));
 }
