@@ -134,14 +134,12 @@ struct BackupFinish : tvo_api::Action {
     for (const Data& item : backup.GetFaileddata(SuperAuth()))
       if (item.get("state") == "fail") outcome.Add(outcome.errors, MakeErrorDescription(ses, item));
 
-    if (items.empty()) {
-      backup.Delete();
-    } else {
-      try {
-        tvo_api::Submit(ses, "backup.deleteold", {{"elid", plan.id()}});
-      } catch (const axo_err::Error& error) {  // this backup is good, and the next one tries again
-        AXO_LOG(logger, WARNING, "Old backups of plan '%s' stay: %s", plan.id().c_str(), error.what());
-      }
+    const bool is_refused = items.empty() && !outcome.errors.empty() && backup.type() == "full";
+    if (items.empty()) backup.Delete();
+    try {
+      tvo_api::Submit(ses, "backup.deleteold", {{"elid", plan.id()}, {"refused", is_refused ? id : ""}});
+    } catch (const axo_err::Error& error) {  // this backup is good, and the next one tries again
+      AXO_LOG(logger, WARNING, "Old backups of plan '%s' stay: %s", plan.id().c_str(), error.what());
     }
     if (!outcome.Report("backup", backup_engine::helper::BackupName(plan.id(), id), "plan", plan.name(), owner))
       Banner::AddBackupSuccess(owner, plan.id());
@@ -252,6 +250,9 @@ struct DeleteOld : tvo_api::GroupAction {
         const Backup record(backup.id, false);
         return !record.IsInStorage(storage.id()) || !record.IsAmong(there);
       });
+      // A full one of which no storage took anything ends those before it all the same: nothing else makes room.
+      if (const std::string refused = ses.Param("refused"); !refused.empty() && !held.empty())
+        held.push_back({.id = refused, .type = "full", .timestamp = int(long(now)), .has_failed = true});
       limit::LimitProcessor().Process(int(long(now)), plan.get("dlimit"), plan.get("wlimit"), plan.get("mlimit"),
                                       plan.get("rewrite_today") == "on", held);
       for (const auto& backup : held)

@@ -141,7 +141,13 @@ bool BackupRun::ClaimAll() {
   }
   if (is_free && claims_.empty()) {
     // A server that restarts is back soon, and nobody would be saved this night.
-    if (!may_return || patience_-- <= 0) throw EBackup("no_storage_available");
+    if (!may_return || patience_-- <= 0) {
+      // One that is full takes not even the name of a backup.
+      const auto kind = Singleton<backup_type::Types>::Instance().Create(plan_.get("backup_type"));
+      const std::string refused = kind->ShouldDoFullBackup(plan_.id()) ? id_ : "";
+      InternalCall("backup.deleteold", StringMap{{"elid", plan_.id()}, {"sok", "ok"}, {"refused", refused}});
+      throw EBackup("no_storage_available");
+    }
     axo_proc::Sleep(30000);
     return false;
   }

@@ -341,6 +341,20 @@ TEST_F(OldBackups, AWeekOfIncrementalOnesGoesWithTheNextFullOne) {
   EXPECT_EQ(Texts("backups", "/doc/elem[starts-with(id, '2026-02-12') or starts-with(id, '2026-02-13')]/id"), "");
 }
 
+// Only the next full one ends a week's differential ones, and there was no room for anything of it.
+TEST_F(OldBackups, AFullStorageGetsRoomAgain) {
+  const std::string full = "2026-02-15_03-00-00", next = "2026-02-18_03-00-00";
+  MakeBackup(full, "full", "", {});
+  for (const char* id : {"2026-02-16_03-00-00", "2026-02-17_03-00-00"}) MakeBackup(id, "diff", full, {});
+  MakeBackup(next, "full", "", {}, "fail");
+  Adopt();
+  Must("backup.plan.edit sok=ok elid=night name=Nightly storage=1 dlimit=9 wlimit=0 mlimit=0 rewrite_today=on");
+  Must("backup.finish backup=" + next);
+  const std::string left = Texts("backups", "/doc/elem/id");
+  for (const auto& id : {full, std::string("2026-02-17_03-00-00")}) EXPECT_THAT(left, HasSubstr(id + " 1"));
+  EXPECT_THAT(left, Not(HasSubstr("2026-02-16_03-00-00 1")));
+}
+
 TEST_F(OldBackups, StayAsLongAsSomethingComesBackFromThem) {
   const std::string full = "2026-02-21_03-00-00", inc = "2026-02-22_03-00-00", next = "2026-02-23_03-00-00";
   MakeBackup(full, "full", "", {});
