@@ -117,7 +117,7 @@ void RenewScripts(const std::string& user) {
   axo_proc::Execute({program, user}, 0).SetEnv(StringMap()).Result();
 }
 
-std::string Letters::Find(const std::string& path) {
+std::string Letters::Find(const std::string& path, bool comes) {
   const auto [folder, name] = axo_file::SplitPath(path);
   const auto [box, state] = axo_file::SplitPath(folder);
   if (state != "cur" && state != "new") return {};
@@ -129,16 +129,18 @@ std::string Letters::Find(const std::string& path) {
     } catch (const axo_err::Error&) {  // a link leads out of his home: there are no letters of his
     }
   }
-  const auto known = names_.find(Lasting(name));
-  return known == names_.end() ? "" : known->second;
+  if (const auto known = names_.find(Lasting(name)); known != names_.end()) return known->second;
+  // A backup has it by two names if it was read meanwhile. Sites have folders called "cur" too, but no such files.
+  if (comes && name.find(":2,") != name.npos) names_[Lasting(name)] = axo_file::ConcatPath(state, name);
+  return {};
 }
 
 bool Letters::Has(const std::string& path) {
-  return !Find(path).empty();
+  return !Find(path, false).empty();
 }
 
 bool Letters::Refuse(const std::string& path) {
-  const std::string here = Find(path);
+  const std::string here = Find(path, true);
   return here.empty() ? Stays(path) : !path.ends_with("/" + here);
 }
 

@@ -51,8 +51,8 @@ class Letters {
 
  private:
   bool Stays(const std::string& path);
-  /// Its path in the mailbox; empty when it isn't here.
-  std::string Find(const std::string& path);
+  /// Its path in the mailbox; empty when it isn't here. If it comes now, it is from then on.
+  std::string Find(const std::string& path, bool comes);
 
   const axo_file::safe::Folder home_;
   std::string box_;

@@ -134,8 +134,8 @@ class Creation {
       if (tree.user.empty()) archive_.Expect(std::ssize(data));  // nobody else changes those
       archive_.Write(data);
     };
-    const bool has_all = drafts_.back().Pack(tree, sink);
-    for (int tries = 1; tries < most_tries && drafts_.back().HasFiles(); ++tries) {
+    const bool misses = drafts_.back().sizes().gone, has_all = drafts_.back().Pack(tree, sink) && !misses;
+    for (int tries = 1; tries < most_tries && (drafts_.back().HasFiles() || misses); ++tries) {
       // What has gone meanwhile may have another name now, as a letter that was read, or a site that was updated.
       Look again = has_all || tries > 1 ? LookAgain(tree, drafts_.back()) : Walk(tree, excluded, &drafts_.back());
       Draft changed(*again.lines, nullptr, date_, folder_);

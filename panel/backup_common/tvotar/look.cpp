@@ -83,6 +83,7 @@ class Counter {
     const bool is_first = status.st_nlink < 2 || seen_.emplace(status.st_dev, status.st_ino).second;
     (is_first ? sizes_.real : sizes_.further) += status.st_blocks * 512;
   }
+  void Miss() { ++sizes_.gone; }
   void Tell(WideOutput& out) const { out.Write(sizes_.Line() + '\n'); }
   /// Millions of files that haven't changed would pass for a process that is stuck.
   void TellSometimes(WideOutput& out) {
@@ -170,6 +171,8 @@ class Walker {
       // Files go at any time. But what a damaged disk has lost would be missing without a word.
       if (const int error = errno; !whole || error != ENOENT)
         std::cerr << "tvotar: " << backup2::EncodeFileName(entry_.path) << ": " << std::strerror(error) << '\n';
+      else
+        counter_.Miss();
       return false;
     }
     if (asked) found_ = true;
@@ -191,7 +194,10 @@ class Walker {
   bool IsKnown(const std::string& line, const struct stat& status) {
     if (known_) counter_.TellSometimes(out_);
     while (has_known_ && known_->line() < line) has_known_ = known_->Next();
-    return has_known_ && known_->line().starts_with(line + '\t') && HasFirst(root_, *known_, status);
+    if (!has_known_ || !known_->line().starts_with(line + '\t')) return false;
+    // A folder may only have been away for a moment, as when an update is taken back.
+    if (known_->mark() == Draft::Lost) return faccessat(root_, entry_.path.c_str(), R_OK, AT_SYMLINK_NOFOLLOW) != 0;
+    return HasFirst(root_, *known_, status);
   }
 
   void Enter(int folder, const std::string& path, StringVector& waiting, bool whole) {
@@ -201,6 +207,7 @@ class Walker {
     const Descriptor inside(openat(folder, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (inside) return Folder(inside.get(), path + name, whole || asked);
     if (!whole) throw std::runtime_error(path + name + ": " + std::strerror(errno));
+    if (errno != EACCES) counter_.Miss();
   }
 
   const int root_;
@@ -257,11 +264,12 @@ Look AsUser(const Tree& tree, std::set<int> kept, const std::function<void(int r
 }  // namespace
 
 std::string Sizes::Line() const {
-  return '\t' + std::to_string(real) + ' ' + std::to_string(further);
+  return '\t' + std::to_string(real) + ' ' + std::to_string(further) + ' ' + std::to_string(gone);
 }
 
 bool Sizes::Read(const std::string& line) {
-  return line.starts_with('\t') && std::sscanf(line.c_str(), "%" SCNd64 " %" SCNd64, &real, &further) == 2;
+  return line.starts_with('\t') &&
+         std::sscanf(line.c_str(), "%" SCNd64 " %" SCNd64 " %" SCNd64, &real, &further, &gone) == 3;
 }
 
 Look Walk(const Tree& tree, const StringVector& excluded, const Draft* known) {

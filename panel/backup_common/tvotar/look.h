@@ -22,6 +22,7 @@ struct Tree {
 /// What regular files take on the disk: each once, and what their further names would add.
 struct Sizes {
   std::int64_t real = 0, further = 0;
+  std::int64_t gone = 0;  // names that weren't there any more when their turn came
 
   /// A line that begins with a tab, as no path does.
   std::string Line() const;

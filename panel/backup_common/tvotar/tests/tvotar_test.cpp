@@ -113,25 +113,29 @@ status 1
 
 TEST_F(Tvotar, WhatChangesMeanwhileIsPackedAgain) {
   EXPECT_EQ(Run(R"sh(
-cd ann/data; head -c 30M /dev/urandom >large; for f in log gone closed; do echo old >z$f; done; mkdir zdir zsite; echo page >zsite/page
+cd ann/data; head -c 30M /dev/urandom >large; for f in log gone closed; do echo old >z$f; done; mkdir zback zdir zsite; echo page | tee zback/page >zsite/page
+head -c 30M /dev/urandom >zz
 chmod 0 zclosed zdir; chown -R nobody .; cd ../..
 cat >hook <<'EOF' # its first run is while tar reads the large file
-test -e seen && exit; touch seen; cd ann/data
+echo >>seen; case $(wc -l <seen) in 1) mv ann/data/zback away;; 20) mv away ann/data/zback; exit;; *) exit;; esac; cd ann/data
 echo short >large; echo new >>zlog; rm zgone; mv zsite zmoved
 for p in $(pgrep -s 0 -u nobody); do cat /proc/$p/environ 2>/dev/null; done | tr '\0' '\n' | grep -v ^PWD= | sort -u | cut -d= -f 1
 EOF
 export BACKUP_TOKEN=secret PASSWORD=secret
 night F 2026-01-04 --slice 1M --execute "cd $TOP; sh ./hook" 2>&1 | grep -v ^find: | sed 's/by [0-9]*/by some/' | sort
-unpack F x; cat x/data/zmoved/page; tail x/data/[lz]{arge,log}; lines 2026-01-04 1,7
+unpack F x; cat x/data/z{back,moved}/page; tail x/data/[lz]{arge,log}; lines 2026-01-04 1,7
 )sh"),
             R"(LANG
 PATH
 tar: data/large: File shrank by some bytes; padding with zeros
+tar: data/zback/page: Warning: Cannot stat: No such file or directory
+tar: data/zback: Warning: Cannot stat: No such file or directory
 tar: data/zclosed: Warning: Cannot open: Permission denied
 tar: data/zdir: Warning: Cannot open: Permission denied
 tar: data/zgone: Warning: Cannot stat: No such file or directory
 tar: data/zsite/page: Warning: Cannot stat: No such file or directory
 tar: data/zsite: Warning: Cannot stat: No such file or directory
+page
 page
 ==> x/data/large <==
 short
@@ -141,10 +145,25 @@ old
 new
 data	0
 data/large	6
+data/zback	0
+data/zback/page	5
 data/zlog	8
 data/zmoved	0
 data/zmoved/page	5
+data/zz	31457280
 )");
+}
+
+/// On most nights hardly anything is packed, and looking at all files is what takes time.
+TEST_F(Tvotar, WhatIsRenamedWhileOthersAreLookedAtIsThere) {
+  EXPECT_EQ(Run(R"sh(
+cd ann/data; mkdir many site; (cd many; seq 30000 | xargs touch); echo page >site/page; chown -R nobody .; cd ../..
+night F 2026-01-04
+for pause in 0.02 0.05 0.1; do
+  night I 2026-01-05 --base $a/2026-01-04.ann.tgz 2>/dev/null & sleep $pause; mv ann/data/site ann/data/moved; wait
+  lines 2026-01-05 1 | grep -o /page; mv ann/data/moved ann/data/site
+done)sh"),
+            "/page\n/page\n/page\n");
 }
 
 TEST_F(Tvotar, AFailureLeavesNothingThatLooksFinished) {
