@@ -7,6 +7,7 @@
 #include <storage/doubt.h>
 
 #include <algorithm>
+#include <map>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -26,23 +27,16 @@ const AddressField AddressFields[] = {
     {"domain.edit", "ip", "ip_existing"},
 };
 
-/// Marks what was deleted since.
-constexpr char Returns[] = "returns";
-
-/// The further names stay that a mailbox or site has got since: one that was another's then would be nobody's. But what
-/// was deleted since comes back with all its own.
-void KeepNames(Query& query, const std::string& elid, const std::string& plid, const XmlNode& elem,
-               const XmlNode& names) {
-  StringSet returning;
-  for (auto other = elem.Parent().FirstChild(); other; other = other.Next())
-    if (other.IsNode() && other.GetProp(Returns) == "yes")
-      returning.merge(
-          str::Split<StringSet>(str::CGetWord(other.GetProp("elid"), '@') + " " + ParamText(other, "aliases"), " "));
-  std::string all = names.Str();
-  for (const auto& name :
-       str::Words(Text(query.Call(elem.GetProp("name"), {{"elid", elid}, {"plid", plid}}), "/doc/aliases")))
-    if (!returning.contains(name)) all += " " + name;
-  names.SetContent(all);
+/// Takes one of its further names from what is here. Returns its form with the names that it had.
+StringMap TakeName(Query& query, const XmlNode& holder, const std::string& plid, const std::string& name) {
+  StringMap form = {{"elid", holder.GetProp("elid")}, {"plid", plid}};
+  const std::string names = Text(query.Call(holder.GetProp("name"), form), "/doc/aliases");
+  auto others = str::Words(names);
+  std::erase(others, name);
+  form.insert({{"sok", "ok"}, {"aliases", str::Join(others, " ")}});
+  query.Call(holder.GetProp("name"), form);
+  form["aliases"] = names;
+  return form;
 }
 
 /// The converters of foreign backups make up what those don't have, such as passwords.
@@ -79,17 +73,26 @@ void BaseRestorer::RestoreList(const std::string& elid, const std::string& plid,
   const Xml present = query.Call(func, {{"plid", plid}, {"elid", elid}, {"p_disable", "on"}});
   const std::string parent = Text(present, "/doc/plid");
   std::vector<std::pair<XmlNode, bool>> elems;  // and whether it is here
-  for (auto elem = list.FirstChild(); elem; elem = elem.Next()) {
-    if (!elem.IsNode()) continue;
-    elems.emplace_back(elem, RestoreObjectExist(present, elem.GetProp("elid")));
-    if (!elems.back().second) elem.SetProp(Returns, "yes");
-  }
-  // First what is here: its further names can be what others come back under.
+  for (auto elem = list.FirstChild(); elem; elem = elem.Next())
+    if (elem.IsNode()) elems.emplace_back(elem, RestoreObjectExist(present, elem.GetProp("elid")));
+  // What is here comes first: its further names can be what others come back under.
   std::ranges::stable_partition(elems, [](const auto& e) { return e.second && GetElemParam(e.first, "aliases"); });
+  std::map<std::string, XmlNode> holders;  // of further names
   for (const auto& [elem, exists] : elems) {
     const std::string key = elem.GetProp("elid"), name = elem.GetProp("name");
+    // What was deleted since takes its names back from who has them by now, such as a colleague's box. If it is refused
+    // all the same, they stay there.
+    std::vector<StringMap> before;
+    if (!exists && !holders.empty())
+      for (const auto& own : str::Words(str::CGetWord(key, '@') + " " + ParamText(elem, "aliases")))
+        if (const auto holder = holders.find(own); holder != holders.end())
+          before.push_back(TakeName(query, holder->second, parent, own));
+    bool made = false;
     report.SaveMetadataReport(
-        Attempt([&] { GetRestorer(query, name)->RestoreElem(key, parent, elem, exists, report); }), key, name);
+        Attempt([&] { made = GetRestorer(query, name)->RestoreElem(key, parent, elem, exists, report); }), key, name);
+    for (; !made && !before.empty(); before.pop_back()) query.Call(name, before.back());
+    if (exists)
+      for (const auto& other : str::Words(ParamText(elem, "aliases"))) holders[other] = elem;
   }
 }
 
@@ -99,7 +102,10 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   if (!elem || elem.GetProp("norestore") == "yes") return false;
   for (const auto& field : AddressFields)
     if (func == field.func && elem.GetProp("placed") != "yes") UpdateIpAddress(query, elem, field.param, field.slist);
-  if (const auto names = GetElemParam(elem, "aliases"); names && exists) KeepNames(query, elid, plid, elem, names);
+  // Further names that it has got since stay: one that was another's then would be nobody's.
+  if (const auto names = GetElemParam(elem, "aliases"); names && exists)
+    names.SetContent(names.Str() + " " +
+                     Text(query.Call(elem.GetProp("name"), {{"elid", elid}, {"plid", plid}}), "/doc/aliases"));
 
   Children children;
   const Xml saved = FillParams(elem, query, children);
