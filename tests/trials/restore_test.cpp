@@ -133,12 +133,6 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   const StringSet now = Dump("amy");
   EXPECT_THAT(Restore("amy ours=on sealed=on"), Not(HasSubstr("<elem")));
   ExpectSame("changed since", now, Dump("amy"));
-
-  // One that was deleted gets back its names, whose letters another box has had since.
-  Must("email.delete su=amy elid=box@amy.example");
-  Call("email.edit", "su=amy&elid=locked@amy.example&aliases=sales box info");
-  EXPECT_THAT(Restore("amy ours=on sealed=on"), Not(HasSubstr("<elem")));
-  EXPECT_THAT(Must("email.edit su=amy elid=box@amy.example"), HasSubstr("aliases: info sales\n"));
   Must("ftp.user.resume su=amy elid=amy_ftp");  // the other tests log in there
 }
 

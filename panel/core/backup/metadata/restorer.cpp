@@ -7,7 +7,6 @@
 #include <storage/doubt.h>
 
 #include <algorithm>
-#include <map>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -26,18 +25,6 @@ const AddressField AddressFields[] = {
     {"emaildomain.edit", "ipsrc", "ipsrc"},
     {"domain.edit", "ip", "ip_existing"},
 };
-
-/// Takes one of its further names from what is here. Returns its form with the names that it had.
-StringMap TakeName(Query& query, const XmlNode& holder, const std::string& plid, const std::string& name) {
-  StringMap form = {{"elid", holder.GetProp("elid")}, {"plid", plid}};
-  const std::string names = Text(query.Call(holder.GetProp("name"), form), "/doc/aliases");
-  auto others = str::Words(names);
-  std::erase(others, name);
-  form.insert({{"sok", "ok"}, {"aliases", str::Join(others, " ")}});
-  query.Call(holder.GetProp("name"), form);
-  form["aliases"] = names;
-  return form;
-}
 
 /// The converters of foreign backups make up what those don't have, such as passwords.
 void ReportGenerated(const Xml& saved, const std::string& elid, const std::string& func,
@@ -72,27 +59,14 @@ void BaseRestorer::RestoreList(const std::string& elid, const std::string& plid,
                                backup2::BackupReport& report) {
   const Xml present = query.Call(func, {{"plid", plid}, {"elid", elid}, {"p_disable", "on"}});
   const std::string parent = Text(present, "/doc/plid");
-  std::vector<std::pair<XmlNode, bool>> elems;  // and whether it is here
-  for (auto elem = list.FirstChild(); elem; elem = elem.Next())
-    if (elem.IsNode()) elems.emplace_back(elem, RestoreObjectExist(present, elem.GetProp("elid")));
-  // What is here comes first: its further names can be what others come back under.
-  std::ranges::stable_partition(elems, [](const auto& e) { return e.second && GetElemParam(e.first, "aliases"); });
-  std::map<std::string, XmlNode> holders;  // of further names
-  for (const auto& [elem, exists] : elems) {
+  for (auto elem = list.FirstChild(); elem; elem = elem.Next()) {
+    if (!elem.IsNode()) continue;
     const std::string key = elem.GetProp("elid"), name = elem.GetProp("name");
-    // What was deleted since takes its names back from who has them by now, such as a colleague's box. If it is refused
-    // all the same, they stay there.
-    std::vector<StringMap> before;
-    if (!exists && !holders.empty())
-      for (const auto& own : str::Words(str::CGetWord(key, '@') + " " + ParamText(elem, "aliases")))
-        if (const auto holder = holders.find(own); holder != holders.end())
-          before.push_back(TakeName(query, holder->second, parent, own));
-    bool made = false;
     report.SaveMetadataReport(
-        Attempt([&] { made = GetRestorer(query, name)->RestoreElem(key, parent, elem, exists, report); }), key, name);
-    for (; !made && !before.empty(); before.pop_back()) query.Call(name, before.back());
-    if (exists)
-      for (const auto& other : str::Words(ParamText(elem, "aliases"))) holders[other] = elem;
+        Attempt([&] {
+          GetRestorer(query, name)->RestoreElem(key, parent, elem, RestoreObjectExist(present, key), report);
+        }),
+        key, name);
   }
 }
 
