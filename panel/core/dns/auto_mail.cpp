@@ -245,8 +245,12 @@ void CreateAutoAMailRecords_s(Session& ses) {
           records.zone().c_str(), ses.Param("email_record").c_str(), address.c_str());
   for (const std::string& host : MailHosts(records, domain)) {
     const auto present = records.Find(host, {"A", "AAAA", "CNAME"});
-    if (!present.empty() && (ses.Checked("backup2") || !records.SiteAddresses(host).empty())) continue;
     const auto here = records.LeadingHere(host);
+    if (!present.empty() && (ses.Checked("backup2") || !records.SiteAddresses(host).empty())) {
+      // Its zone has come before it. A restore from an older backup would else delete what that doesn't know.
+      for (const auto& row : here) SesAddAutoDomain(ses, records.zone(), HostRow(row));
+      continue;
+    }
     const auto count = [&](const char* type) { return std::ranges::count(present, type, &ZoneRecords::Row::type); };
     // What its owner has led elsewhere stays, but a new mail domain takes a single address of each family back.
     const bool stays =

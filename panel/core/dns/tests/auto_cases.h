@@ -85,6 +85,12 @@ TEST_F(Automatic, ARestoredZoneKeepsTheNamesOfSitesAndMailThatCameSince) {
       EXPECT_TRUE(Answers("new.old.example A", address)) << restore;
     }
   }
+  // Back from a later backup, the mail domain also outlives a restore from the older one.
+  Must("backup2.metadata command=dump user=ann filename=tmp/later.xml");
+  Must("emaildomain.delete elid=post.old.example");
+  for (const std::string backup : {"later", "ann"})
+    Must("backup2.metadata command=restore report_owner=root user=ann filename=tmp/" + backup + ".xml");
+  EXPECT_TRUE(Answers("mail.post.old.example A", "192.0.2.1"));
 }
 
 TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
