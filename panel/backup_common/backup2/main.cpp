@@ -11,6 +11,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <storage/coming_back.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -256,6 +257,7 @@ class Round {
       const std::string user = next.value("item"), date = next.value("date");
       if (user.empty()) return std::call_once(all_begun_, [this] { lock_.Release(); });
       if (date != today_) others_ = true;
+      if (IsComingBack(user)) continue;  // that can take hours: MakeUp waits for him
       Take(user);
       if (IsRunning(user)) continue;  // since an earlier night, whose run tells the end
       if (Make(user, date, pace)) return;

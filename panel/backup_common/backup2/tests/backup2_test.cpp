@@ -201,6 +201,15 @@ TEST_F(Backup2Test, OneThatTakesLongHoldsUpNobody) {
   InPanel("mv /tmp/backup2_sysdata sbin");
 }
 
+TEST_F(Backup2Test, WhoIsJustBeingRestoredIsTheLast) {
+  const auto night = InPanel("rm -rf " + Local +
+                             "/*/$(date +%F); mkdir -p var/restoring; flock -s var/restoring/ann sleep 12 & sleep 0.5;"
+                             "timeout 200 taskset -c 0 sbin/backup2");
+  EXPECT_EQ(night.code, 0) << night.text;
+  EXPECT_EQ(InPanel("grep -o \"Backup of '[ar][a-z]*': done\" var/backup2.log | tail -n 2").text,
+            "Backup of 'root': done\nBackup of 'ann': done\n");
+}
+
 /// As the previous panel made it.
 TEST_F(Backup2Test, AHomeOfAnotherNameComesBack) {
   InPanel(
