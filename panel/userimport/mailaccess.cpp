@@ -47,12 +47,12 @@ void Import4::FixRemoteEmailFileAccess(std::shared_ptr<axo_rpc::SSH> ssh) {
     AXO_DEBUG(logger, "Remote is not panvera4, skip fix email file access");
     return;
   }
-  std::string system = ssh->Execute("uname -a").Str();
+  std::string system = userimport::Run(*ssh, "uname -a").Str();
   if (str::GetWord(system) == "FreeBSD") {
     AXO_LOG(logger, EXTINFO, "fix email file access for FreeBSD temporary unsupported");
     return;
   }
-  const std::string passwd = ssh->Execute("cat /etc/passwd").Str();
+  const std::string passwd = userimport::Run(*ssh, "cat /etc/passwd").Str();
   if (ssh->Result() != 0) {
     AXO_LOG(logger, ERROR, "failed to get remote passwd");
     return;
@@ -74,7 +74,7 @@ void Import4::FixRemoteEmailFileAccess(std::shared_ptr<axo_rpc::SSH> ssh) {
     for (const auto& step : steps) {
       const std::string change = "find " + axo_proc::Escape(account.home) + " -type " + step.kind +
                                  " -print0 | xargs -0 -r chmod " + step.mode + " --";
-      const std::string said = ssh->Execute(userimport::AsUser(name, change) + " 2>&1").Str();
+      const std::string said = userimport::Run(*ssh, userimport::AsUser(name, change) + " 2>&1").Str();
       if (ssh->Result() != 0)
         AXO_LOG(logger, ERROR, "failed to chmod remote email %s of user '%s' (owner '%s'): '%s'", step.what,
                 name.c_str(), username_.c_str(), said.c_str());

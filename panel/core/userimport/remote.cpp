@@ -385,7 +385,7 @@ bool ImportRemote::TakeUser(Session& ses, Account& account) {
   }
   user_auth_id_ = userimport::GetAuthID(url_, auth_id_, user_);
   if (shell_) {
-    old_home_ = str::Trim(shell_->Execute(userimport::AsUser(user_, "cd && pwd")).Str());
+    old_home_ = str::Trim(userimport::Run(*shell_, userimport::AsUser(user_, "cd && pwd")).Str());
     if (shell_->Result() != 0) {
       Refuse("ruser_files");
       return false;

@@ -76,7 +76,7 @@ void MakeKey(const Login& login, const std::string& key) {
                            call + " key=@; else " + call + " key=$key; fi";
   auto ssh = Shell(login);
   ssh.SetTimeout(Patience);
-  ssh.Execute("sh -c " + axo_proc::Escape(line));
+  Run(ssh, "sh -c " + axo_proc::Escape(line));
   ssh.In() << key << "\n";
   ssh.CloseIn();
   const std::string answer = ssh.Str(LargestLogin);
@@ -121,6 +121,16 @@ axo_rpc::SSH Shell(const Login& login) {
                          ? axo_rpc::SSH(axo_rpc::SSHpass(login.host, login.user, login.password, login.ssh_port))
                          : axo_rpc::SSH(axo_rpc::SSHkey(login.host, login.user, login.key, "", login.ssh_port));
   ssh.EnableVerifyHostKey("etc/known_hosts", axo_rpc::HostKeyAddNew);
+  return ssh;
+}
+
+axo_rpc::SSH& Run(axo_rpc::SSH& ssh, const std::string& command) {
+  const std::string begin = NewKey();
+  ssh.Execute("echo " + begin + "; " + command);
+  char line[1 << 10];
+  int lines = 0;  // it could talk for ever
+  while (++lines < 1000 && ssh.Out().getline(line, sizeof line) && !std::string_view(line).ends_with(begin)) {
+  }
   return ssh;
 }
 

@@ -29,6 +29,9 @@ std::string HostOf(std::string url);
 /// Its shell, not connected yet. Whoever answers there later with another key than at the first time is refused.
 axo_rpc::SSH Shell(const Login& login);
 
+/// Starts a line there. What root's .bashrc says first, such as a greeting, is no part of its output.
+axo_rpc::SSH& Run(axo_rpc::SSH& ssh, const std::string& command);
+
 /// A line for root's shell there, by which one of its users runs this. He can read his programs' environment, so they
 /// have nothing of root's.
 std::string AsUser(const std::string& user, const std::string& command);

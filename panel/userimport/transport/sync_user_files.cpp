@@ -179,7 +179,7 @@ axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
   const auto list =
       home.MkTmpFile("userimport_letters", axo_file::Attrs(0600, axo_user::Uid(user_), axo_user::Gid(user_)));
   backup2::Letters here(target_.directory);
-  ssh.Execute(AsUser("find ." + letters));
+  Run(ssh, AsUser("find ." + letters));
   std::string known;
   const auto write = [&] { list.Append(std::exchange(known, "")); };
   // The other server may name the same letters for ever, or one without an end.
@@ -209,7 +209,7 @@ void SyncUserFiles::MakeWay(axo_rpc::SSH& ssh) const {
   // Who has closed a site by "chmod 700" finds it closed here: tar leaves a folder that stands as it is. Where Apache
   // runs as each owner that closes nothing.
   const std::string closed = "-path './www/*' ! -path './www/*/*' -type d -perm -500 ! -perm /77";
-  ssh.Execute(AsUser("find . '('" + stays + " ')' -prune -o -type l -print -o " + closed +
+  Run(ssh, AsUser("find . '('" + stays + " ')' -prune -o -type l -print -o " + closed +
                      " ! -exec test -e /etc/apache2/mods-enabled/mpm_itk.load ';' -print"));
   auto& names = ssh.Out();
   char path[PATH_MAX];
@@ -229,7 +229,7 @@ std::string SyncUserFiles::AsUser(const std::string& command) const {
 
 int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite, const std::string& letters) {
   // The shell's connection has one stream; what tar complains of waits in a file.
-  const std::string words = str::Trim(ssh.Execute("mktemp " + Words + std::string(WordsEnd, 'X')).Str());
+  const std::string words = str::Trim(Run(ssh, "mktemp " + Words + std::string(WordsEnd, 'X')).Str());
   if (ssh.Result() != 0 || words.empty()) throw axo_err::Error("userimport", "files_read", source_.host);
 
   std::vector<std::string> line = {"stdbuf",
@@ -251,7 +251,7 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
   axo_proc::Execute tar(line, axo_proc::Execute::InPipe);
   tar.SetUser(user_).SetEnv({{"LANG", "C.UTF-8"}}).RedirectOutTo(names).RedirectErrTo(names).Run();
 
-  ssh.Execute(AsUser(members) + " 2>" + axo_proc::Escape(words));
+  Run(ssh, AsUser(members) + " 2>" + axo_proc::Escape(words));
   std::string piece(Piece, '\0');
   auto& from = ssh.Out();
   const StringVector disks = {target_.directory.empty() ? axo_user::GetHome(user_) : target_.directory, "var"};
@@ -291,7 +291,7 @@ std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh) const {
   // The user could have written this file: he must not choose what is read and removed there.
   const bool ours = words.starts_with(Words) && words.size() == Words.size() + WordsEnd &&
                     std::ranges::all_of(words.substr(Words.size()), [](unsigned char c) { return std::isalnum(c); });
-  const std::string complaints = ours ? ssh.Execute("cat " + words + "; rm -f " + words).Str(LongestWords) : "";
+  const std::string complaints = ours ? Run(ssh, "cat " + words + "; rm -f " + words).Str(LongestWords) : "";
   if (const StringSet filled = FilledUp(complaints); !filled.empty())
     backup2::RemoveLeft(user_, target_.directory, unpacked(filled).partial, "", since, end);
   backup2::RemoveWords(user_, NamesFile(user_));

@@ -170,7 +170,7 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   testkit::Must(
       "mkdir bin && printf '#!/bin/sh\necho \"$OWN\" >>homes/told\nexec /bin/tar \"$@\"\n' >bin/tar && "
       "sed -i \"s|homes|$PWD/homes|\" bin/tar && install -m 666 /dev/null homes/told && chmod +x bin/tar && "
-      "echo \"export OWN=secret PATH=$PWD/bin:\\$PATH\" >/root/.bashrc");
+      "echo \"echo Welcome; export OWN=secret PATH=$PWD/bin:\\$PATH\" >/root/.bashrc");
   EXPECT_EQ(copy(false), "0");
   EXPECT_EQ(Shell("sort -u homes/told; rm /root/.bashrc").text, "\n") << "he reads what root's shell there has set";
   EXPECT_THAT(testkit::ReadFile("homes/new/dovecot-uidlist"), testing::ContainsRegex("^3 V7 N[2-9]........ Gff"))
