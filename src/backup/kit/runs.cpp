@@ -138,7 +138,7 @@ struct BackupFinish : tvo_api::Action {
     if (items.empty()) backup.Delete();
     try {
       tvo_api::Submit(ses, "backup.deleteold", {{"elid", plan.id()}, {"refused", is_refused ? id : ""}});
-    } catch (const axo_err::Error& error) {  // this backup is good, and the next one tries again
+    } catch (const axo_err::Error& error) {  // the next one tries again
       AXO_LOG(logger, WARNING, "Old backups of plan '%s' stay: %s", plan.id().c_str(), error.what());
     }
     if (!outcome.Report("backup", backup_engine::helper::BackupName(plan.id(), id), "plan", plan.name(), owner))

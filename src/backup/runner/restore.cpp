@@ -11,7 +11,6 @@
 #include <storage/set_up.h>
 
 #include <algorithm>
-#include <list>
 #include <map>
 #include <set>
 #include <tuple>
@@ -346,11 +345,10 @@ void Restore(const Run& run) {
     Items items(Record(run["backup"], false), run);
     const auto ids = backup_system::SplitIds(ChosenItems(run), items.Ids());
     const auto order = items.Choose(StringSet(ids.begin(), ids.end()));
-    StringSet customers;
-    for (const Item* item : order) customers.insert(CustomerOf(item->data));
-    std::list<backup2::ComingBack> coming;
-    for (const auto& customer : customers)
-      if (!run.build.machines && !customer.empty()) coming.emplace_back(customer);
+    std::map<std::string, backup2::ComingBack> coming;
+    for (const Item* item : order)
+      if (const std::string customer = CustomerOf(item->data); !run.build.machines && !customer.empty())
+        coming.try_emplace(customer, customer);
     RestoreRun(run).Do(order, items);
     Finish(run, dir);
     const auto is_files = [](const Item* item) { return item->data.typeonly() == "files"; };
