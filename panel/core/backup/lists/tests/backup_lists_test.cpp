@@ -260,7 +260,7 @@ TEST_F(BackupListsTest, NobodyIsSavedWhileHeComesBack) {
   Backup("2026-01-05", {"eve"});
   Sh("(setsid flock var/backup/panvera/eve/2026-01-05/.backup.inuse sleep 6 >/dev/null 2>&1 &); sleep 0.2");
   Must("backup2.superlist.users.restore2 plid=2026-01-05 elid=eve");
-  EXPECT_TRUE(Soon("cat var/run/restore2/restore2.eve", "status=RUN"));
+  EXPECT_TRUE(Soon("ls var/restoring/eve"));
   Sh("(setsid sbin/backup2 --user eve --date 2026-01-12 >/dev/null 2>&1 &); sleep 2");
   const std::string backup = "ls var/backup/panvera/eve/2026-01-12/*.info";
   EXPECT_NE(InPanel(backup).code, 0);
