@@ -1,5 +1,6 @@
 #include "coming_back.h"
 
+#include <libaxo/axotask.h>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -26,7 +27,8 @@ ComingBack::~ComingBack() {
 bool IsComingBack(const std::string& user) {
   const std::string path = PathOf(user);
   axo_file::Lock lock;
-  return axo_file::Exists(path) && !lock.TryLock(path, true);
+  return (axo_file::Exists(path) && !lock.TryLock(path, true)) ||
+         axo_task::IsRuning("sbin/userimport", user, "userimport");
 }
 
 }  // namespace backup2

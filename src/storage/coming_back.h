@@ -16,7 +16,8 @@ class ComingBack {
   axo_file::Lock lock_;
 };
 
-/// Half of a user would pass for a good backup, and come back from it the next time.
+/// Whether he is, or is being moved in from another server, or waits for that. Half of a user would pass for a good
+/// backup, and come back from it the next time.
 bool IsComingBack(const std::string& user);
 
 }  // namespace backup2

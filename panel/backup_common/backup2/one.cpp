@@ -150,8 +150,6 @@ std::string StateFile(const std::string& user) {
 
 void BackupOne(const std::string& user, const std::string& date, bool later) {
   while (IsComingBack(user)) std::this_thread::sleep_for(std::chrono::seconds(2));
-  if (axo_task::IsRuning("sbin/userimport", user, "userimport"))
-    throw std::runtime_error("The import of this user from another server hasn't ended yet");
   const Settings settings("panvera", user, "");
   const axo_xml::Xml job = settings.params();
   if (job.GetNode("/doc/disabled")) return;

@@ -1,8 +1,7 @@
 #include <core/accounts/left_work.h>
-#include <core/backup/lists/restores.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axotask.h>
 #include <libaxo/axouser.h>
+#include <storage/coming_back.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/act_as.h>
@@ -26,8 +25,7 @@ bool IsOver(uid_t uid) {
 /// Whether the panel itself brings his files: he is suspended meanwhile, and they are unpacked as him.
 bool IsComing(uid_t uid) {
   const std::string name = axo_user::NameByUid(uid);
-  return !name.empty() &&
-         (axo_task::IsRuning("sbin/userimport", name, "userimport") || tvopriv_action_backup2::IsAnyoneRestoring());
+  return !name.empty() && backup2::IsComingBack(name);
 }
 
 class ActionEndWork : public tvo_api::Action {

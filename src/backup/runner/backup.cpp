@@ -13,7 +13,6 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
-#include <libaxo/axotask.h>
 #include <libaxo/axothread_state.h>
 #include <storage/coming_back.h>
 
@@ -269,9 +268,7 @@ void BackupRun::CheckStorages(const std::string& tried, const Data& data) {
 // Whether his customer is being restored or moved in: what has come so far must not pass for all that he has.
 bool BackupRun::IsHalf(const Data& item) {
   const std::string customer = run_.build.machines ? "" : CustomerOf(item);
-  if (!customer.empty() &&
-      (backup2::IsComingBack(customer) || axo_task::IsRuning("sbin/userimport", customer, "userimport")))
-    half_.insert(customer);
+  if (!customer.empty() && backup2::IsComingBack(customer)) half_.insert(customer);
   return half_.contains(customer);
 }
 
