@@ -210,7 +210,7 @@ void SyncUserFiles::MakeWay(axo_rpc::SSH& ssh) const {
   // runs as each owner that closes nothing.
   const std::string closed = "-path './www/*' ! -path './www/*/*' -type d -perm -500 ! -perm /77";
   Run(ssh, AsUser("find . '('" + stays + " ')' -prune -o -type l -print -o " + closed +
-                     " ! -exec test -e /etc/apache2/mods-enabled/mpm_itk.load ';' -print"));
+                  " ! -exec test -e /etc/apache2/mods-enabled/mpm_itk.load ';' -print"));
   auto& names = ssh.Out();
   char path[PATH_MAX];
   for (int i = 0; i < most && names.getline(path, sizeof path); ++i)
