@@ -161,7 +161,7 @@ cd ann/data; mkdir many site; (cd many; seq 30000 | xargs touch); echo page >sit
 night F 2026-01-04
 for pause in 0.02 0.05 0.1; do
   night I 2026-01-05 --base $a/2026-01-04.ann.tgz 2>/dev/null & sleep $pause; mv ann/data/site ann/data/moved; wait
-  lines 2026-01-05 1 | grep -o /page; mv ann/data/moved ann/data/site
+  lines 2026-01-05 1 | grep -o /page | sort -u; mv ann/data/moved ann/data/site
 done)sh"),
             "/page\n/page\n/page\n");
 }
