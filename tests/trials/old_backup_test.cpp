@@ -309,6 +309,7 @@ TEST_F(OldBackup, BringsAllBackAtOnceAndCostsNobodyHisData) {
   Must("backups.restore sok=ok behavior=edit_existant elid='" + id + " 1'");
   // All three restores name what stays.
   Until("sbin/axoctl -m panvera problems | grep -c 'The data of the backup of " + id + "'", "3");
+  Until("! pgrep -f [b]ackuprun");
   EXPECT_EQ(Sh("grep WARN var/backuprun.log || true"), "");
   Sh("systemctl restart mariadb nginx");
   for (const std::string name : {"lea", "max"}) EXPECT_TRUE(Soon(Sql(name) + "'SELECT a FROM t'", "kept")) << name;
