@@ -36,7 +36,8 @@ ImportAbstract::~ImportAbstract() {
 }
 
 bool ImportAbstract::Wake() const {
-  if (user_disabled_ || Checked("stays_suspended")) return true;
+  // Who has moved already may rest there so that nobody orders from the old shop any more.
+  if ((user_disabled_ && !Checked("lives_here")) || Checked("stays_suspended")) return true;
   try {
     Here("func=user.resume&elid=" + Encode(username_));
     return true;

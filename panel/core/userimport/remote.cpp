@@ -462,6 +462,7 @@ std::string ImportRemote::NoteTask(const Session& ses, Account& account) {
                       {"oldhomedir", old_home_},
                       {"masterkey", LoginOf(ses).key},
                       {"user_disabled", str::OnOff(account.source_disabled)},
+                      {"lives_here", str::OnOff(!account.is_new)},
                       {"stays_suspended", str::OnOff(!account.rests)}};
   for (const char* field :
        {"auth_type", "servername", "ssh_port", "import_files", "import_databases", "mysql_server", "pgsql_server"})

@@ -202,7 +202,8 @@ TEST_F(UserImport, BringsMailThatTheUserCannotRead) {
 TEST_F(UserImport, WakesTheUserWhateverHappens) {
   const testkit::Service closed(
       [](const auto&) { return testkit::Service::Answer{"<doc><error type='access'/></doc>"}; });
-  EXPECT_NE(Run(closed.Address(), {}).code, 0);
+  // Also whose old account rests, when he has moved already.
+  EXPECT_NE(Run(closed.Address(), {{"user_disabled", "on"}, {"lives_here", "on"}}).code, 0);
   EXPECT_EQ(Here("func=user.resume"), "func=user.resume&elid=amy\n");
   EXPECT_THAT(Here("func=problems.register"), HasSubstr("msg_object=userimport_critical"));
   EXPECT_FALSE(std::filesystem::exists("var/params"));
