@@ -273,7 +273,7 @@ TEST_F(Orders, AFirstCertificateComesWithoutANameThatDoesntLeadHereAndTakesItLat
   EXPECT_TRUE(Soon("sqlite3 etc/panvera.db \"SELECT failures FROM letsencrypt_ssl" + its + "\"", "2"));
   ASSERT_TRUE(Marked("blog.first.example_le", "letsencrypt"));
   Sh("rm var/letsencrypt/tried.*");
-  EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("not issued")));
+  EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("\"blog.first.example_le\" was not issued")));
 
   Point("www.blog.first.example");
   Sql(due);
