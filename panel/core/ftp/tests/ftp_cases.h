@@ -23,6 +23,15 @@ TEST_F(FtpServer, AnAccountWorksAsItsOwnerAndStaysInItsFolder) {
   EXPECT_THAT(Curl("site:secret1", "-l -Q '*CWD ..'").text, testing::HasSubstr("debian_version"));
 }
 
+// Some networks' name servers never answer. At these addresses there are none.
+TEST_F(FtpServer, NobodyWaitsForTheNameOfHisAddress) {
+  Add("nameless");
+  InPanel("cp /etc/resolv.conf /tmp && printf 'nameserver 192.0.2.%s\\n' 53 54 55 >/etc/resolv.conf");
+  const auto listed = Curl("nameless:secret1", "-l -m 12");
+  InPanel("cp /tmp/resolv.conf /etc");
+  EXPECT_EQ(listed.code, 0) << listed.text;
+}
+
 TEST_F(FtpServer, ALinkInPlaceOfTheFolderLeadsToNobodyElse) {
   Add("linked", "home=linked");
   Add("below", "home=linked/www");

@@ -21,6 +21,8 @@ first=$(awk '$1 == "MinUID" { uid = $2 } END { print uid ? uid : 500 }' etc/panv
 # One host can't take all places.
 echo 200 | put_once - $etc/conf/MaxClientsNumber
 echo 20 | put_once - $etc/conf/MaxClientsPerIP
+# Else nobody gets in for ten seconds or more from a network whose name servers don't answer.
+echo yes | put_once - $etc/conf/DontResolve
 # It lists 10,000 files of a folder, and says that these are all.
 echo 100000 8 | put_once - $etc/conf/LimitRecursion
 # The firewall lets these in with port 21.
