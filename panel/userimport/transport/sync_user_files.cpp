@@ -143,7 +143,8 @@ int SyncUserFiles::Result() {
   const backup2::MoreRoom room(user_);
   MakeWay(ssh);
   const auto letters = ListLetters(ssh);
-  std::string excluded;
+  // A copy of a letter that is here would come as a link to the name that this one has there.
+  std::string excluded = letters ? " --hard-dereference" : "";
   for (const std::string& path : excluded_) excluded += " --exclude=" + axo_proc::Escape("./" + path);
   // Without the home itself: its owner and mode are this server's.
   const auto members = [&](const std::string& which) {

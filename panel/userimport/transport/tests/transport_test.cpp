@@ -202,14 +202,14 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   // A file with less in it than it says is filled up with zeros. And one that a killed copying has begun, beside one
   // that it only came to.
   testkit::Must(
-      "cd homes/old && chmod 644 www/more && touch www/bad && mkdir -p mail/cur mail/new mail/tmp && "
-      "echo letter >mail/new/1.a && echo whole >www/cut && chown -R games . && "
+      "cd homes/old && chmod 644 www/more && touch www/bad && mkdir -p mail/.Old/cur mail/cur mail/tmp mail/new && "
+      "echo letter >mail/new/1.a && ln mail/new/1.a mail/.Old/cur/2.a && echo whole >www/cut && chown -R games . && "
       "mount --bind /sys/kernel/mm/transparent_hugepage/enabled www/bad && cd ../new && mkdir -p mail/cur mail/new "
       "mail/tmp && echo letter >mail/cur/1.a:2,S && echo wh >www/cut && chown -R games mail www && cd ../.. && "
       "printf '%s /tmp/userimport.aaaaaaaaaa\\n./www/cut\\n' $(date -d '-1 min' +%s) >var/userimport_names.games");
   EXPECT_THAT(copy(false), HasSubstr("www/bad: File shrank"));
-  EXPECT_EQ(Shell("cd homes/new && cat www/cut && ls mail/* www/bad 2>&1").text,
-            "whole\nls: cannot access 'www/bad': No such file or directory\nmail/cur:\n1.a:2,S\n\nmail/new:\n\n"
+  EXPECT_EQ(Shell("cd homes/new && cat www/cut mail/.*/cur/?.a && ls mail/* www/bad 2>&1").text,
+            "whole\nletter\nls: cannot access 'www/bad': No such file or directory\nmail/cur:\n1.a:2,S\n\nmail/new:\n\n"
             "mail/tmp:\n");
   testkit::Must(
       "umount homes/old/www/bad && echo good >homes/old/www/bad && echo mine >homes/new/www/cut && "
