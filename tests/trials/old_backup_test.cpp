@@ -23,10 +23,10 @@ struct OldBackup : trials::HostingTest {
 
   /// An account of another customer's, which is as good as one elsewhere.
   static void AddStorage() {
-    // The panel restarts the FTP server some seconds after its own start.
-    EXPECT_TRUE(
-        Soon("sbin/axoctl -m panvera backup.storages.edit sok=ok type=ftp url=ftp://192.0.2.1/kept username=keep_ftp "
-             "password=keep-secret name=kept search_backups=on"));
+    Must(
+        "backup.storages.edit sok=ok type=ftp url=ftp://192.0.2.1/kept username=keep_ftp password=keep-secret "
+        "name=kept "
+        "search_backups=on");
   }
   static std::string Sql(const std::string& name) {
     return str::Replace("mariadb --no-defaults -u @_all -p@-secret @_all -N -e ", "@", name);
