@@ -226,6 +226,10 @@ TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
   this->Must("slaveserver.follow");
   EXPECT_TRUE(this->Soon("pkill -9 tvodns_slave"));  // as by a reboot
   EXPECT_TRUE(this->Idle());
+  this->InPanel("ip route add unreachable 192.0.2.2");  // or its firewall knows only the old address
+  this->Must("slaveserver.follow");
+  EXPECT_TRUE(this->Idle());
+  this->InPanel("ip route del unreachable 192.0.2.2");
   this->Must("slaveserver.follow");
   EXPECT_TRUE(this->Idle());
   this->Must(this->Record("moved.test", "rtype=a name=new ip=192.0.2.9"));
