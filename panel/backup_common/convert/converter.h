@@ -116,6 +116,7 @@ class Converter {
   struct Closed {
     std::vector<std::pair<std::string, Rules>> folders;  // by their paths below it
     bool whole = false;                                  // else a link in there leads elsewhere
+    bool has_cgi = false;                                // programs
   };
   void FindRules(const OldFiles& home, const std::string& root, const StringMap& roots, Closed& found);
   void Close(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& path, const Rules& rules);

@@ -432,6 +432,8 @@ void MovePaths(const axo_file::safe::Folder& home, const StringMap& folders, con
 void Converter::FindRules(const OldFiles& home, const std::string& root, const StringMap& roots, Closed& found) try {
   StringVector waiting{root};
   StringSet denied, open;
+  const auto above = work_.GetFolder(home.place + axo_file::SplitPath(root).first);
+  if (above && above.Info("cgi-bin").IsDir()) found.has_cgi = above.GetFolder("cgi-bin").GetDir().Read();  // Plesk's
   while (!waiting.empty()) {
     const std::string path = waiting.back();
     waiting.pop_back();
@@ -447,9 +449,11 @@ void Converter::FindRules(const OldFiles& home, const std::string& root, const S
       const auto file = folder.GetFile(".htaccess");
       if (rules.turns_php_off) file.Write(file.Read() + htaccess::NoScriptsByModule);
     }
-    for (auto dir = folder.GetDir(); dir.Read();)
-      if (const std::string below = path + "/" + dir.name(); dir.Info().IsDir() && !roots.contains(below))
-        waiting.push_back(below);
+    for (auto dir = folder.GetDir(); dir.Read();) {
+      const std::string below = path + "/" + dir.name();
+      if (dir.Info().IsDir() && !roots.contains(below)) waiting.push_back(below);
+      found.has_cgi |= below.ends_with(".cgi") || below.ends_with(".pl") || path.ends_with("/cgi-bin");
+    }
   }
   // Scripts run as the owner and read on, but no web server does.
   for (const std::string& path : denied) {
@@ -488,6 +492,7 @@ void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home,
     FindRules(home, root, roots, found->second);
     KeepShortTags(home.place + root);
   }
+  if (found->second.whole && !found->second.has_cgi) site.SetProp("has_cgi", "no");
   for (const auto& [path, rules] : found->second.folders) {
     // Each WordPress comes with a plug-in that closes its scripts, which are no secret.
     if (rules.for_some_requests && path.find("/wp-content/plugins/") == path.npos)

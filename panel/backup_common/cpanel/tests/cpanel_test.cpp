@@ -178,7 +178,8 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "grep -oE '>(wildcard|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml",
        ">*.main.test\n>wildcard.main.test\n>wildcard.main.test\n"},
       {"sed 's/public_html/blog/' userdata/main.test >userdata/blog.main.test",
-       "grep -oE 'webdomain.edit[^>]*' out/.system/metadata.xml | head -n 1", "webdomain.edit\" elid=\"main.test\"\n"},
+       "grep -oE 'webdomain.edit. elid=[^ >]*' out/.system/metadata.xml | head -n 1",
+       "webdomain.edit\" elid=\"main.test\"\n"},
       {"for f in userdata apache_tls; do mv $f/main.test $f/xn--mller-kva.test; done",
        "grep -oE '(ssl_cert|crtname|cert_name)\">m[^<]*' out/.system/metadata.xml",
        "crtname\">müller.test\ncert_name\">müller.test\nssl_cert\">müller.test\n"},
@@ -265,6 +266,9 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       {"cd homedir/public_html; printf '%s\\n' 'AddHandler application/x-httpd-php .php' 'RewriteRule . /all.html [L]' "
        ">.htaccess; echo 'AddHandler application/x-httpd-php .php .html' >shop.test/.htaccess",
        "grep -o 'elid=[^ ]* runs_pages' out/.system/metadata.xml", "elid=\"shop.test\" runs_pages\n"},
+      // All accounts there may have CGI: who has no such program misses nothing where there is none.
+      {"mkdir homedir/public_html/cgi-bin; touch homedir/public_html/shop.test/form.cgi",
+       "grep -o 'elid=[^ ]* has_cgi=[^ >]*' out/.system/metadata.xml", "elid=\"main.test\" has_cgi=\"no\"\n"},
       // A program that names no character set stored these. The second one has the letter in a name.
       {"echo \"INSERT INTO goods VALUES ('GrÃ¼ner Tee'), ('ÐŸÑ€Ð¸Ð²ÐµÑ‚'), ('Łódź')\" >>mysql/acct_shop.sql; "
        "echo \"INSERT INTO a VALUES ('Grüner Tee von CAFÉ–Ä, über Nacht')\" >mysql/acct_two.sql",

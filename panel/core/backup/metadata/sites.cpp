@@ -145,7 +145,7 @@ class WebDomainRestorer : public BaseRestorer {
     const auto flag = GetElemParam(site.elem, field);
     if (!flag || flag.Str() != "on" || !Text(site.form, "/doc/" + right).empty()) return;
     flag.SetContent("off");
-    site.Tell(type);
+    if (site.elem.GetProp("has_" + std::string(field)) != "no") site.Tell(type);  // others have it for all sites
   }
 
   backup2::Refused refused_;
