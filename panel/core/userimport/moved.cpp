@@ -30,16 +30,12 @@ class ActionOrigin : public tvo_api::Action {
   }
 };
 
-/// All of him has come: his earlier imports' problems are over.
 class ActionArrived : public tvo_api::Action {
  public:
   ActionArrived() : Action("userimport.arrived", axo_access::AccessSuper) {}
 
   void Execute(tvo_api::Session& ses) const override {
-    StringSet problems;
-    tvo_api::GetProblems("import", problems);
-    for (const std::string& id : problems)
-      if (str::CGetWord(id, ' ') == ses.Param("elid")) tvo_api::DeleteProblem("import", id);
+    EndProblems(ses.Param("elid"));
     ses.Ok();
   }
 };
@@ -49,6 +45,13 @@ class ActionArrived : public tvo_api::Action {
 std::string Origin(const std::string& user, const std::string& url) {
   const size_t scheme = url.find("://");
   return user + "@" + str::Lower(str::CGetWord(scheme == std::string::npos ? url : url.substr(scheme + 3), '/'));
+}
+
+void EndProblems(const std::string& user) {
+  StringSet problems;
+  tvo_api::GetProblems("import", problems);
+  for (const std::string& id : problems)
+    if (str::CGetWord(id, ' ') == user) tvo_api::DeleteProblem("import", id);
 }
 
 void MakeMemory() {

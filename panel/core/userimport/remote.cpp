@@ -107,6 +107,7 @@ class EndCopying : public axo_job::SafeJob {
 struct EventUserDelete : tvo_api::Event {
   EventUserDelete() : Event("user.ondelete", "userimport", After, "") {}
   void AfterExecute(Session& ses) const override {
+    EndProblems(ses.Param("user"));
     const StringMap left = LeftTasks();
     if (const auto task = left.find(ses.Param("user")); task != left.end()) new EndCopying(task->first, task->second);
   }
