@@ -168,7 +168,9 @@ bool Draft::Pack(const Tree& tree, const Sink& archive) {
   links.Flush();
   reader.Drain();
   const int status = tar.Result();
-  if (status != 0 && status != 1) throw std::runtime_error("tar failed, with status " + std::to_string(status));
+  // A tar that couldn't start looks like one with a file that changed, but it has read no name.
+  if (status != 0 && (status != 1 || lseek(list, 0, SEEK_CUR) <= 0))
+    throw std::runtime_error("tar failed, with status " + std::to_string(status));
   return has_all;
 }
 

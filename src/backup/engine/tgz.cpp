@@ -227,8 +227,9 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
     gzip_status = writer.Result();
     tar_status = tar.Result();
   }
-  // 1 stands for a file that changed meanwhile, which happens on every living site.
-  const bool packed = tar_status == 0 || tar_status == 1;
+  // 1 stands for a file that changed meanwhile, which happens on every living site. But a tar that couldn't start looks
+  // like that too, and has read no name.
+  const bool packed = tar_status == 0 || (tar_status == 1 && lseek(input, 0, SEEK_CUR) > 0);
   if (append && !(has_room && packed && gzip_status == 0)) axo_file::Remove(archive);  // the next ones need its room
   if (!has_room) throw EBackup("no_enough_space", axo_file::SplitPath(archive).first);
 

@@ -190,6 +190,9 @@ TEST_F(Tvotar, AFailureLeavesNothingThatLooksFinished) {
         << test.what << Run("cat err");
     Run("umount out 2>/dev/null; rm -rf out; mkdir out");
   }
+  EXPECT_EQ(Run("mkdir bin; echo '#!/missing' >bin/tar; chmod 755 bin bin/tar; PATH=$TOP/bin:$PATH;"
+                "night F 2026-01-04 2>&1 | grep -o 'tar failed.*'; ls out; rm -r bin"),
+            "tar failed, with status 1\n");
 }
 
 TEST_F(Tvotar, ACustomerWhoHaltsItHoldsUpNobody) {

@@ -366,6 +366,13 @@ TEST_F(Chain, EndsAnArchiverThatACustomerHalts) {
 
 TEST_F(Chain, CallsNoBrokenArchiveGood) {
   WriteFile("list", "mail\n");
+  const Host host = GetHost();
+  Host without_tar = host;
+  without_tar.path = [&](const std::string& name) { return name == "gnutar" ? "/missing/tar" : host.path(name); };
+  SetHost(without_tar);
+  EXPECT_EQ(testkit::Caught([&] { archiver::TgzArchiver().Archive("list", home, "a.tgz", "daemon", true, 0); }),
+            "backup archive_error");
+  SetHost(host);
   const archiver::TgzArchiver tgz;
   EXPECT_NE(testkit::Caught([&] { tgz.Archive("list", home + "/missing", "a.tgz", "", true, 0); }), "nothing");
   EXPECT_FALSE(std::filesystem::exists("a.tgz"));
