@@ -231,8 +231,9 @@ class Round {
       for (const auto& row : told.elems())
         if (const std::string user = row.Text("name"); Take(user)) again_.emplace_back(user, row.Text("date"));
       if (again_.empty() || told.value("open") != "on") return;
-      const auto [user, date] = again_.front();
-      again_.pop_front();
+      const auto next = Next();
+      const auto [user, date] = *next;
+      again_.erase(next);
       if (IsRunning(user)) continue;
       pace.Wait();
       const std::size_t before = again_.size();
@@ -248,6 +249,8 @@ class Round {
   }
 
  private:
+  using Item = std::pair<std::string, std::string>;  // a user and a date
+
   /// One backup after another until none is left.
   void Work() {
     Pace pace;
@@ -261,6 +264,16 @@ class Round {
       Take(user);
       if (IsRunning(user)) continue;  // since an earlier night, whose run tells the end
       if (Make(user, date, pace)) return;
+    }
+  }
+
+  /// Whom to make up for. Who still comes back holds up no other one; after six hours that may never end.
+  std::list<Item>::iterator Next() {
+    for (int tries = 6 * 60 * 30;; --tries) {
+      const auto next = std::ranges::find_if_not(again_, IsComingBack, &Item::first);
+      if (next != again_.end()) return next;
+      if (!tries) return again_.begin();
+      std::this_thread::sleep_for(std::chrono::seconds(2));
     }
   }
 
@@ -302,7 +315,7 @@ class Round {
   std::atomic<int> stand_ins_ = 4;  // each takes from the sites
   std::mutex taken_lock_;
   StringSet taken_;
-  std::list<std::pair<std::string, std::string>> again_;  // users and dates
+  std::list<Item> again_;
 };
 
 void Night() {

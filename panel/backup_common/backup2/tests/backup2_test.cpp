@@ -205,7 +205,8 @@ TEST_F(Backup2Test, WhoIsJustBeingRestoredOrMovedInIsTheLast) {
   const auto night = InPanel(
       "rm -rf " + Local +
       "/*/$(date +%F); mkdir -p var/restoring var/run/userimport; import=$(pwd)/var/run/userimport/userimport.ann;"
-      "{ flock -s var/restoring/ann sh -c \"sleep 9; echo status=PRE >$import\"; sleep 6; rm $import; } & sleep 0.5;"
+      "{ flock -s var/restoring/ann sh -c \"sleep 9; echo status=PRE >$import\"; sleep 6; rm $import; } &"
+      "flock -s var/restoring/root sleep 9 & sleep 0.5;"
       "timeout 200 taskset -c 0 sbin/backup2 && [ ! -e $import ]");
   EXPECT_EQ(night.code, 0) << night.text;
   EXPECT_EQ(InPanel("grep -o \"Backup of '[ar][a-z]*': done\" var/backup2.log | tail -n 2").text,
