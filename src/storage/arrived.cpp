@@ -141,7 +141,9 @@ bool Letters::Has(const std::string& path) {
 
 bool Letters::Refuse(const std::string& path) {
   const std::string here = Find(path, true);
-  return here.empty() ? Stays(path) : !path.ends_with("/" + here);
+  if (here.empty()) return Stays(path);
+  // One of a letter's names tells its state. A site's "cur" and "new" can both have a page of one name.
+  return !path.ends_with("/" + here) && (path + here).find(":2,") != path.npos;
 }
 
 /// Whether the path is one of the panel's scripts, and the box has some. Its folder tells them from what a customer has

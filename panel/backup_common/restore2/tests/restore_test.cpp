@@ -274,12 +274,13 @@ echo keep | tee {box,own}/.dovecot.sieve >/dev/null; rm box/.sieve/*)sh"),
 /// Somebody else can have the name of the one in an archive, or he has worked here since he came.
 TEST_F(RestoreTest, WhoIsHereKeepsWhatHeHas) {
   EXPECT_EQ(Run(R"sh(
-touch own/.system/{db.mysql.shop,metadata.xml}; mkdir -p home/data/mail/{cur,new,tmp}; cd home/data
-echo old | tee page gone mail/new/1.a mail/new/2.b mail/cur/3.c:2,{,S} >/dev/null; chown -R nobody .; cd ../..
+touch own/.system/{db.mysql.shop,metadata.xml}; mkdir -p home/data/{mail,site}/{cur,new,tmp}; cd home/data
+echo old | tee page site/{cur,new}/gone mail/new/1.a mail/new/2.b mail/cur/3.c:2,{,S} >/dev/null; chown -R nobody .; cd ../..
 save nobody F 2026-01-04 home $PWD/own/.system data
-cd home/data; echo newer >page; rm gone mail/new/2.b mail/cur/3*; mv mail/new/1.a mail/cur/1.a:2,S)sh"),
+cd home/data; echo newer >page; rm site/cur/gone mail/new/2.b mail/cur/3*; mv mail/new/1.a mail/cur/1.a:2,S)sh"),
             "");
-  const std::string all = "--user nobody --date 2026-01-04 --present ", look = "cd home/data; cat page; ls gone mail/*";
+  const std::string all = "--user nobody --date 2026-01-04 --present ",
+                    look = "cd home/data; cat page; ls site/cur/gone mail/*";
   const std::string before = Run(look + " 2>&1");
   Restore(all + "left", {Place("home")});
   EXPECT_EQ(Run(look + " 2>&1"), before);
@@ -287,13 +288,13 @@ cd home/data; echo newer >page; rm gone mail/new/2.b mail/cur/3*; mv mail/new/1.
 
   const auto requests = Restore(
       all + "completed", {Place("home"), "<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>", "<doc><ok/></doc>"});
-  EXPECT_EQ(Run(look), "newer\ngone\n\nmail/cur:\n1.a:2,S\n3.c:2,\n\nmail/new:\n2.b\n\nmail/tmp:\n");
+  EXPECT_EQ(Run(look), "newer\nsite/cur/gone\n\nmail/cur:\n1.a:2,S\n3.c:2,\n\nmail/new:\n2.b\n\nmail/tmp:\n");
   EXPECT_THAT(requests[2], HasSubstr("keep=on"));
   EXPECT_THAT(requests[4], testing::AllOf(HasSubstr("elid=mysql%2Eshop"), HasSubstr("keep=on")));
 
   // All of it, as it was then: a letter that he has read since isn't there twice, nor one read while it was saved.
   Restore("--user nobody --date 2026-01-04", {"<doc/>", Place("home"), "<doc><ok/></doc>", "<doc><ok/></doc>"});
-  EXPECT_EQ(Run(look), "old\ngone\n\nmail/cur:\n1.a:2,S\n3.c:2,\n\nmail/new:\n2.b\n\nmail/tmp:\n");
+  EXPECT_EQ(Run(look), "old\nsite/cur/gone\n\nmail/cur:\n1.a:2,S\n3.c:2,\n\nmail/new:\n2.b\n\nmail/tmp:\n");
 }
 
 TEST_F(RestoreTest, WhatIsMissingStandsInTheReport) {
