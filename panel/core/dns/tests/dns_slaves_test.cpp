@@ -47,6 +47,7 @@ TYPED_TEST(Slaves, FetchFromAnotherAddressThanThatOfTheirName) {
   this->InPanel("ip -n outside addr add 192.0.2.22/24 dev eth0");
   ASSERT_TRUE(this->Soon("curl -ks " + url));
   this->Must("slaveserver.edit sok=ok nocheck=on username=root url=" + url + " password=" + this->RootPassword);
+  EXPECT_TRUE(this->Idle());
   this->AddZone("first.test", "ann");
   EXPECT_TRUE(this->SlaveAnswers("www.first.test A", "SERVFAIL"));
   EXPECT_TRUE(this->Idle());
