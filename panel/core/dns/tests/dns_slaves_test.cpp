@@ -227,10 +227,17 @@ TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
   this->Must("slaveserver.follow");
   EXPECT_TRUE(this->Soon("pkill -9 tvodns_slave"));  // as by a reboot
   EXPECT_TRUE(this->Idle());
-  this->InPanel("ip route add unreachable 192.0.2.2");  // or its firewall knows only the old address
-  this->Must("slaveserver.follow");
-  EXPECT_TRUE(this->Idle());
-  this->InPanel("ip route del unreachable 192.0.2.2");
+  // Or its firewall knows only the old address, or its panel does.
+  const std::pair<const char*, const char*> walls[] = {
+      {"ip route add unreachable 192.0.2.2", "ip route del unreachable 192.0.2.2"},
+      {"cd /srv/slave/var; mkdir -p userconf; cp -a userconf /tmp; echo 'Access 192.0.2.1' >>userconf/panvera.root",
+       "cd /srv/slave/var; rm -r userconf; cp -a /tmp/userconf ."}};
+  for (const auto& [raise, lower] : walls) {
+    this->InPanel(raise);
+    this->Must("slaveserver.follow");
+    EXPECT_TRUE(this->Idle());
+    this->InPanel(lower);
+  }
   this->Must("slaveserver.follow");
   EXPECT_TRUE(this->Idle());
   this->Must(this->Record("moved.test", "rtype=a name=new ip=192.0.2.9"));

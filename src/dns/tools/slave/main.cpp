@@ -230,7 +230,7 @@ void Sync(axo_client::Client& local, const axo_args::Args& args) {
   }
 
   const auto zones = local.Query("func=slaveserver.domainbyns&namespace=?", args["namespace"]);
-  bool answers = true;
+  bool lets_in = true;
   for (const auto& row : zones.elems()) {
     const Zone zone{row.Text("name"), args["master"], row.Text("dnssecstatus"), slave->master == args["master"]};
     try {
@@ -238,13 +238,13 @@ void Sync(axo_client::Client& local, const axo_args::Args& args) {
       if (CreateOrChange(*slave, zone)) Refresh(*slave, zone);  // it may have missed changes
       SetStatus(zone.domain, SlaveStatus::Accepted, slave->id);
     } catch (const axo_err::Error& error) {
-      answers &= error.type() != "client";
+      lets_in &= !StringSet{"client", "auth"}.contains(error.type()) && error.object() != "ip";
       SetStatus(zone.domain, SlaveStatus::Failed, slave->id);
       Report(local, "create", args["sync"], zone.domain, slave->id, error.what(),
              {{"param_masterip", zone.master}, {"dnssecstatus", zone.dnssecstatus}});
     }
   }
-  if (answers) local.Query("func=slaveserver.synced&elid=?&master=?", slave->id, args["master"]);
+  if (lets_in) local.Query("func=slaveserver.synced&elid=?&master=?", slave->id, args["master"]);
 }
 
 void Describe(axo_args::Args& args) {
