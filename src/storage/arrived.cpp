@@ -73,6 +73,11 @@ done)sh";
   RunOn({"sh", "-c", script, "sh"}, user, folder, links);
 }
 
+void OpenFolders(const std::string& user, const std::string& home) {
+  const StringVector line{"find", "-H", home, "-type", "d", "!", "-perm", "-u+w", "-exec", "chmod", "u+w", "{}", "+"};
+  axo_proc::Execute(line, 0).SetTimeout(Patience()).SetUser(user).Result();
+}
+
 void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists) {
   // The first line is "3 V1798492501 N4 G...": the next letter gets number 4. No box gets a letter each second, so what
   // a clock shows is higher than all before, also after several restores.
@@ -104,7 +109,8 @@ done)sh";
 
 StringSet LetterLists(const std::string& user, const std::string& folder, const std::string& name) {
   constexpr size_t most = 16 << 20;
-  axo_proc::Execute find({"find", folder, "-type", "f", "-name", name, "-printf", "%P\\n"}, axo_proc::Execute::OutPipe);
+  axo_proc::Execute find({"find", "-H", folder, "-type", "f", "-name", name, "-printf", "%P\\n"},
+                         axo_proc::Execute::OutPipe);
   const auto lists = axo_stream::ReadAtMost(find.SetTimeout(Patience()).SetUser(user).Out(), most);
   if (!lists) find.Terminate();
   return str::Split<StringSet>(lists.value_or(""), "\n");

@@ -8,6 +8,10 @@
 /// What has to be minded when a customer's files come back.
 namespace backup2 {
 
+/// Lets a whole home's files be replaced also where their owner has closed a folder to himself, as Drupal does with
+/// that of its settings. tar gives it its mode again.
+void OpenFolders(const std::string& user, const std::string& home);
+
 /// Removes files that have come only in part, as their owner: the next time they would pass for his own. The paths are
 /// relative to the folder.
 void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files);

@@ -366,9 +366,10 @@ void ImportAxo4Arc::ExtractFiles(const StringSet& excluded) {
   // Root goes on writing his logs, so these are never replaced.
   for (const bool overwrite : {true, false}) {
     if (overwrite && !replace_) continue;
+    if (overwrite) backup2::OpenFolders(user_, account_->Home);
     StringVector line = {"--extract",  "--no-same-owner", "--warning=no-timestamp",
                          Signs,        "--verbose",       "--quoting-style=literal",
-                         "--anchored", "--no-wildcards",  overwrite ? "--overwrite" : "--skip-old-files"};
+                         "--anchored", "--no-wildcards",  overwrite ? "--overwrite-dir" : "--skip-old-files"};
     for (const std::string& name : excluded) line.push_back("--exclude=" + name);
     if (overwrite) line.push_back("--exclude=logs");
     line.insert(line.end(), {"--wildcards", "--exclude=php-bin/*"});

@@ -154,6 +154,7 @@ int SyncUserFiles::Result() {
   const std::string known = letters ? axo_file::ConcatPath(target_.directory, letters.name()) : "";
   const std::string& home = target_.directory;
   const StringSet standing = home.empty() ? StringSet() : backup2::LetterLists(user_, home);
+  if (overwrite_) backup2::OpenFolders(user_, home.empty() ? axo_user::GetHome(user_) : home);
   const int files = Copy(ssh, members("!"), overwrite_, known);
   const int logs = Copy(ssh, members(""), false, "");
   // Until the domains lead here more letters come to the old server, and mail programs know their numbers. Whoever has
@@ -171,7 +172,7 @@ axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
   const std::string letters =
       " -type f '(' -path '*/cur/*' -o -path '*/new/*' -o -name 'dovecot*' -o -name .dovecot.sieve -o "
       "-name 'panvera-rule-*' ')' -print";
-  const std::string any = "find " + axo_proc::Escape(target_.directory) + letters + " -quit";
+  const std::string any = "find -H " + axo_proc::Escape(target_.directory) + letters + " -quit";
   if (target_.directory.empty() || axo_proc::Execute(any, axo_proc::Execute::OutPipe).SetUser(user_).Str().empty())
     return {};
 
@@ -242,7 +243,7 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
                                    "--quoting-style=literal",
                                    "--warning=no-timestamp",
                                    "--checkpoint=100",
-                                   overwrite ? "--overwrite" : "--skip-old-files"};
+                                   overwrite ? "--overwrite-dir" : "--skip-old-files"};
   if (!letters.empty()) line.insert(line.end(), {"--anchored", "--no-wildcards", "--exclude-from=" + letters});
   if (!target_.directory.empty()) line.insert(line.end(), {"-C", target_.directory});
   const axo_file::Attrs secret(0600);

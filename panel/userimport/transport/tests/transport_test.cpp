@@ -187,9 +187,13 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   EXPECT_EQ(testkit::ReadFile("homes/new/subscriptions"), "Hers\nLater\n");
   testkit::Must(
       "cd homes && mkdir -p old/box/.sieve new/box/.sieve && echo discard >old/box/.dovecot.sieve && "
-      "echo keep >new/box/.dovecot.sieve && chown -R games old/box new/box");
+      "echo keep >new/box/.dovecot.sieve && ln new/www/page new/www/twin && chmod 440 new/www/page && "
+      "echo other >old/www/twin && echo new >old/www/shut/set && echo old >new/www/shut/set && "
+      "chown -R games old/box new/box */www/shut old/www/twin && chmod 500 */www/shut");
   EXPECT_EQ(copy(true), "0");
-  EXPECT_EQ(Shell("cd homes/new && cat www/page logs/access; stat -c %a%U www/page").text, "new\nlive\n751games\n");
+  EXPECT_EQ(
+      Shell("cd homes/new && cat www/page www/twin www/shut/set logs/access; stat -c %a%U www/page www/shut").text,
+      "new\nother\nnew\nlive\n751games\n500games\n");
   EXPECT_EQ(testkit::ReadFile("homes/new/box/.dovecot.sieve"), "keep\n") << "it follows the rules in this panel";
 
   testkit::Must("chown root homes/new/www && chmod 755 homes/new/www && echo more >homes/old/www/more");
@@ -202,7 +206,8 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   // A file with less in it than it says is filled up with zeros. And one that a killed copying has begun, beside one
   // that it only came to.
   testkit::Must(
-      "cd homes/old && chmod 644 www/more && touch www/bad && mkdir -p mail/.Old/cur mail/cur mail/tmp mail/new && "
+      "cd homes && mv new disk && ln -s disk new && cd old && chmod 644 www/more && touch www/bad && mkdir -p "
+      "mail/.Old/cur mail/cur mail/tmp mail/new && "
       "echo letter >mail/new/1.a && ln mail/new/1.a mail/.Old/cur/2.a && echo whole >www/cut && chown -R games . && "
       "mount --bind /sys/kernel/mm/transparent_hugepage/enabled www/bad && cd ../new && mkdir -p mail/cur mail/new "
       "mail/tmp && echo letter >mail/cur/1.a:2,S && echo wh >www/cut && chown -R games mail www && cd ../.. && "
