@@ -4,9 +4,11 @@
 #include <libaxo/axocrypto.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axouser.h>
+#include <storage/patience.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -115,6 +117,11 @@ void RemoveLeft(const std::string& user, const std::string& folder, StringSet cu
   std::erase_if(cut, [&](const std::string& file) { return stays(file, false); });
   if (!last.empty() && !stays(last, true)) cut.insert(last);
   RemoveCut(user, folder, cut);
+  if (last.empty() || user == "root") return;
+  // Until its end tar has an empty file, closed to all, in the place of each link that leads upwards.
+  const std::string line =
+      "find . -type f -empty -perm 000 -newerct @" + str::Str(since) + " ! -newerct @" + str::Str(end + 1) + " -delete";
+  axo_proc::Execute(line, 0).SetTimeout(Patience()).SetUser(user).SetDir(folder).Result();
 }
 
 void RemoveWords(const std::string& user, const std::string& path) {

@@ -234,10 +234,13 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
   const std::string words = str::Trim(Run(ssh, "mktemp " + Words + std::string(WordsEnd, 'X')).Str());
   if (ssh.Result() != 0 || words.empty()) throw axo_err::Error("userimport", "files_read", source_.host);
 
-  std::vector<std::string> line = {"stdbuf",
-                                   "-oL",
+  // With "-p" a folder would be closed to the web server until all in it has come, and for good after a kill.
+  std::vector<std::string> line = {"sh",
+                                   "-c",
+                                   "umask 0; exec stdbuf -oL \"$@\"",
+                                   "sh",
                                    "tar",
-                                   "-xvpf",
+                                   "-xvf",
                                    "-",
                                    "--no-same-owner",
                                    "--quoting-style=literal",

@@ -210,12 +210,13 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
       "mail/.Old/cur mail/cur mail/tmp mail/new && "
       "echo letter >mail/new/1.a && ln mail/new/1.a mail/.Old/cur/2.a && echo whole >www/cut && chown -R games . && "
       "mount --bind /sys/kernel/mm/transparent_hugepage/enabled www/bad && cd ../new && mkdir -p mail/cur mail/new "
-      "mail/tmp && echo letter >mail/cur/1.a:2,S && echo wh >www/cut && chown -R games mail www && cd ../.. && "
+      "mail/tmp && echo letter >mail/cur/1.a:2,S && echo wh >www/cut && ln -s ../mail ../old/www/up && "
+      "install -m 0 /dev/null www/up && chown -R games mail www && cd ../.. && "
       "printf '%s /tmp/userimport.aaaaaaaaaa\\n./www/cut\\n' $(date -d '-1 min' +%s) >var/userimport_names.games");
   EXPECT_THAT(copy(false), HasSubstr("www/bad: File shrank"));
-  EXPECT_EQ(Shell("cd homes/new && cat www/cut mail/.*/cur/?.a && ls mail/* www/bad 2>&1").text,
-            "whole\nletter\nls: cannot access 'www/bad': No such file or directory\nmail/cur:\n1.a:2,S\n\nmail/new:\n\n"
-            "mail/tmp:\n");
+  EXPECT_EQ(Shell("cd homes/new && cat www/cut mail/.*/cur/?.a && readlink www/up; ls mail/* www/bad 2>&1").text,
+            "whole\nletter\n../mail\nls: cannot access 'www/bad': No such file or directory\n"
+            "mail/cur:\n1.a:2,S\n\nmail/new:\n\nmail/tmp:\n");
   testkit::Must(
       "umount homes/old/www/bad && echo good >homes/old/www/bad && echo mine >homes/new/www/cut && "
       "touch -d '-1 day' homes/new/www/cut && "
