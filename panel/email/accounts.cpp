@@ -11,8 +11,6 @@
 #include <tvodb/limit_totals.h>
 #include <tvodb/tvodb.h>
 
-#include <algorithm>
-
 namespace tvopriv_email {
 namespace {
 
@@ -40,23 +38,6 @@ struct SizeLimit : CountLimit {
   SizeLimit() : CountLimit("email_quota", "COALESCE(MAX(e.maxsize), 0)", OwnedBoxes) { SetIsResource(); }
   bool IsLess(const std::string& limit, const std::string& used) const override {
     return limit != "0" && Limit::IsLess(limit, used);
-  }
-  /// A box for which nobody chose a size has that of the old limit. Whoever gets a higher one because such a box is full
-  /// means that box.
-  void Follow(const UserCursor& user, const std::string& before, const std::string& value) const override {
-    const long size = std::min(str::Int(value), 999'999'999L);  // 0 for any
-    if (str::Int(before) <= 0 || (size > 0 && size < str::Int(before))) return;
-    const StringVector boxes =
-        Column("SELECT e.id FROM " + OwnedBoxes + " WHERE d.users=? AND e.maxsize=?", user->Id, before);
-    if (boxes.empty()) return;
-    BeginChange();
-    for (const std::string& id : boxes) {
-      const Box box = GetCache()->Get<tvo_db::EmailTable>(id);
-      box->MaxSize = static_cast<int>(size);
-      box->Post();
-      ChangeBox(box, {.size = true});
-    }
-    email::Mta()->Flush();
   }
 };
 

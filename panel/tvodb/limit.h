@@ -35,8 +35,6 @@ class Limit {
   virtual std::string GetUsed(const UserCursor& user) const = 0;
   /// A new value is to hold on the server too. Called again with the old one when the request fails.
   virtual void SetLimit(const UserCursor& user, const std::string& value) const;
-  /// What he has may grow with his limit. Never called to go back.
-  virtual void Follow(const UserCursor&, const std::string& /*before*/, const std::string& /*value*/) const {}
   /// Whether the limit is below what is used.
   virtual bool IsLess(const std::string& limit, const std::string& used) const;
 

@@ -183,7 +183,6 @@ void SetOne(const UserCursor& user, const Limit& limit, const std::string& key, 
   AXO_DEBUG(logger, "Set limit '%s' for user '%s' to '%s'", key.c_str(), user->Name.AsString().c_str(), value.c_str());
   new jobSetLimit(user->Id.AsString(), limit, before);
   limit.SetLimit(user, value);
-  limit.Follow(user, before, value);
   if (owned) CheckChain(GetUser(user->Id.AsString()), key);
 }
 

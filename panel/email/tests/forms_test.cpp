@@ -146,8 +146,6 @@ TEST_F(MailTest, LimitsHold) {
   AddBox("one@dan.example");
   EXPECT_THAT(Must("email.edit elid=one@dan.example"), HasSubstr("maxsize: 10\n"));
   EXPECT_TRUE(Fails("email.edit sok=ok elid=one@dan.example maxsize=11", "11 MiB"));
-  Must("user.edit sok=ok elid=dan limit_emaildomains=1 limit_emails=1 limit_email_quota=20");
-  EXPECT_THAT(LinesWith("one@dan.example"), HasSubstr("bytes=20M")) << "he wanted more room in it";
   EXPECT_THAT(Must("-o xml email.edit sok=ok elid=one@dan.example maxsize=2 forward=none@dan.example"),
               testing::AllOf(HasSubstr("box_without_room"), HasSubstr("forward_to_nobody")));
   AddDomain("left.example");
