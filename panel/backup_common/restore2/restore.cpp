@@ -119,6 +119,7 @@ class Way {
       return !Stays(path) && !ours.Has(path) && !letters.Refuse(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] {
+      if (!keeps_ && job_.user != "root") backup2::OpenFolders(job_.name, place_ + "/data/");
       Files(wanted, date_ == "custom" ? "0" : "022");
       if (job_.user == "root") RestoreZones();
     });

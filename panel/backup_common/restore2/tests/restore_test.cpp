@@ -275,9 +275,10 @@ echo keep | tee {box,own}/.dovecot.sieve >/dev/null; rm box/.sieve/*)sh"),
 TEST_F(RestoreTest, WhoIsHereKeepsWhatHeHas) {
   EXPECT_EQ(Run(R"sh(
 touch own/.system/{db.mysql.shop,metadata.xml}; mkdir -p home/data/{mail,site}/{cur,new,tmp}; cd home/data
-echo old | tee page site/{cur,new}/gone mail/new/1.a mail/new/2.b mail/cur/3.c:2,{,S} >/dev/null; chown -R nobody .; cd ../..
+echo old | tee page site/{cur,new}/gone site/tmp/settings mail/new/1.a mail/new/2.b mail/cur/3.c:2,{,S} >/dev/null
+chmod 444 site/tmp/settings; chmod 555 site/tmp; chown -R nobody .; cd ../..
 save nobody F 2026-01-04 home $PWD/own/.system data
-cd home/data; echo newer >page; rm site/cur/gone mail/new/2.b mail/cur/3*; mv mail/new/1.a mail/cur/1.a:2,S)sh"),
+cd home/data; echo newer | tee page >site/tmp/settings; rm site/cur/gone mail/new/2.b mail/cur/3*; mv mail/new/1.a mail/cur/1.a:2,S)sh"),
             "");
   const std::string all = "--user nobody --date 2026-01-04 --present ",
                     look = "cd home/data; cat page; ls site/cur/gone mail/*";
@@ -295,13 +296,14 @@ cd home/data; echo newer >page; rm site/cur/gone mail/new/2.b mail/cur/3*; mv ma
   // All of it, as it was then: a letter that he has read since isn't there twice, nor one read while it was saved.
   Restore("--user nobody --date 2026-01-04", {"<doc/>", Place("home"), "<doc><ok/></doc>", "<doc><ok/></doc>"});
   EXPECT_EQ(Run(look), "old\nsite/cur/gone\n\nmail/cur:\n1.a:2,S\n3.c:2,\n\nmail/new:\n2.b\n\nmail/tmp:\n");
+  EXPECT_EQ(Run("cd home/data/site; cat tmp/settings; stat -c %a tmp"), "old\n555\n") << "closed, as by Drupal";
 }
 
 TEST_F(RestoreTest, WhatIsMissingStandsInTheReport) {
   EXPECT_EQ(Run(R"sh(
 mkdir home/data/{closed,full}; echo x >home/data/closed/page; echo x >home/data/good; head -c 90000 /dev/urandom >home/data/large
 chown -R nobody home; save nobody F 2026-01-04 home data
-echo changed >home/data/good; chmod 555 home/data/closed; : >list)sh"),
+echo changed >home/data/good; chown root home/data/closed; : >list)sh"),
             "");
   const std::string all = "--user nobody --date 2026-01-04";
   const struct {
@@ -337,14 +339,14 @@ save nobody F 2026-01-06 home $PWD/own/.system data)sh");
 
   // The same goes for a site without its settings.
   Run(R"sh(echo x >home/data/closed/settings.php; document='<doc><list name="webdomain"><elem/></list></doc>'
-save nobody F 2026-01-07 home $PWD/own/.system data; rm home/data/closed/settings.php; chmod 555 home/data/closed)sh");
+save nobody F 2026-01-07 home $PWD/own/.system data; rm home/data/closed/settings.php)sh");
   Restore("--user nobody --date 2026-01-07", {"<doc><ok/></doc>", Place("home")});
   // And for jobs: one that mirrors the home elsewhere would delete there what is missing.
   EXPECT_THAT(Report(),
               testing::AllOf(HasSubstr("Sites: New ones stay suspended"), HasSubstr("Scheduled jobs: New ones wait")));
 
   // A full disk has such files in part. So has this limit, which the archive's pieces don't reach.
-  Run(R"sh(chmod 755 home/data/closed; head -c 90000 /dev/urandom >home/data/closed/settings.php
+  Run(R"sh(chown nobody home/data/closed; head -c 90000 /dev/urandom >home/data/closed/settings.php
 save nobody F 2026-01-08 home $PWD/own/.system data; rm home/data/closed/settings.php var/*report*)sh");
   const rlimit none{RLIM_INFINITY, RLIM_INFINITY}, most{60'000, RLIM_INFINITY};
   signal(SIGXFSZ, SIG_IGN);
