@@ -1,6 +1,7 @@
 // Mails about space that runs out. Other modules say before the function whose it is, in rows of its reply.
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
+#include <tvoapi/emailnotify.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/email_notify.h>
 #include <tvocommonbase/periodic.h>
@@ -66,6 +67,7 @@ class FreeSpaceNotify : public tvo_api::Action {
     }
     for (const auto& [reseller, users] : for_resellers) SendSummary(reseller, users);
     if (!for_root.empty()) SendSummary(Root, for_root);
+    TellAdministrators(by_user, tell_root);
   }
 
  private:
@@ -86,6 +88,24 @@ class FreeSpaceNotify : public tvo_api::Action {
     }
     if (!table.empty()) table = GetHTMLNode(boxes, "table", {{"__table__", table}}, reader);
     return str::Append(table, info, "<br>");
+  }
+
+  // Those besides "root", each of the users whom he sees. Super administrators have one choice together.
+  static void TellAdministrators(std::map<std::string, Rows>& by_user, bool tell_super) {
+    const auto cache = tvo_db::GetCache();
+    const auto user = cache->Get<tvo_db::User>();
+    for (const std::string& name :
+         cache->Column("SELECT name FROM users WHERE level>=29 AND active='on' AND name<>?", Root)) {
+      user->AssertByName(name);
+      const bool wanted = user->Level >= axo_access::Super ? tell_super : IsNotifyEnabled(user->Id.AsString(), Key);
+      if (!wanted || tvo_api::GetVerifiedEmail(name).empty()) continue;
+      Contents seen;
+      for (const auto& customer : tvo_api::InternalCall("user", {{"su", name}}).GetNodes("/doc/elem/name"))
+        if (user->Name.Lookup(customer.Str()))
+          if (const Rows& rows = by_user[user->Id.AsString()]; !rows.empty())
+            seen[customer.Str()] = GetContentForUser(rows, name);
+      if (!seen.empty()) SendSummary(name, seen);
+    }
   }
 
   static void SendSummary(const std::string& reader, const Contents& users) {

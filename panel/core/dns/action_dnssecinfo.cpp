@@ -240,6 +240,7 @@ struct DnssecNotify : tvo_api::Event {
     for (const auto& [user, level] : readers) {
       const std::string address = tvo_api::GetVerifiedEmail(user);
       if (address.empty() || !notify::CanDnssecNotify(user)) continue;
+      if (level == axo_access::Admin && !Sees(user, ses.Param("owner"))) continue;
       const std::string type = ses.Param("message_type") + (level >= axo_access::Admin ? "_for_admin" : "");
       try {
         notify::SendCustomHTMLMessage(notify::GetHTMLNode("dnssec_email", type + "_title", places, user),
@@ -253,6 +254,12 @@ struct DnssecNotify : tvo_api::Event {
   }
 
  private:
+  // A filter may hide the domain's owner from an administrator.
+  static bool Sees(const std::string& admin, const std::string& owner) {
+    return owner.empty() || tvo_api::InternalCall("user", {{"su", admin}})
+                                .GetNode("/doc/elem[name=" + axo_xml::EscapePropValue(owner) + "]");
+  }
+
   static StringMap Places(const Session& ses) {
     const std::string name = ses.Param("domain"), time = ses.Param("update_time");
     StringMap places = {{"__ip__", ses.Param("ip")},

@@ -240,6 +240,11 @@ while (my $client = $server->accept) {
   ASSERT_EQ(Call(confirm + "1p) authinfo=fay:secret1").code, 0);
   ASSERT_EQ(Call(confirm + "2p) authinfo=gil:secret1").code, 0);
   ASSERT_EQ(Call(confirm + "3p)").code, 0);
+  // An administrator who is shown one of them hears of that one.
+  ASSERT_EQ(Call("admin.edit sok=ok name=eve passwd=secret1").code, 0);
+  ASSERT_EQ(Call("userrights.filter sok=ok plid=eve elid=user name=gil").code, 0);
+  ASSERT_EQ(Call("usrparam authinfo=eve:secret1 sok=ok lang=en email=eve@example.com free_space=on").code, 0);
+  ASSERT_EQ(Call(confirm + "4p) authinfo=eve:secret1").code, 0);
   ASSERT_EQ(InPanel(": >/tmp/mails").code, 0);
 
   ASSERT_EQ(Call("free_space_notify").code, 0);
@@ -247,7 +252,8 @@ while (my $client = $server->accept) {
               testing::AllOf(HasSubstr("RCPT TO:<fay@example.com>\n<!DOCTYPE html>"), Not(HasSubstr("gil@example.com")),
                              HasSubstr("RCPT TO:<root@xn--mller-kva.example>\n<!DOCTYPE html>"),
                              HasSubstr("<h3>fay</h3><p>Disk space: 18 MiB in use, 20 MiB granted.</p>"
-                                       "<h3>gil</h3><p>Disk space: 2 MiB in use, 1 MiB granted.</p>")));
+                                       "<h3>gil</h3><p>Disk space: 2 MiB in use, 1 MiB granted.</p>"),
+                             HasSubstr("RCPT TO:<eve@example.com>\n"), HasSubstr("space left:</p><h3>gil</h3>")));
 
   // An address that is refused costs nobody else his mail.
   ASSERT_EQ(InPanel(": >/tmp/mails; touch /tmp/refuse").code, 0);
