@@ -148,14 +148,16 @@ void AddToSpf(ZoneRecords& records, const std::string& domain, const StringSet& 
   records.Change(*spf, str::Join(words, " "));
 }
 
-void DropFromSpf(ZoneRecords& records, const std::string& domain, const std::string& address) {
+/// "sends": a site here goes on to send from that address. Others would take its letters for spam where the record names
+/// only the provider that has the mail now.
+void DropFromSpf(ZoneRecords& records, const std::string& domain, const std::string& address, bool sends = false) {
   StringSet listed;
   const auto spf = GetSPFAddress(records, domain, listed);
   if (!spf) return;
   StringVector words = str::Words(spf->value);
   std::erase_if(words, [&](const std::string& word) { return AllowedAddress(word) == address; });
   if (words == str::Words(GetSPFAutoRecord({}))) return records.Delete({*spf});
-  if (listed.contains(address)) records.Change(*spf, str::Join(words, " "));
+  if (listed.contains(address) && !sends) records.Change(*spf, str::Join(words, " "));
 }
 
 // DKIM and DMARC.
@@ -302,8 +304,10 @@ void CreateAutoTXTRecords_s(Session& ses) {
 void DeleteAutoMailRecords_s(Session& ses) {
   ZoneRecords records(ses);
   const std::string domain = MailDomain(ses);
-  if (std::string address = ses.Param("email_ips"); test::Ip(address))
-    DropFromSpf(records, domain, NormalAddress(address));
+  if (std::string address = ses.Param("email_ips"); test::Ip(address)) {
+    address = NormalAddress(address);
+    DropFromSpf(records, domain, address, records.SiteAddresses(domain).contains(address));
+  }
   // Whoever has led the domain to another server before has moved its mail there too.
   std::string elsewhere;
   if (records.LeadingHere(domain, ses.Param("email_ips")).empty())

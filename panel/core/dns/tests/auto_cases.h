@@ -128,6 +128,16 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   for (const char* gone : {"mail.eu.corp.example AAAA", "s._domainkey.eu.corp.example TXT", "eu.corp.example MX"})
     EXPECT_TRUE(Answers(gone, ""));
   EXPECT_TRUE(Answers("mail.corp.example A", "192.0.2.1"));
+
+  // The mail has moved, and a site stays that sends.
+  const std::string senders = "\"v=spf1 ip4:192.0.2.1 include:relay.example -all\"";
+  Must(Record("corp.example", "name=shop rtype=txt 'value=v=spf1 include:relay.example -all'"));
+  Must(Site("su=ann name=shop.corp.example ipaddrs=192.0.2.1"));
+  Must(Mail("su=ann name=shop.corp.example ipsrc=192.0.2.1"));
+  EXPECT_TRUE(Answers("shop.corp.example TXT", senders));
+  Must("emaildomain.delete su=ann elid=shop.corp.example");
+  EXPECT_TRUE(Answers("shop.corp.example TXT", senders));
+  Must("webdomain.delete su=ann elid=shop.corp.example");
   EXPECT_EQ(Remembered("corp.example"), "");
 
   // The administrators can have all mail go through servers of theirs.
