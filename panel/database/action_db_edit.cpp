@@ -97,10 +97,10 @@ void Create(const Session& ses, const Driver& driver, const ServerCursor& server
   database->Server = server->Id;
   database->Post();
   const bool limited = !ses.conn.isInternal();
-  if (limited) tvo_limit::CheckLimit(owner, "db");
+  if (limited) tvo_limit::CheckLimit(ses, owner, "db");
 
   if (!ses.Param("user").empty() || !ses.Param("username").empty()) AddFirstUser(ses, DatabaseKey(name, server->Name));
-  if (limited) tvo_limit::CheckLimit(owner, "db_users");  // only now is the new one counted
+  if (limited) tvo_limit::CheckLimit(ses, owner, "db_users");  // only now is the new one counted
 }
 
 }  // namespace

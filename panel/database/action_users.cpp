@@ -265,7 +265,7 @@ void ActionDbUsers::Set(Session& ses, const std::string& elid) const {
   if (!IsActive(owner->Id.AsString())) driver->DisableUser(place.name, user);
 
   ses.SetIParam("db_user_name", user);
-  if (!ses.conn.isInternal()) tvo_limit::CheckLimit(owner, "db_users");
+  if (!ses.conn.isInternal()) tvo_limit::CheckLimit(ses, owner, "db_users");
   if (!joins) Record(ses, place, elid, user);
   ses.NewNode("id", user);
 }

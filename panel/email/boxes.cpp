@@ -366,7 +366,7 @@ void ActionBoxes::New(Session& ses) const {
   box->Path = axo_file::ConcatPath(DomainFolder(domain), name);
   SetFields(ses, box, owner);
   box->Post();
-  for (const char* limit : {"emails", "email_quota"}) tvo_limit::CheckLimit(owner, limit);
+  for (const char* limit : {"emails", "email_quota"}) tvo_limit::CheckLimit(ses, owner, limit);
   SetNames(ses, box, domain);
   AddBox(box);
   // Where these are missing each program makes its own, under another name, and Outlook keeps what it sends on that

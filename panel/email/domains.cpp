@@ -298,7 +298,7 @@ void ActionDomains::New(Session& ses) const {
   SetCertificate(ses, domain);
   domain->Post();
   NoteNew(domain);
-  tvo_limit::CheckLimit(owner, "emaildomains");
+  tvo_limit::CheckLimit(ses, owner, "emaildomains");
   if (domain->Secure) tvo_limit::CheckLimit(owner, "ssl");
   AddDomain(domain);
   TellHooks(ses, domain);

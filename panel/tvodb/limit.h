@@ -68,6 +68,8 @@ void KeepUnknown(const UserCursor& user, const tvo_api::Session& ses);
 
 /// To be called once a new object is stored: throws when the user, or one of his owners, has more than he may.
 void CheckLimit(const UserCursor& user, const std::string& name);
+/// But what an administrator brings back from a backup was the user's, as by a hand-over beyond his limit.
+void CheckLimit(const tvo_api::Session& ses, const UserCursor& user, const std::string& name);
 
 struct Usages {
   std::int64_t used = 0;

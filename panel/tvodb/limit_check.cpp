@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/session.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/limit_registry.h>
 #include <tvodb/tvodb.h>
 
@@ -198,6 +199,10 @@ void CheckLimit(const UserCursor& user, const std::string& name) {
   Registry();
   AXO_LOG(logger, TRACE, "%s user = '%s' limit_name = '%s'", "CheckLimit", user->Name.AsString().c_str(), name.c_str());
   CheckChain(user, "limit_" + name);
+}
+
+void CheckLimit(const tvo_api::Session& ses, const UserCursor& user, const std::string& name) {
+  if (!tvo_api::HasAllRights(ses.auth)) CheckLimit(user, name);
 }
 
 void CheckLimits(const UserCursor& user) {

@@ -101,7 +101,7 @@ bool StoreNewRow(const Session& ses, const Domain& domain) {
   // Who may have none himself can get one from an administrator, who then looks after it.
   const bool by_admin = IsAdmin(ses) || tvo_api::MayGiveNames(ses);
   const bool looked_after = owner && by_admin && tvo_limit::GetLimit(owner, "domains") == "0";
-  if (owner && !looked_after) tvo_limit::CheckLimit(owner, "domains");
+  if (owner && !looked_after) tvo_limit::CheckLimit(ses, owner, "domains");
   return stands;
 }
 

@@ -237,7 +237,7 @@ void ActionFTPUser::TableSet(Session& ses, const Account& account) const {
     RememberChoice(ses, account);
   }
   account->Post();
-  if (is_new) tvo_limit::CheckLimit(owner, "ftp_users");
+  if (is_new) tvo_limit::CheckLimit(ses, owner, "ftp_users");
 
   // What one customer has put in the place of his folder must not keep "ftp.reconfigure" from writing everybody else.
   if (!MakeHome(account->Home, owner) && new_home) throw axo_err::Access("home", account->Home);

@@ -157,6 +157,14 @@ TEST_F(MailTest, LimitsHold) {
   EXPECT_TRUE(Fails("email.edit sok=ok name=two plid=dan.example passwd=secret", "2 mailboxes"));
   for (const char* list : {"aliases=$(seq -s' ' 1001)", "forward=$(seq -s' ' -f %g@x.example 1001)"})
     EXPECT_TRUE(Fails(std::string("email.edit sok=ok elid=one@dan.example su=dan \"") + list + '"', "have 1000 other"));
+
+  // But an administrator brings back all that he had.
+  const std::string backup = "backup2.metadata user=dan filename=tmp/dan.xml report_owner=root ours=on command=";
+  Must(backup + "dump");
+  Must("email.delete elid=one@dan.example");
+  AddBox("two@dan.example");
+  Must(backup + "restore");
+  EXPECT_THAT(Must("email su=dan"), testing::AllOf(HasSubstr("\none "), HasSubstr("\ntwo ")));
 }
 
 TEST_F(MailTest, ALockedOrVastBoxKeepsNoOtherFromBeingMeasured) {

@@ -76,7 +76,7 @@ bool BeginsWithPhp(const UserCursor& user) {
 }
 
 void ActionWebDomain::CheckLimits(const Session& ses, const Record& site, const UserCursor& owner) {
-  if (!ses.Has("elid")) tvo_limit::CheckLimit(owner, "webdomains");
+  if (!ses.Has("elid")) tvo_limit::CheckLimit(ses, owner, "webdomains");
   if (site->Php && IsPhpMode(site->PhpMode)) tvo_limit::CheckLimit(owner, site->PhpMode);
   if (ses.Checked("secure")) tvo_limit::CheckLimit(owner, "ssl");
   if (ses.Checked("cgi")) tvo_limit::CheckLimit(owner, "cgi");
