@@ -148,8 +148,8 @@ void AddToSpf(ZoneRecords& records, const std::string& domain, const StringSet& 
   records.Change(*spf, str::Join(words, " "));
 }
 
-/// "sends": a site here goes on to send from that address. Others would take its letters for spam where the record names
-/// only the provider that has the mail now.
+/// "sends": a site here goes on to send from that address. Others would take its letters for spam where the record
+/// names only the provider that has the mail now.
 void DropFromSpf(ZoneRecords& records, const std::string& domain, const std::string& address, bool sends = false) {
   StringSet listed;
   const auto spf = GetSPFAddress(records, domain, listed);
