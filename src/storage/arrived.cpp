@@ -78,6 +78,10 @@ void OpenFolders(const std::string& user, const std::string& home) {
   axo_proc::Execute(line, 0).SetTimeout(Patience()).SetUser(user).Result();
 }
 
+void OpenFolders(const std::string& user, const std::string& folder, const StringSet& closed) {
+  RunOn({"chmod", "u+w", "--"}, user, folder, closed);
+}
+
 void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists) {
   // The first line is "3 V1798492501 N4 G...": the next letter gets number 4. No box gets a letter each second, so what
   // a clock shows is higher than all before, also after several restores.

@@ -11,6 +11,8 @@ namespace backup2 {
 /// Lets a whole home's files be replaced also where their owner has closed a folder to himself, as Drupal does with
 /// that of its settings. tar gives it its mode again.
 void OpenFolders(const std::string& user, const std::string& home);
+/// Only these, by their paths in the folder.
+void OpenFolders(const std::string& user, const std::string& folder, const StringSet& closed);
 
 /// Removes files that have come only in part, as their owner: the next time they would pass for his own. The paths are
 /// relative to the folder.

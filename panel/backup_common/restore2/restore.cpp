@@ -119,7 +119,6 @@ class Way {
       return !Stays(path) && !ours.Has(path) && !letters.Refuse(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] {
-      if (!keeps_ && job_.user != "root") backup2::OpenFolders(job_.name, place_ + "/data/");
       Files(wanted, date_ == "custom" ? "0" : "022");
       if (job_.user == "root") RestoreZones();
     });
@@ -362,7 +361,7 @@ class Way {
           "Nothing tells that this backup is the server's own: it is older than the seals that the panel gives them "
           "now, or somebody has changed it in the storage. Download the files, look at them, and put in place what is "
           "good");
-    StringSet in_its_place, folders;
+    StringSet in_its_place, folders, closed;
     bool lacks_scripts = false;  // that were changed since the first archive
     bool has_scripts = false;    // perhaps, whatever they are called
     const StringVector dates = backup_.DatesOf([&](std::string_view line) {
@@ -376,9 +375,12 @@ class Way {
         in_its_place.insert(backup2::DecodeFileName(std::string(path)));
       if (folders.size() < MostNames && type == "link" && Stands(path, S_IFDIR))
         folders.insert(backup2::DecodeFileName(std::string(path)));
+      if (closed.size() < MostNames && type == "dir" && Stands(path, S_IFDIR, S_IWUSR))
+        closed.insert(backup2::DecodeFileName(std::string(path)));
       return true;
     });
     backup2::MakeWay(job_.name, place_, folders);
+    if (!keeps_) backup2::OpenFolders(job_.name, place_, closed);
     // A folder takes the place of a link: what lies behind that is something else, and stays as it is. It takes that of
     // a file too, now: it comes with the last archive, and most of what is in it with the first.
     if (!in_its_place.empty() && !keeps_ &&
@@ -405,12 +407,13 @@ class Way {
     backup2::BackupReport(job_.user, job_.owner).SaveMetadataReport(doubt, "/", "file");
   }
 
-  /// Whether a file of that type stands there now. A home that is a link stays one, and so do the server's: an undo
-  /// brings back what was behind them.
-  bool Stands(std::string_view path, mode_t type) const {
+  /// Whether a file of that type stands there now, and has none of the rights `without`. A home that is a link stays
+  /// one, and so do the server's: an undo brings back what was behind them.
+  bool Stands(std::string_view path, mode_t type, mode_t without = 0) const {
     struct stat info {};
     const std::string live = axo_file::ConcatPath(place_, backup2::DecodeFileName(std::string(path)));
-    return job_.user != "root" && path != "data" && lstat(live.c_str(), &info) == 0 && (info.st_mode & S_IFMT) == type;
+    return job_.user != "root" && path != "data" && lstat(live.c_str(), &info) == 0 &&
+           (info.st_mode & (S_IFMT | without)) == type;
   }
 
   void FilesOf(const std::string& date, const Wanted& wanted, const std::string& umask) {

@@ -296,7 +296,11 @@ cd home/data; echo newer | tee page >site/tmp/settings; rm site/cur/gone mail/ne
   // All of it, as it was then: a letter that he has read since isn't there twice, nor one read while it was saved.
   Restore("--user nobody --date 2026-01-04", {"<doc/>", Place("home"), "<doc><ok/></doc>", "<doc><ok/></doc>"});
   EXPECT_EQ(Run(look), "old\nsite/cur/gone\n\nmail/cur:\n1.a:2,S\n3.c:2,\n\nmail/new:\n2.b\n\nmail/tmp:\n");
-  EXPECT_EQ(Run("cd home/data/site; cat tmp/settings; stat -c %a tmp"), "old\n555\n") << "closed, as by Drupal";
+  const std::string closed = "cd home/data/site; cat tmp/settings; stat -c %a tmp";  // as by Drupal
+  EXPECT_EQ(Run(closed), "old\n555\n");
+  Run("echo newer >home/data/site/tmp/settings; echo 2026-01-04 data/site >list");
+  Restore("--user nobody --files list", {Place("home")});
+  EXPECT_EQ(Run(closed), "old\n555\n");
 }
 
 TEST_F(RestoreTest, WhatIsMissingStandsInTheReport) {
