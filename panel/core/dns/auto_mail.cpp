@@ -306,7 +306,9 @@ void DeleteAutoMailRecords_s(Session& ses) {
   const std::string domain = MailDomain(ses);
   if (std::string address = ses.Param("email_ips"); test::Ip(address)) {
     address = NormalAddress(address);
-    DropFromSpf(records, domain, address, records.SiteAddresses(domain).contains(address));
+    // Whatever address visitors reach the site at.
+    const bool sends = !records.SiteAddresses(domain).empty() && std::ranges::count(ServerAddresses(), address);
+    DropFromSpf(records, domain, address, sends);
   }
   // Whoever has led the domain to another server before has moved its mail there too.
   std::string elsewhere;

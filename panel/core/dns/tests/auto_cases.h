@@ -132,7 +132,7 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   // The mail has moved, and a site stays that sends.
   const std::string senders = "\"v=spf1 ip4:192.0.2.1 include:relay.example -all\"";
   Must(Record("corp.example", "name=shop rtype=txt 'value=v=spf1 include:relay.example -all'"));
-  Must(Site("su=ann name=shop.corp.example ipaddrs=192.0.2.1"));
+  Must(Site("su=ann name=shop.corp.example ipaddrs=192.0.2.7"));
   Must(Mail("su=ann name=shop.corp.example ipsrc=192.0.2.1"));
   EXPECT_TRUE(Answers("shop.corp.example TXT", senders));
   Must("emaildomain.delete su=ann elid=shop.corp.example");
