@@ -30,7 +30,7 @@ void NoteDeleted(const std::string& user, const std::string& now) {
 }
 
 /// His own backups stay in their storage, marked; those that he has made by hand go. They are marked as well: a storage
-/// that is away keeps them, and the next one of his name would see them.
+/// that is away keeps them, and the next one of his name would see them. Of somebody who was never here all stay.
 void LeaveBackups(const std::string& user, bool was_here = true) {
   const std::string now = axo_date::DateTime().AsDateTime();
   const BackupToken token(axo_cf::GetParam("BackupToken"));

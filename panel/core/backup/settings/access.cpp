@@ -326,7 +326,8 @@ void _CheckStorage(tvo_api::Session& ses, const BackupToken& token) {
   const axo_file::Tmp file("tmp/check#");
   axo_file::Write(file.path, "test");
   axo_file::Truncate(file.path, 1 << 20);
-  const std::string name = axo_file::Name(file.path);
+  // It is encrypted like archives. These come back spoilt where an SSH account greets its programs with a text.
+  const std::string name = axo_file::Name(file.path) + ".tgz.aes";
 
   ses.ProgressAddSteps(6);
   ses.ProgressSetComment("mkdir");
@@ -340,7 +341,12 @@ void _CheckStorage(tvo_api::Session& ses, const BackupToken& token) {
   if (!StorageFind(storage, name)) throw axo_err::Error("file_was_not_put", name);
   axo_file::Write(file.path, "");
   ses.ProgressNextStep("download");
-  storage->Get(name, file.path);
+  try {
+    storage->Get(name, file.path);
+  } catch (const std::runtime_error&) {
+    storage->Delete(name);
+    throw axo_err::Error("backup2", "spoilt");
+  }
   ses.ProgressNextStep("delete");
   storage->Delete(name);
   ses.ProgressNextStep("check");
