@@ -105,8 +105,13 @@ class ReplaceSite : public SiteStep {
     const auto home = owner->GetHome(), folder = home.GetFolder(path);
     // A link may lead to another site's.
     if (!folder || folder.RealName() != axo_file::ConcatPath(home.RealName(), path)) return;
+    // By such a link Apache finds a site with automatic subdomains under its own name.
+    const auto is_itself = [&](const std::string& name) {
+      return folder.Info(name).IsLink() && folder.ReadLink(name) == ".";
+    };
     for (auto dir = folder.GetDir(); dir.Read();)
-      if (!dir.HasPrefix(Statistics) && !(stays_ + "/").starts_with(folder.RealName() + "/" + dir.name() + "/") &&
+      if (!dir.HasPrefix(Statistics) && !is_itself(dir.name()) &&
+          !(stays_ + "/").starts_with(folder.RealName() + "/" + dir.name() + "/") &&
           datapass::FindSiteWithin(owner, axo_file::ConcatPath(root, dir.name()), {id}).empty())
         dir->Remove(dir.name(), true);
   }
