@@ -122,8 +122,9 @@ int Import4::Run() {
   if (databases) attempt([&] { LoadRemoteDatabases(); });
   if (files)
     attempt([&] {
+      const std::string fpm_sites = SitesOnFpm();
       CopyRemoteFiles();
-      FixDirAccess();
+      FixDirAccess(fpm_sites);
       ConvertMail();
     });
   attempt([&] { LetsencryptImport(); });
@@ -156,11 +157,19 @@ void Import4::CopyRemoteFiles() {
   }
 }
 
-void Import4::FixDirAccess() try {
+std::string Import5Mintu::SitesOnFpm() {
+  std::string names;
+  for (const auto& site : source_.List("webdomain").GetNodes("/doc/elem[php_mode='php_mode_fcgi_nginxfpm']"))
+    str::inpl::Append(names, userimport::KeyOf(site, "name"), " ");
+  return names;
+}
+
+void Import4::FixDirAccess(const std::string& fpm_sites) try {
   Here("func=webdomain.diraccess.repair",
        {{"user", username_},
         {"remotehomedir", Param("remotehomedir")},
         {"overwrite", Param("overwrite")},
+        {"fpm_sites", fpm_sites},
         {"unread", str::OnOff(Param("remote_type") != "panvera4")}});  // there the passwords lay elsewhere
 } catch (const axo_err::Error& error) {
   if (error.type() != "missed" || error.object() != "function") throw;  // a server without sites

@@ -84,7 +84,9 @@ class Import4 : public ImportAbstract {
   virtual void LoadRemoteDatabases();
   virtual void CopyRemoteFiles();
   /// Files that protect folders name their password files by the source's paths.
-  void FixDirAccess();
+  void FixDirAccess(const std::string& fpm_sites);
+  /// The previous version has none.
+  virtual std::string SitesOnFpm() { return {}; }
   /// Boxes have accounts of their own there, and the user can't read them.
   virtual void FixRemoteEmailFileAccess(std::shared_ptr<axo_rpc::SSH> ssh);
   /// It may keep letters in files that no mail server here reads.
@@ -128,6 +130,7 @@ class Import5Mintu : public Import4 {
  protected:
   void LoadRemoteDatabases() override;
   void ConvertMail() override {}
+  std::string SitesOnFpm() override;
   void LetsencryptImport() override;
 
  private:

@@ -313,7 +313,8 @@ class Way {
 
   /// What a ".htaccess" keeps from visitors stays so where no web server reads it.
   void CloseFolders() const {
-    AskOfSites("func=webdomain.diraccess.repair", {{"user", job_.name}, {"remotehomedir", ""}, {"unread", "on"}});
+    AskOfSites("func=webdomain.diraccess.repair",
+               {{"user", job_.name}, {"remotehomedir", ""}, {"unread", "on"}, {"fpm_sites", fpm_sites_}});
   }
 
   /// Until now new ones have told visitors to come back later: half a program, such as Drupal without its settings,
@@ -604,6 +605,8 @@ class Way {
     const axo_xml::XmlFile document(Document());
     former_home_ = convert::FormerHome(document);
     has_sites_ = bool(document.GetNode("//list[@name='webdomain']/elem"));
+    for (const auto& mode : document.GetNodes("//list[@name='webdomain']/elem/param[.='php_mode_fcgi_nginxfpm']"))
+      str::inpl::Append(fpm_sites_, mode.Parent().GetProp("elid"), " ");
     for (const auto& elem : document.GetNodes("//list[@name='db']/elem")) known_[elem.GetProp("elid")];
     for (const auto& type : document.GetNodes("//list[@name='db']/elem/param[@name='type']"))
       known_[type.Parent().GetProp("elid")] = type.Str();
@@ -658,6 +661,7 @@ class Way {
   StringSet standing_;  // databases, if there are any
   std::string former_home_;
   bool has_sites_ = false;
+  std::string fpm_sites_;
   bool has_gaps_ = true;  // not all files have come
   StringSet cut_;         // files that have come in part
   StringMap known_;       // databases of the document, by their keys, with the types of their servers if it tells them

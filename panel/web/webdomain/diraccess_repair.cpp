@@ -541,12 +541,15 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
             .only_asked = only_asked,
             .was_on_apache = ses.Has("site") && !only_asked};
   if (plan.was_on_apache) tvo_api::NoteUnfinished(NoteKind, ses.Param("site"));
+  const auto had_fpm = str::Split<StringSet>(ses.Param("fpm_sites"), " ");
   StringMap shown;  // the folder below its own that a site shows
   const auto sites = tvo_api::InternalCall(ses, "webdomain", {{"out", "xml"}, {"su", user}});
   for (const auto& row : sites.GetNodes("/doc/elem")) {
     const std::string site = row.Text("name"), docroot = row.Text("docroot");
     const std::string path = ConcatPath(owner->Home, docroot);
     const bool on_apache = IsOnApache(site);
+    if (on_apache && had_fpm.contains(str::puny::Encode(site)))
+      if (const Folder root = OpenRoot(owner, path)) KeepReadableAddresses(root, owner);
     if (on_apache && ses.Checked("unread")) continue;
     if (ses.Has("site") && str::puny::Encode(site) != ses.Param("site")) continue;
     if (docroot.empty()) {

@@ -17,7 +17,8 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 /// stays beside it. Where nginx serves a site alone, which reads no such file, folders that one closes to everybody are
 /// closed to it, too, and without PHP a folder into which one leads all visitors becomes the site's own.
 /// `remotehomedir` is where the homes lay on the other server; with `overwrite` users who exist get the file's
-/// passwords, and with `unread` sites on Apache stay as they are. With `site` it is only about that one, and with
+/// passwords, and with `unread` sites on Apache stay as they are, but for the readable addresses of `fpm_sites`, which
+/// had PHP-FPM where the files come from. With `site` it is only about that one, and with
 /// `asked` only about passwords that files ask for since this version of the panel.
 struct ActionDirAccessRepair : tvo_api::Action {
   ActionDirAccessRepair();
@@ -32,6 +33,11 @@ void RepairDirAccess(const std::string& site, const UserCursor& owner, bool only
 /// its scripts do. Those that ask for a password become protected folders. With many `sites` it looks at each less
 /// often.
 void CloseFolders(const std::string& site, const std::string& path, const UserCursor& owner, size_t sites);
+
+/// With PHP-FPM nginx sends readable addresses to the site's index.php, or to that of the folder in which they lie.
+/// Apache does so by rules in the root, and an application that was set up on nginx, such as WordPress, has written
+/// none: a site that leaves PHP-FPM gets them.
+void KeepReadableAddresses(const axo_file::safe::Folder& root, const UserCursor& owner);
 
 /// Replaces a file in a site's folder. Without an undo: such a file does no harm when the request fails, and each
 /// change that can be taken back keeps its folder open.

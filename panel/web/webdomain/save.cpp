@@ -89,8 +89,6 @@ void Describe(Session& ses, const SiteCursor& site, const UserCursor& owner) {
   AddFPMInfo(ses, owner->Id);
 }
 
-// With PHP-FPM nginx sends readable addresses to the site's index.php, or to that of the folder in which they lie.
-// Apache does so by rules in the root, and an application that was set up on nginx has written none.
 const char Rules[] = R"(RewriteEngine On
 RewriteCond %{REQUEST_FILENAME} !-f
 RewriteCond %{REQUEST_FILENAME} !-d
@@ -98,14 +96,6 @@ RewriteCond %{DOCUMENT_ROOT}/$1/index.php -f
 RewriteRule ^((?!wp-)[^/]+)/(?!.*[.](?!(?:html?|xml|txt|json)$)[^/.]*$) /$1/index.php [L]
 FallbackResource /index.php
 )";
-
-void KeepReadableAddresses(const Session& ses, const SiteCursor& site, const UserCursor& owner,
-                           const axo_file::safe::Folder& root) {
-  const bool had_fpm = ses.OldValue("php") == "on" && ses.OldValue("php_mode") == PhpModeFpm;
-  if (!had_fpm || !site->Php || site->PhpMode == PhpModeFpm) return;
-  if (root.Info("index.php").IsFile() && root.Info(".htaccess").IsMissed())
-    new axo_job::safe::CreateFile(root, ".htaccess", Rules, OwnedBy(owner, 0644));
-}
 
 /// nginx hands out pages and pictures whatever its .htaccess files say, and without PHP all else, too. Plug-ins keep
 /// orders and dumps in folders that one closes: those stay so when a site leaves Apache.
@@ -236,6 +226,11 @@ void ChoosePlace(Session& ses, const SiteCursor& site, const UserCursor& owner) 
 
 }  // namespace
 
+void KeepReadableAddresses(const axo_file::safe::Folder& root, const UserCursor& owner) {
+  if (root.Info("index.php").IsFile() && root.Info(".htaccess").IsMissed())
+    new axo_job::safe::CreateFile(root, ".htaccess", Rules, OwnedBy(owner, 0644));
+}
+
 void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   web::LockConfig();  // the owner of a new one may just be suspended
   const UserCursor owner = site->IsNew() ? ChooseOwner(ses, ses.Param("owner")) : GetOwner(site);
@@ -269,7 +264,8 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   tvo_api::NoteUnfinished("webdomain", site->Name);
   const auto root = ObtainDocRoot(site, owner, ses.Checked("skip_wwwskel"));
   PrepareStatistics(ses, site, owner, root);
-  KeepReadableAddresses(ses, site, owner, root);
+  const bool had_fpm = ses.OldValue("php") == "on" && ses.OldValue("php_mode") == PhpModeFpm;
+  if (had_fpm && site->Php && site->PhpMode != PhpModeFpm) KeepReadableAddresses(root, owner);
   KeepFoldersClosed(ses, site, owner);
   if (site->Secure) ObtainCertificate(ses, site, owner);
   if (!site->Secure && ses.OldValue("secure") == "on" && ses.OldValue("hsts") == "on")

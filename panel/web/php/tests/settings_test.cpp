@@ -224,6 +224,10 @@ TEST_F(Settings, AnApplicationFromPhpFpmKeepsItsReadableAddressesOnApache) {
     EXPECT_TRUE(Answers("http://pages.example/2026/a-post/", std::string("Page by ") + sapi));
     EXPECT_THAT(Get("http://pages.example/shop/tea/green.html"), HasSubstr(std::string("Shop by ") + sapi));
   }
+  // The files of who moves in from PHP-FPM have no such rules either.
+  As("bob", "rm " + Root("pages.example") + "/.htaccess");
+  Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on fpm_sites=pages.example");
+  EXPECT_TRUE(Answers("http://pages.example/2026/a-post/", "Page by cgi-fcgi"));
 }
 
 TEST_F(Settings, UnderItkTheModuleAndCgiRunEachSiteAsItsOwnerAndKeepNeighboursOut) {
