@@ -123,7 +123,8 @@ void CpanelConv::ConvertWebDomain() {
     convert::Site made{.name = site.name,
                        .aliases = str::Join(aliases, " "),
                        .addresses = str::Append(setting("ip"), ip6, " "),
-                       .email = setting("serveradmin"),
+                       // Of an added domain there, it names the subdomain behind that.
+                       .email = str::Replace(setting("serveradmin"), "@" + name, "@" + site.name),
                        .certificate = certificates_.contains(name) ? name : "",
                        .only_https = setting("ssl_redirect") == "1",
                        .home = site.folder,

@@ -175,8 +175,9 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "2G\nshort_open_tag = on\n\nphp_flag short_open_tag on\n"},
       {"sed 's/^serveralias.*/serveralias: \"*.main.test\"/;s/main.test$/_wildcard_.&/' userdata/main.test "
        ">userdata/_wildcard_.main.test; echo 'ftp:*:1:1:acct:/home/acct/public_ftp:/bin/ftpsh' >proftpdpasswd",
-       "grep -oE '>(wildcard|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml",
-       ">*.main.test\n>wildcard.main.test\n>wildcard.main.test\n"},
+       "grep -oE '>(wildcard|webmaster|[*]\\.)[^<]*|>ftp<' out/.system/metadata.xml",
+       ">webmaster@main.test\n>*.main.test\n>wildcard.main.test\n>webmaster@wildcard.main.test\n>wildcard.main.test\n"
+       ">webmaster@shop.test\n"},
       {"sed 's/public_html/blog/' userdata/main.test >userdata/blog.main.test",
        "grep -oE 'webdomain.edit. elid=[^ >]*' out/.system/metadata.xml | head -n 1",
        "webdomain.edit\" elid=\"main.test\"\n"},
