@@ -187,7 +187,9 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
                      .addresses = str::Join(addresses_, " "),
                      .php = HasPhp(site),
                      .cgi = Allows("manage_phosting_cgi")};
-  if (const XmlNode zone = Find(site, "properties/dns-zone")) made.email = zone.GetProp("email");
+  // Mostly its owner's, who can have his mail elsewhere: what the site sends as such an address fails its DMARC.
+  if (const XmlNode zone = Find(site, "properties/dns-zone"); zone && zone.GetProp("email").ends_with("@" + name))
+    made.email = zone.GetProp("email");
   if (const XmlNode scripting = Find(site, "phosting/limits-and-permissions/scripting"); scripting && made.php)
     if (const std::string version = scripting.GetProp("php_handler_id"); convert::IsOldPhp(version))
       Missing("phpversions", name + ": " + version);

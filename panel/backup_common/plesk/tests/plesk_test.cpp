@@ -107,6 +107,8 @@ TEST_F(PleskTest, WhatADumpLacks) {
       {"sed -i 's/type=\"plain\">/type=\"crypt\">$6$salt$/' " + info,
        "grep -o 'generated' out/.system/*.xml; grep -o '[^>]*[$]salt[$][A-Z][a-z]*-' out/.system/*.xml",
        "generated\n$6$salt$Jdoe-\n$6$salt$Ftp-\n$6$salt$Ann-\n{CRYPT}$6$salt$Mail-\n"},
+      {"sed -i 's/host@main.test/owner@far.test/' " + info, "grep -o 'email\">owner@far.test' out/.system/*.xml",
+       "email\">owner@far.test\n"},  // the zone's alone
       {"sed -i '/<dns-zone/,/.dns-zone>/d' " + info, "grep -c domain.record out/.system/*.xml", "0\n"},
       {"sed -i 's|<properties>|&<status><disabled-by name=\"admin\"/></status>|' " + info,
        "grep -o '<elem [^>]*active=\"off\"' out/.system/*.xml | cut -d' ' -f2,3",
