@@ -389,11 +389,15 @@ void OpenShutFolders(const std::string& queue, const std::string& old_owner) {
 }
 
 std::string FolderOfProgram(const UserPtr& owner, const std::string& docroot) {
-  static const StringSet pages = {"pub", "public", "web", "webroot"};
-  const std::string home = axo_file::GoodPath(owner->Home), root = axo_file::GoodPath(docroot);
-  const auto [above, name] = axo_file::SplitPath(root);
-  // Directly in the home, or where new sites are made, other things lie around it.
-  return pages.contains(name) && above.starts_with(home + "/") && above != home + "/www" ? above : root;
+  const std::string home = axo_file::GoodPath(owner->Home);
+  std::string folder = axo_file::GoodPath(docroot);
+  // Tools such as Deployer make "current" a link to the newest release, which lies beside it.
+  for (const StringSet& names : {StringSet{"pub", "public", "web", "webroot"}, StringSet{"current"}}) {
+    const auto [above, name] = axo_file::SplitPath(folder);
+    // Directly in the home, or where new sites are made, other things lie around it.
+    if (names.contains(name) && above.starts_with(home + "/") && above != home + "/www") folder = above;
+  }
+  return folder;
 }
 
 std::string FindSiteWithin(const UserPtr& owner, const std::string& path, const StringSet& others) {

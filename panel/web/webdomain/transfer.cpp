@@ -217,9 +217,9 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
 
   const SiteCursor site = GetDomain(ses, name);  // as the deletion has left it
   const UserCursor new_owner = tvo_db::UserByName(params.new_owner), old_owner = tvo_db::UserByName(params.old_owner);
-  const std::string path = GetWebDomRelPath(site), old_docroot = site->DocRoot;
+  const std::string path = GetWebDomRelPath(site), folder = GetRelPath(ses, params), old_docroot = site->DocRoot;
   const std::string new_docroot = axo_file::ConcatPath(new_owner->Home, path);
-  DefaultLongtaskCommitMove(params, GetRelPath(ses, params));
+  DefaultLongtaskCommitMove(params, folder);
   site->User = new_owner->Id;
   site->DocRoot = new_docroot;
   site->SslCert = datapass::NewName(params.queue, site->SslCert);
@@ -243,7 +243,8 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
   }
   // As his others: it comes back with him.
   if (!new_owner->Active && GetDomain(ses, name)->Active) tvo_api::Submit("webdomain.suspend", {{"elid", name}});
-  MoveNameLinks(site, OpenParent(old_owner, old_docroot), OpenParent(new_owner, new_docroot), new_owner);
+  if (folder == path)  // else what lies around it has gone along
+    MoveNameLinks(site, OpenParent(old_owner, old_docroot), OpenParent(new_owner, new_docroot), new_owner);
   return result;
 }
 

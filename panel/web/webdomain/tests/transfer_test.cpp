@@ -187,6 +187,10 @@ TEST_F(Transfer, AProgramAroundItsPagesGoesAlong) {
   Sh("test ! -e " + Root("shop"));
   ASSERT_EQ(Pass("plain.example"), "done") << Newest("error");
   EXPECT_TRUE(Answers("http://plain.example/", "<h1>plain.example"));
+  AddSite("released.example", "home=www/app/current/public");
+  As("bob", "cd " + Root("app") + " && mkdir releases && mv current releases/1 && ln -s releases/1 current");
+  ASSERT_EQ(Pass("released.example"), "done") << Newest("error");
+  EXPECT_TRUE(Answers("http://released.example/", "<h1>released.example"));
 
   AddSite("inner.shop.example", "home=www/two/public");
   AddSite("beside.example", "home=www/two/beside");
