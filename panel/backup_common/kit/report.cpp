@@ -42,11 +42,14 @@ class Report {
     }
     root.DropProp("viewed");
     rows_ = xml_.GetNodes("/doc/elem").size();
+    for (const auto& row : xml_.GetNodes("/doc/elem[not(@restore)]")) named_.insert(Kind(row));
     return *this;
   }
 
+  /// Behind one user's thousands of files, as after a full disk, the others are still named: they are restored again.
   void Add(const axo_xml::XmlNode& row) {
-    if (rows_++ < MostRows)
+    const bool first = named_.insert(Kind(row)).second;
+    if (rows_++ < MostRows || first)
       Root().AppendChild(row);
     else
       Root().SetProp("full", "yes");
@@ -71,10 +74,15 @@ class Report {
     return "/doc/elem[@restore=" + axo_xml::EscapePropValue(id) + "]";
   }
 
+  static std::string Kind(const axo_xml::XmlNode& row) {
+    return row.GetProp("owner") + (row.GetProp("type") == "file" ? " file" : "");
+  }
+
   axo_file::Lock alone_;
   std::string path_;
   axo_xml::Xml xml_;
   std::size_t rows_ = 0;
+  StringSet named_;
 };
 
 /// What an archive names can be megabytes long.

@@ -88,6 +88,9 @@ TEST(RestoreReport, CollectsWhatThePanelRefuses) {
   for (int twice = 0; twice < 2; ++twice)
     SaveFileReport("bob", "ann", str::Replace(std::string(9000, '\n'), "\n", "x\n"), 0);
   EXPECT_LT(axo_file::Info(GetReportFile("ann")).Size(), 500'000);
+  // Whoever else isn't back whole is restored once more.
+  SaveFileReport("cid", "ann", "letter\npage\n", 0);
+  EXPECT_TRUE(Report().ends_with("<elem name=\"letter\" owner=\"cid\" type=\"file\"/></doc>\n"));
 
   // A run without failures leaves a report too.
   GetBackupReport(GetReportFile("ann"), true);
