@@ -11,27 +11,18 @@ constexpr int Pause = 2;  // seconds
 
 }  // namespace
 
-std::vector<std::string> SshCommand(const std::string& program, const std::string& port, const std::string& key) {
-  return {program,
-          "-q",
-          "-o",
-          "StrictHostKeyChecking=accept-new",
-          "-o",
-          "BatchMode=yes",
-          "-o",
-          "ConnectTimeout=60",
-          "-o",
-          "ServerAliveInterval=60",
-          "-o",
-          "ServerAliveCountMax=10",
-          program == "scp" ? "-P" : "-p",
-          port,
-          "-i",
-          key};
+std::vector<std::string> SshCommand(const std::string& port, const std::string& key) {
+  return {"ssh", "-q",
+          "-o",  "StrictHostKeyChecking=accept-new",
+          "-o",  "BatchMode=yes",
+          "-o",  "ConnectTimeout=60",
+          "-o",  "ServerAliveInterval=60",
+          "-o",  "ServerAliveCountMax=10",
+          "-p",  port,
+          "-i",  key};
 }
 
-Ssh::Ssh(const std::string& host, const std::string& port, const std::string& key)
-    : argv_(SshCommand("ssh", port, key)) {
+Ssh::Ssh(const std::string& host, const std::string& port, const std::string& key) : argv_(SshCommand(port, key)) {
   argv_.push_back(host);
   argv_.emplace_back();
 }

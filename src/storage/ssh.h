@@ -6,9 +6,9 @@
 
 namespace backup2 {
 
-/// "ssh" or "scp" with the options that all calls have; the words that follow begin with the host. Nobody is asked for
+/// "ssh" with the options that all calls have; the words that follow begin with the host. Nobody is asked for
 /// anything, and a server that falls silent ends the call.
-std::vector<std::string> SshCommand(const std::string& program, const std::string& port, const std::string& key);
+std::vector<std::string> SshCommand(const std::string& port, const std::string& key);
 
 /// Runs commands in the panel's folder on another server. One that can't be reached is tried again, unless the command
 /// has a redirected stream: what went through that can't be had twice.

@@ -5,14 +5,16 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostream_misc.h>
-#include <libaxo/axotest.h>
 #include <libaxo/axothread_state.h>
+#include <poll.h>
 #include <storage/beside.h>
 #include <storage/crypt.h>
 #include <storage/kinds/ssh.h>
 #include <storage/patience.h>
 #include <storage/ssh.h>
+#include <unistd.h>
 
+#include <chrono>
 #include <exception>
 #include <sstream>
 #include <stdexcept>
@@ -27,8 +29,24 @@ constexpr int ShortWait = 30;     // seconds, for what only tidies up
 constexpr size_t LongestLine = 1 << 16;
 constexpr size_t LargestListing = 64 << 20;  // bytes: the server may be anybody's
 
-/// A customer names it. What begins with "-" is an option, which can run programs here, and what has a slash is a file
-/// of this server for scp. ssh gets it without the brackets.
+/// Stands before what a command prints. The account's .bashrc can say something first, such as a greeting.
+constexpr char Begin[] = "it-begins-here";
+
+/// Reads that much from the pipe. Whoever reads on sees when nothing comes.
+void SkipGreeting(int pipe) {
+  using Clock = std::chrono::steady_clock;
+  const std::string end = std::string(Begin) + "\n";
+  const auto latest = Clock::now() + std::chrono::seconds(Patience());
+  std::string said;
+  for (char next = 0; said.size() < LongestLine && !said.ends_with(end); said += next) {
+    pollfd wait{pipe, POLLIN, 0};
+    const auto rest = std::chrono::duration_cast<std::chrono::milliseconds>(latest - Clock::now()).count();
+    if (rest <= 0 || poll(&wait, 1, static_cast<int>(rest)) <= 0 || read(pipe, &next, 1) != 1) return;
+  }
+}
+
+/// A customer names it. What begins with "-" is an option, which can run programs here, and what has a slash is no
+/// host. ssh gets it without the brackets.
 std::string CheckHost(const std::string& host) {
   const size_t begin = host.find_first_not_of("[]");
   if (begin == std::string::npos || host[begin] == '-' || host.find('/') != std::string::npos)
@@ -40,11 +58,6 @@ std::string CheckHost(const std::string& host) {
 std::string SocketPath(const BackupToken& token, const std::string& host, const std::string& key) {
   const std::string login = str::Join(StringVector{host, token.GetParam("port"), key}, "\n");
   return "tmp/ssh." + str::hex::Encode(axo_hash::Hash(axo_hash::htSha256).Update(login)).substr(0, 32);
-}
-
-std::string NodeAddress(std::string address) {
-  std::string copy = address;
-  return test::Ip6(copy) ? "[" + address + "]" : address;
 }
 
 }  // namespace
@@ -75,19 +88,13 @@ SshStorage::~SshStorage() {
   }
 }
 
-StringVector SshStorage::Command(const std::string& program) const {
-  StringVector argv = SshCommand(program, token_.GetParam("port"), key_file_);
+StringVector SshStorage::Shell(const std::string& command) const {
+  StringVector argv = SshCommand(token_.GetParam("port"), key_file_);
   // Only the panel's own storage tells its server. To a customer's, root's settings would lend root's keys.
   if (key_file_ == own_.path && token_.GetParam("server").empty())
     argv.insert(argv.begin() + 1, {"-F", "none", "-o", "IdentitiesOnly=yes"});
-  argv.insert(argv.end(), {"-o", "ControlMaster=auto", "-o", "ControlPersist=15", "-o", "ControlPath=" + socket_});
-  return argv;
-}
-
-StringVector SshStorage::Shell(const std::string& command) const {
-  StringVector argv = Command("ssh");
-  argv.push_back(str::Replace(host_, {{"[", ""}, {"]", ""}}));
-  argv.push_back(command);
+  argv.insert(argv.end(), {"-o", "ControlMaster=auto", "-o", "ControlPersist=15", "-o", "ControlPath=" + socket_,
+                           str::Replace(host_, {{"[", ""}, {"]", ""}}), command});
   return argv;
 }
 
@@ -101,19 +108,20 @@ void SshStorage::Run(const std::string& command) const {
 }
 
 void SshStorage::Get(const std::string& name, const std::string& local) {
-  const std::string stored = axo_file::ConcatPath(root_, name);
+  const std::string stored = axo_proc::Escape(axo_file::ConcatPath(root_, name));
   MakeBeside(local, [&](const std::string& fresh) {
-    if (SkipEncrypt(name)) {
-      StringVector argv = Command("scp");
-      argv.insert(argv.end(), {host_ + ":" + stored, fresh});
-      axo_proc::Execute scp(argv, 0);
-      if (RunPatiently(scp, fresh) != 0) throw axo_err::Error("scp failed");
-      return;
-    }
     // Each program alone holds its end of the pipe, so that it learns when the other one has gone.
     axo_proc::Pipe pipe;
-    axo_proc::Execute source(Shell("cat " + axo_proc::Escape(stored)), 0);
+    axo_proc::Execute source(Shell("echo " + std::string(Begin) + "; cat " + stored), 0);
     source.RedirectOutTo(pipe.move_write_side()).Run();
+    SkipGreeting(pipe.read_side());
+    if (SkipEncrypt(name)) {
+      const ResHandle file(open(fresh.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC));
+      axo_proc::Execute copy({"cat"}, 0);
+      const int written = RunPatiently(copy.RedirectInTo(pipe.move_read_side()).RedirectOutTo(file), fresh);
+      if (RunPatiently(source) != 0 || written != 0) throw axo_err::Error("scp failed");
+      return;
+    }
     Cipher cipher(Cipher::Decrypt, password_, "", fresh);
     RunPatiently(cipher.process.RedirectInTo(pipe.move_read_side()), fresh);
     cipher.Finish();
@@ -126,7 +134,8 @@ void SshStorage::Delete(const std::string& name) {
 }
 
 void SshStorage::List(StringList& list, const std::string& dir) {
-  auto listing = Remote("ls " + axo_proc::Escape(axo_file::ConcatPath(root_, dir)), axo_proc::Execute::OutPipe);
+  auto listing = Remote("echo " + std::string(Begin) + "; ls " + axo_proc::Escape(axo_file::ConcatPath(root_, dir)),
+                        axo_proc::Execute::OutPipe);
   const auto text = axo_stream::ReadAtMost(listing.Out(), LargestListing);
   if (!text) {
     listing.Terminate();
@@ -136,7 +145,10 @@ void SshStorage::List(StringList& list, const std::string& dir) {
   if (const int code = listing.Result(); code < 0 || code == Unreachable)
     throw std::runtime_error("Can't list '" + dir + "' on " + host_);
   std::istringstream lines(*text);
-  for (std::string line; std::getline(lines, line);) {
+  std::string line;
+  while (std::getline(lines, line) && !line.ends_with(Begin)) {
+  }
+  while (std::getline(lines, line)) {
     if (list.size() > axo_rpc::MostNames) throw std::runtime_error("Too many names in '" + dir + "' on " + host_);
     if (const std::string name = axo_file::Name(line); IsSafeName(name)) list.push_back(name);
   }
@@ -207,7 +219,7 @@ void SftpStorage::RealMkDir(const std::string& path) {
 }
 
 RemoteStorage::RemoteStorage(const BackupToken& token)
-    : SshStorage(token, NodeAddress(token.GetParam("ip")), token.GetParam("key_path")) {}
+    : SshStorage(token, token.GetParam("ip"), token.GetParam("key_path")) {}
 
 bool RemoteStorage::Put(const std::string&, const std::string&) {
   throw std::runtime_error("Put: Bad code. Failed to use node storage type for upload");

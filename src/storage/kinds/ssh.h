@@ -16,12 +16,10 @@ class SshStorage : public Storage {
   void RmDir(const std::string& path) override;
 
  protected:
-  /// `host` is as scp wants it. Without the file of a key it uses the token's own.
+  /// An IPv6 address may stand in brackets. Without the file of a key it uses the token's own.
   SshStorage(const BackupToken& token, const std::string& host, const std::string& key_file);
   ~SshStorage();
 
-  /// A program's words, up to its own.
-  StringVector Command(const std::string& program) const;
   StringVector Shell(const std::string& command) const;
   /// A command there that nobody waits for longer than Patience.
   axo_proc::Execute Remote(const std::string& command, int flags = 0) const;

@@ -82,6 +82,7 @@ TEST_F(Servers, KeepBackups) {
   std::string content(3'000'000, 'x');
   for (size_t i = 0; i < content.size(); i += 7) content[i] = static_cast<char>(i * i >> 5);
   WriteFile("piece", content);
+  WriteFile("home/.bashrc", "printf Welcome");  // is no part of a file or a list
   for (const std::string type : {"ftp", "sftp", "s3", "yandex"}) {
     for (const bool encrypted : {false, true}) {
       SCOPED_TRACE(type + (encrypted ? ", encrypted" : ""));
@@ -122,6 +123,7 @@ TEST_F(Servers, KeepBackups) {
       storage->RmDir(day);
     }
   }
+  fs::remove("home/.bashrc");
   EXPECT_EQ(testkit::Shell("ls tmp | grep -v ssh").text, "") << "keys go with their storage";
   EXPECT_EQ(testkit::Shell("timeout 60 sh -c 'while ls tmp | grep .; do sleep 1; done' >/dev/null; ls tmp").text, "")
       << "a connection that nobody uses ends";

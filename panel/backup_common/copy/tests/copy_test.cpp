@@ -207,14 +207,15 @@ ls store/*/*/*.info | wc -l; sort -n most | tail -1)sh"),
 // It can take minutes to show that a storage is away, and each customer's backup needs it.
 TEST(Copy, AStorageThatIsAwayIsAskedOnceForAllWhoWait) {
   EXPECT_EQ(Try(R"sh(
-mkdir tools; PATH=$PWD/tools:$PATH; printf '#!/bin/sh\nexit 1' >tools/scp
-printf '#!/bin/sh\necho asked >>calls; until [ -e go ]; do sleep 0.1; done; exit 255' >tools/ssh; chmod +x tools/*
+mkdir tools; PATH=$PWD/tools:$PATH
+printf '#!/bin/sh\necho asked >>calls; until [ -e go ]; do sleep 0.1; done; exit 255' >tools/ssh; chmod +x tools/ssh
 export BACKUP_TOKEN="type=sftp;url=own;path=$TOP/p/store;server=id"
 ask() { $copy --server --date $day </dev/null 2>/dev/null & }
 ask; until [ -e calls ]; do sleep 0.1; done; ask; second=$!; ask
 until ls -l /proc/{$second,$!}/fd 2>/dev/null | grep -c backup2_copy.lock | grep -q 2; do sleep 0.1; done
 sleep 0.5; touch go; wait; wc -l <calls; ask; wait; wc -l <calls)sh"),
-            "1\n2\n");
+            "2\n4\n")
+      << "for the server's file, and for the list";
 }
 
 /// Which backups of a storage stay. Sizes and days are short, see `old`.

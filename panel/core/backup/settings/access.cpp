@@ -326,8 +326,7 @@ void _CheckStorage(tvo_api::Session& ses, const BackupToken& token) {
   const axo_file::Tmp file("tmp/check#");
   axo_file::Write(file.path, "test");
   axo_file::Truncate(file.path, 1 << 20);
-  // It is encrypted like archives. These come back spoilt where an SSH account greets its programs with a text.
-  const std::string name = axo_file::Name(file.path) + ".tgz.aes";
+  const std::string name = axo_file::Name(file.path);
 
   ses.ProgressAddSteps(6);
   ses.ProgressSetComment("mkdir");
@@ -341,12 +340,7 @@ void _CheckStorage(tvo_api::Session& ses, const BackupToken& token) {
   if (!StorageFind(storage, name)) throw axo_err::Error("file_was_not_put", name);
   axo_file::Write(file.path, "");
   ses.ProgressNextStep("download");
-  try {
-    storage->Get(name, file.path);
-  } catch (const std::runtime_error&) {
-    storage->Delete(name);
-    throw axo_err::Error("backup2", "spoilt");
-  }
+  storage->Get(name, file.path);
   ses.ProgressNextStep("delete");
   storage->Delete(name);
   ses.ProgressNextStep("check");

@@ -250,11 +250,6 @@ TEST_F(BackupSettingsTest, ReachesServersWithAPassword) {
   EXPECT_THAT(Call(Sftp + "passwd=wrong").text, HasSubstr("refused this login"));
   EXPECT_THAT(Call(Sftp + "passwd=wrong url_sftp=none.invalid").text, HasSubstr("no server of that name"));
   EXPECT_THAT(Call(Sftp + "passwd=keeper-secret path_sftp=/nowhere/x").text, HasSubstr("only below"));
-  // Archives would come back with that text.
-  Sh("sed -i 's/^Subsystem.*/Subsystem sftp internal-sftp/' /etc/ssh/sshd_config; systemctl restart ssh; "
-     "usermod -s /bin/bash keeper; echo 'echo Welcome' >~keeper/.bashrc");
-  EXPECT_THAT(Call(Sftp + "passwd=keeper-secret arch_password=one").text, HasSubstr("isn't what it got"));
-  Sh("rm ~keeper/.bashrc");
   Must(Sftp + "passwd=keeper-secret");
   EXPECT_THAT(Setting("BackupToken"), HasSubstr("url=keeper@192.0.2.1"));
   EXPECT_EQ(Form().Text("auth_type") + Form().Text("passwd") + Form().Text("fmasterkey"), "bypassword");
