@@ -217,6 +217,10 @@ TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
   Must("backup.plan.edit sok=ok id=disk name=Disk module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
        Storage());
   Must("webdomain.edit sok=ok owner=amy name=panel.example");
+  const std::string file = "/etc/nginx/vhosts/amy/panel.example.conf";  // an administrator adds a line
+  Sh("sbin/axoctl -m panvera webdomain.plain sok=ok elid=panel.example nginx_data=\"$(sed '0,/charset/s//add_header "
+     "X-Hand on;\\n\\tcharset/' " +
+     file + ")\"");
   EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan disk backup"), HasSubstr("<ok/>"));
   Must("webdomain.delete su=amy elid=panel.example");
   Sh("echo ServerNameParam panel.example >>etc/panvera.conf");
@@ -226,6 +230,7 @@ TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
     Until("! pgrep -f [b]ackuprun");
     EXPECT_EQ(Must("webdomain su=amy").find("panel.example") != std::string::npos, who == "root") << who;
   }
+  Sh("grep X-Hand " + file);
 }
 
 TEST_F(OldBackup, ListsNoNeighboursFilesBehindALink) {

@@ -122,6 +122,11 @@ void AddSite(Session& ses, const XmlNode& row) {
   if (!ses.Checked("alldata")) return;
 
   const XmlNode data = AddData(backup, site, "webdomain", {{"elid", site.name}});
+  // What an administrator has added to its files. Without it the site is saved all the same.
+  const auto lines =
+      tvopriv_action_metadata::Query().Call("webdomain.plain", {{"elid", site.name}, {"own_lines", "on"}});
+  for (const char* file : {"nginx_data", "apache_data"})
+    if (const auto text = lines.GetNode(std::string("/doc/") + file + "[text()]")) data.AppendChild(text);
   if (row.Text("secure") == "on") Depend(backup, "sslcert", site.owner + "%#%" + data.Text("ssl_cert"), "off");
   AddChildren(ses, site);
 }
