@@ -17,6 +17,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <fstream>
 
 namespace backup_import {
 namespace {
@@ -57,6 +58,23 @@ void Check(const Outcome& outcome, const std::string& trouble) {
   throw axo_err::Error(trouble, "", outcome.said);
 }
 
+bool IsPlainTar(const std::string& path) {
+  std::string head(262, '\0');
+  std::ifstream(path, std::ios_base::binary).read(head.data(), static_cast<std::streamsize>(head.size()));
+  return head.ends_with("ustar");
+}
+
+/// Its owner can still let it grow: no more than `size` of it counts.
+void Pack(const std::string& archive, std::uintmax_t size) {
+  if (size > backup2::RoomIn(archive)) throw convert::NoRoom();
+  const std::string packed = archive + ".new";
+  Check(Run(axo_proc::Execute("head -c " + std::to_string(size) + " " + axo_proc::Escape(archive) + " | pigz -p2 >" +
+                                  axo_proc::Escape(packed),
+                              axo_proc::Execute::OutAndErr)),
+        "Cant split slices");
+  axo_file::Move(packed, archive);
+}
+
 StringVector Names(std::string text) {
   std::replace_if(
       text.begin(), text.end(), [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
@@ -76,7 +94,12 @@ void Importer::Refuse() const {
 }
 
 Source Importer::Recognize(const std::string& archive) const {
-  const auto size = static_cast<std::uintmax_t>(axo_file::Info(archive).Size());
+  auto size = static_cast<std::uintmax_t>(axo_file::Info(archive).Size());
+  // Safari unpacks what it downloads: "bob.tar" is left of "bob.tar.gz".
+  if (IsPlainTar(archive)) {
+    Pack(archive, size);
+    size = static_cast<std::uintmax_t>(axo_file::Info(archive).Size());
+  }
   if (Run({"sbin/tvotar", "--extract", archive, "--list-only", ".system"}).status == 0) return {size, "", "", {}};
   for (const auto& [panel, program] : backup2::GetExternalConvertors()) {
     AXO_LOG(logger, INFO, "Extract username from archive. Try %s", panel.c_str());
