@@ -382,7 +382,7 @@ void ActionBoxes::Set(Session& ses, const std::string& elid) const {
   const Domain domain = email::GetDomain(box->Domain);
   const UserCursor owner = GetOwner(domain);
   SetFields(ses, box, owner);
-  BoxChange change{.size = box->MaxSize.IsChanged(), .password = !ses.IParam(Secret).empty()};
+  BoxChange change{.size = ses.Has("maxsize") && box->MaxSize.IsChanged(), .password = !ses.IParam(Secret).empty()};
   box->Post();
   if (change.size) tvo_limit::CheckLimit(owner, "email_quota");
   change.dropped_aliases = SetNames(ses, box, domain);
