@@ -57,6 +57,11 @@ class Report {
 
   void End(const std::string& id) { xml_.RemoveNodes(Waiting(id)); }
 
+  /// All of him comes anew: what is still missing then is told again.
+  void Forget(const std::string& user) {
+    xml_.RemoveNodes("/doc/elem[not(@restore)][@owner=" + axo_xml::EscapePropValue(user) + "]");
+  }
+
   /// He is back, and the report's attribute "users" names him.
   void NameUser(const std::string& id) {
     const axo_xml::XmlNode row = xml_.GetNode(Waiting(id));
@@ -126,6 +131,7 @@ void BeginRestore(const std::string& report_owner, const std::string& type, cons
   const axo_xml::Xml aside;
   Report report(GetReportFile(report_owner));
   report.Continue().End(id);
+  if (id == user) report.Forget(user);  // not for chosen files
   report.Root().SetProp("type", type).AppendChild(NewRow(aside, user, user, "get_data").SetProp("restore", id));
   report.Save();
 }

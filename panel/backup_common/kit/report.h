@@ -14,7 +14,8 @@ std::string GetReportFile(const std::string& owner);
 // some thousand rows is left out, and the root's attribute "full" tells so.
 
 /// A restore is ordered, or begins. Until EndRestore with the same `id` there is a row that tells who isn't back: a
-/// kill, a restart or a full memory leaves it. Its attribute "restore" is the id.
+/// kill, a restart or a full memory leaves it. Its attribute "restore" is the id. When it is the user, all of him comes
+/// anew, and what he lacked before goes from the report.
 void BeginRestore(const std::string& report_owner, const std::string& type, const std::string& id,
                   const std::string& user);
 void EndRestore(const std::string& report_owner, const std::string& id);

@@ -113,6 +113,7 @@ TEST(RestoreReport, TellsWhoIsntBackUntilHeIs) {
             "<doc type=\"restore\" users=\"bob\" viewed=\"yes\">" + cid +
                 "<elem name=\"page\" owner=\"cid\" type=\"file\"/>"
                 "<elem name=\"site.example\" owner=\"bob\" type=\"webdomain\"><error type=\"a\"/></elem></doc>\n");
+  SaveFileReport("dan", "ann", "page", 0);  // which a second restore brings
   BeginRestore("ann", "restore", "dan", "dan");
   EndRestore("ann", "dan");
   EXPECT_EQ(Report(), "<doc type=\"restore\" users=\"dan\">" + cid + "</doc>\n");

@@ -59,13 +59,19 @@ class ActionBackupReport : public tvo_api::ListAction {
     const std::string path = CallersReport(ses);
     if (!axo_file::Exists(path)) return;
     const tvo_api::Messages words(ses.conn.lang(), name(), true);
-    const axo_xml::Xml report = GetBackupReport(path, true);
+    const axo_xml::Xml report = GetBackupReport(path, false);
+    bool ended = true;
     for (const XmlNode& row : report.GetNodes("/doc/elem")) {
-      if (IsComing(row)) continue;
+      if (IsComing(row)) {
+        ended = false;
+        continue;
+      }
       ses.NewElem();
       for (const std::string field : {"date", "name", "type", "owner"}) ses.AddChildNode(field, row.GetProp(field));
       ses.AddChildNode("reporttext", Reason(ses, words, row));
     }
+    // The next restore drops what has been read. Who looks while others still wait needs these rows at the end, too.
+    if (ended) GetBackupReport(path, true);
   }
 };
 

@@ -293,7 +293,11 @@ TEST_F(BackupListsTest, ABrokenOffRestoreIsTold) {
   Backup("2026-01-06", {"ann"});
   Must("backup2.superlist.users.restore2 plid=2026-01-06 elid=ann");
   ASSERT_TRUE(Soon("cat var/run/restore2/restore2.ann", "status=RUN"));
-  Sh("kill -9 $(sed -n s/^pid=//p var/run/restore2/restore2.ann)");
+  const std::string end = "kill -9 $(sed -n s/^pid=//p var/run/restore2/restore2.ann)";
+  Sh(str::Replace(end, "-9", "-STOP"));
+  Rows("backup2.report");  // what the others lack still stands there at the end
+  Sh("! grep viewed var/backup2_restore_report.root.xml");
+  Sh(end);
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml problems", "backup2_has_error"));
   EXPECT_THAT(Rows("backup2.report"), AllOf(HasSubstr("name=ann"), HasSubstr("Restore it once more")));
   Must("backup2.superlist.users.restore2 plid=2026-01-06 elid=ann");
