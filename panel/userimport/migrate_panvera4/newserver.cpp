@@ -113,10 +113,12 @@ std::string NewServer::PhpMode(const std::string& owner, const std::string& want
 /// Apache answers only from folders that its configuration opens, and the package opens /var/www.
 void NewServer::OpenHomes() {
   const auto folder = panel_.Query("func=pathlist").xml.GetNode("/doc/elem/apache-conf.d");
-  std::string rules = axo_file::ReadE("etc/features/apache/sites.conf");
+  if (!folder) return;
+  // As the package has it: with ITK, PHP's module is switched off by another word, which a site's file can outvote.
+  std::string rules = axo_file::ReadE(axo_file::ConcatPath(folder.Str(), "panvera.conf"));
   const std::string opening = "<Directory /var/www/>", end = "</Directory>\n";
   const size_t begin = rules.find(opening);
-  if (!folder || !axo_file::Exists(folder.Str()) || begin == std::string::npos) return;
+  if (begin == std::string::npos) return;
   rules = rules.substr(begin + opening.size(), rules.find(end, begin) + end.size() - begin - opening.size());
 
   std::string text;

@@ -12,7 +12,7 @@ class Migration : public web::tests::SiteTest {
  protected:
   static void SetUpTestSuite() {
     if (!Host({.installed = std::string(web::tests::PhpFpmPackages) +
-                            " apache2 apache2-suexec-pristine libapache2-mod-fcgid "
+                            " apache2 libapache2-mpm-itk libapache2-mod-php8.2 "
                             "logrotate bind9 bind9-utils bind9-dnsutils"}))
       return;
     Sh("bash " + testkit::SourceDir() + "/panel/userimport/migrate_panvera4/tests/oldpanel.sh");
@@ -39,6 +39,7 @@ TEST_F(Migration, EveryCustomersSitesAnswerAsBefore) {
   // By hand: a line that Apache still takes, and a home outside /var/www.
   EXPECT_THAT(Get("http://plain.example/by-hand"), HasSubstr("Location: http://elsewhere.example/"));
   EXPECT_THAT(Get("http://plain.example/"), HasSubstr("Plain text"));
+  EXPECT_TRUE(Answers("http://plain.example/who.php", "PHP of boris"));
   EXPECT_THAT(Get("http://carl.example/"), AllOf(HasSubstr(" 503 "), Not(HasSubstr("not paid"))));
 
   EXPECT_EQ(Sh("dig +short a.example @127.0.0.1"), "192.0.2.1\n");

@@ -336,9 +336,8 @@ TEST_F(MigrateTest, SitesGetWhatTheNewServerHas) {
     <elem><name>b</name><users_name>anna</users_name><ssl_cert>good</ssl_cert><php_mode>php_mode_cgi</php_mode></elem>
     <elem><name>c</name><users_name>eve</users_name><php_mode>php_mode_mod</php_mode></elem></data>
   <data type="func" name="webreconfigure.restore"><elem/></data></doc>)");
-  std::filesystem::create_directories("etc/features/apache");
-  WriteFile("etc/features/apache/sites.conf", "x\n<Directory /var/www/>\n\tRequire all granted\n</Directory>\ny\n");
   std::filesystem::create_directory("conf");
+  WriteFile("conf/panvera.conf", "x\n<Directory /var/www/>\n\tRequire all granted\n</Directory>\ny\n");
   const auto answer = [](const std::string& call) -> std::string {
     if (call.starts_with("webdomain.edit"))
       return "<doc><slist name='php_mode'><msg>php_mode_cgi</msg>" +

@@ -5,12 +5,12 @@ set -eu
 cd /usr/local/panvera/replies
 reply() { printf '<doc>\n%s\n</doc>\n' "$2" >"$1"; }
 rm -f backupplan firewallexpert domain.slave brand access axoadmin db dbconf ftp@anna
-reply feature '<elem><name>apache</name><active/><version>2.2</version></elem><elem><name>php</name><active/></elem>
+reply feature '<elem><name>apache</name><active/><version>2.2 itk</version></elem><elem><name>php</name><active/></elem>
 <elem><name>dns</name><active/><version>bind 9</version></elem>'
 reply optionlist '<elem><MailDir>on</MailDir></elem>'
 reply user '<elem><name>anna</name></elem><elem><name>boris</name></elem><elem><name>carl</name><disabled/></elem>'
 reply user.edit,anna '<preset>custom</preset><ssl>on</ssl><phpmod>on</phpmod><phpfcgi>on</phpfcgi><webdomainlimit>5</webdomainlimit>'
-for user in boris carl; do reply user.edit,$user '<preset>custom</preset><webdomainlimit>5</webdomainlimit>'; done
+for user in boris carl; do reply user.edit,$user '<preset>custom</preset><phpmod>on</phpmod><webdomainlimit>5</webdomainlimit>'; done
 reply domain.prop '<ns>ns1.example.</ns><ns>ns2.example.</ns>'
 reply domain '<elem><name>a.example</name><owner>anna</owner></elem>'
 reply wwwdomain '<elem><name>a.example</name></elem><elem><name>plain.example</name></elem>
@@ -30,6 +30,7 @@ echo 'Nothing here' >$root/404.html
 printf 'AuthType Basic\nAuthName x\nAuthUserFile %s\nRequire valid-user\n' /var/www/anna/data/users >$root/private/.htaccess
 echo "joe:$(openssl passwd -apr1 joes-secret)" >/var/www/anna/data/users
 echo 'Plain text' >$plain/index.html
+cp $root/who.php $plain
 chown -R anna: /var/www/anna/data
 chown -R boris: $plain
 
@@ -42,19 +43,21 @@ reply wwwdomain.edit,a.example "<owner>anna</owner><docroot>$root</docroot><ip>1
 <errlog>enabled</errlog>"
 bare() {
   reply wwwdomain.edit,$1 "<owner>$2</owner><docroot>$3</docroot><ip>192.0.2.1</ip><charset/><admin>$2@$1</admin>
-<index>index.html</index><ssl>off</ssl><php>phpnone</php><autosubdomain>asdnone</autosubdomain>
+<index>index.html</index><ssl>off</ssl><php>$4</php><autosubdomain>asdnone</autosubdomain>
 <accesslog>enabled</accesslog><errlog>enabled</errlog>"
 }
-bare plain.example boris $plain
-bare carl.example carl /home/carl/www/carl
+bare plain.example boris $plain phpmod
+bare carl.example carl /home/carl/www/carl phpnone
 reply diraccess@anna '<elem><name>www/a.example/private</name></elem>'
 
 cat >/etc/httpd.conf <<END
 <VirtualHost 192.0.2.1:80 >
 	ServerName a.example
 	DocumentRoot $root
-	SuexecUserGroup anna anna
+	AssignUserID anna anna
 	php_admin_value open_basedir "/var/www/anna/data:."
+	ErrorDocument 404 /404.html
+	Redirect temp /old https://b.example/
 </VirtualHost>
 <Directory $root>
 	Options +Includes
@@ -62,7 +65,7 @@ cat >/etc/httpd.conf <<END
 <VirtualHost 192.0.2.1:80 >
 	ServerName plain.example
 	DocumentRoot $plain
-	SuexecUserGroup boris boris
+	AssignUserID boris boris
 	<IfModule mod_alias.c>
 		Redirect /by-hand http://elsewhere.example/
 	</IfModule>
@@ -73,7 +76,7 @@ cat >/etc/httpd.conf <<END
 <VirtualHost 192.0.2.1:80 >
 	ServerName carl.example
 	DocumentRoot /home/carl/www/carl
-	SuexecUserGroup carl carl
+	AssignUserID carl carl
 </VirtualHost>
 END
 

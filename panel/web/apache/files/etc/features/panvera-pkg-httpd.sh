@@ -93,7 +93,9 @@ sed -i 's/^\(\sAllowOverride .* Options=Indexes,MultiViews,SymLinksIfOwnerMatch\
 # With ITK a .htaccess may switch PHP's module off. Without, the module runs as the server's own account, for phpMyAdmin.
 flag=php_admin_flag
 ! is_on httpd-itk || flag=php_flag
-sed -i "s/^\([[:blank:]]*\)php_[a-z_]*flag engine off$/\1$flag engine off/" $root/conf-available/panvera.conf
+for homes in $root/conf-available/panvera.conf $root/conf-enabled/panvera-homes.conf; do
+  [ ! -f $homes ] || sed -i "s/^\([[:blank:]]*\)php_[a-z_]*flag engine off$/\1$flag engine off/" $homes
+done
 # Earlier versions made the sites' files so that it couldn't.
 grep -rlZ 'php_admin_flag engine on' $root/vhosts | xargs -0r sed -i 's/php_admin_flag engine on/php_flag engine on/'
 # Nor did Apache know PHP by the name that many a .htaccess has for it, and showed the scripts' text.
