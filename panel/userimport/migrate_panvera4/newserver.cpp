@@ -4,6 +4,7 @@
 #include <libaxo/axolog.h>
 
 #include "messages.h"
+#include "store.h"
 #include "zones.h"
 
 namespace migrate {
@@ -121,9 +122,12 @@ void NewServer::OpenHomes() {
   if (begin == std::string::npos) return;
   rules = rules.substr(begin + opening.size(), rules.find(end, begin) + end.size() - begin - opening.size());
 
+  StringVector homes{GetStoredPath(store_, "DefaultHomeDir")};  // where new users get theirs
+  for (const auto& home : store_.GetNodes("/doc/data[@name='users']/elem/home")) homes.push_back(home.Str());
+  std::erase(homes, "");
   std::string text;
-  for (const auto& user : store_.GetNodes("/doc/data[@name='users']/elem[home]")) {
-    const std::string home = axo_file::GoodPath(user.Text("home")) + "/";
+  for (const std::string& given : homes) {
+    const std::string home = axo_file::GoodPath(given) + "/";
     // An account may have any folder. The server's own stay closed.
     const bool own = home.starts_with("/home/") || home.find('/', 1) + 1 < home.size();
     if (home.starts_with("/var/www/") || !own || home.find_first_of("\"\\\n") != std::string::npos) continue;

@@ -328,6 +328,7 @@ TEST_F(MigrateTest, ImportsWhatIsMissingAndNothingTwice) {
 
 TEST_F(MigrateTest, SitesGetWhatTheNewServerHas) {
   WriteFile(Store, R"(<doc>
+  <storelist type="pathlist"><elem><DefaultHomeDir>/srv/users</DefaultHomeDir></elem></storelist>
   <data type="db" name="users"><elem><name>anna</name><home>/home/anna</home></elem>
     <elem><name>eve</name><home>/var/www/eve/data</home></elem></data>
   <data type="func" name="sslcert.add"><elem><username>anna</username><crtname>bad</crtname></elem></data>
@@ -354,6 +355,7 @@ TEST_F(MigrateTest, SitesGetWhatTheNewServerHas) {
   EXPECT_THAT(Errors(), AllOf(HasSubstr("'php_mode_mod'"), HasSubstr("certificate 'bad'")));
   EXPECT_EQ(ReadFile("conf/panvera-homes.conf"),
             "# Homes that were here before the panel. They have the same rules as those in /var/www.\n"
+            "<Directory \"/srv/users/\">\n\tRequire all granted\n</Directory>\n"
             "<Directory \"/home/anna/\">\n\tRequire all granted\n</Directory>\n");
 }
 
