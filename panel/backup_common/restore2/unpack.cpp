@@ -142,6 +142,9 @@ Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust tru
                     "-f",
                     "-"};
   if (trust == Ours) line.push_back("-p");
+  // Else a running site has an empty file in the place of each link that leads upwards, until all has come. What a
+  // customer's own tar follows leads nowhere that he has no right to.
+  if (trust == Ours && user != "root") line.push_back("-P");
   if (trust == Foreign) line.insert(line.end(), {"--no-same-owner", "--no-same-permissions"});
   if (keep) {
     line.insert(line.end(), {"--skip-old-files", "--delay-directory-restore"});

@@ -276,7 +276,7 @@ TEST_F(RestoreTest, WhoIsHereKeepsWhatHeHas) {
   EXPECT_EQ(Run(R"sh(
 touch own/.system/{db.mysql.shop,metadata.xml}; mkdir -p home/data/{mail,site}/{cur,new,tmp}; cd home/data
 echo old | tee page site/{cur,new}/gone site/tmp/settings mail/new/1.a mail/new/2.b mail/cur/3.c:2,{,S} >/dev/null
-chmod 444 site/tmp/settings; chmod 555 site/tmp; chown -R nobody .; cd ../..
+chmod 444 site/tmp/settings; chmod 555 site/tmp; ln -s ../page site/above; chown -hR nobody .; cd ../..
 save nobody F 2026-01-04 home $PWD/own/.system data
 cd home/data; echo newer | tee page >site/tmp/settings; rm site/cur/gone mail/new/2.b mail/cur/3*; mv mail/new/1.a mail/cur/1.a:2,S)sh"),
             "");
@@ -298,6 +298,8 @@ cd home/data; echo newer | tee page >site/tmp/settings; rm site/cur/gone mail/ne
   EXPECT_EQ(Run(look), "old\nsite/cur/gone\n\nmail/cur:\n1.a:2,S\n3.c:2,\n\nmail/new:\n2.b\n\nmail/tmp:\n");
   const std::string closed = "cd home/data/site; cat tmp/settings; stat -c %a tmp";  // as by Drupal
   EXPECT_EQ(Run(closed), "old\n555\n");
+  EXPECT_EQ(Run("cd home/data/site; readlink above; find above -newercc tmp/settings"), "../page\n")
+      << "a running site can't wait for its links";
   Run("echo newer >home/data/site/tmp/settings; echo 2026-01-04 data/site >list");
   Restore("--user nobody --files list", {Place("home")});
   EXPECT_EQ(Run(closed), "old\n555\n");
