@@ -60,6 +60,19 @@ TEST_F(Nginx, ThePackageOfItsMakersHasWhatSitesNeed) {
   EXPECT_THAT(Sh("nginx -T"), HasSubstr("\nworker_shutdown_timeout"));
 }
 
+// Browsers and payment providers send it again only with this status.
+TEST_F(Nginx, WhatIsSentIsNotLostOnTheWayToHttps) {
+  AddSite("safe.example", "secure=on redirect_http=on");
+  Sh(R"(sed -i '2i \	return 301 https://$host$request_uri;' )" + File("safe.example"));  // an earlier version's
+  for (const std::string change : {"", "email=a@b.example"}) {
+    Edit("safe.example", change);
+    EXPECT_THAT(Get("http://safe.example/?a=b%20c", "-d sent=1"), HasSubstr(" 307 "));
+    EXPECT_THAT(Get("http://safe.example/?a=b%20c"), HasSubstr(" 301 "));
+  }
+  Edit("safe.example", "redirect_http=off");
+  EXPECT_THAT(Get("http://safe.example/"), HasSubstr(" 200 "));
+}
+
 // Earlier versions followed includes in all pages, also in strangers' comments.
 TEST_F(Nginx, AnUpdateEndsIncludesInOtherPagesThanShtml) {
   AddSite("old.example", "secure=on");
