@@ -77,12 +77,13 @@ struct EventApacheReconfigureFinalize : Event {
     ses.DelParam("listen_default");
     web::LockConfig();
     const auto conf = apache::Conf::Config(path, true);
-    if (const auto listen = conf.Get<apache::Listen>();
-        listen->Create(front ? "80" : axo_cf::GetParam("BackendBind"))) {
+    const auto listen = conf.Get<apache::Listen>();
+    const bool fresh = listen->Create(front ? "80" : axo_cf::GetParam("BackendBind"));
+    if (fresh) {
       listen->Post();
       conf.Save();
     }
-    new axo_job::CallOnCommit("apache.restart", "hard=on");
+    new axo_job::CallOnCommit("apache.restart", "hard=" + str::OnOff(fresh));
   }
 };
 
