@@ -37,10 +37,6 @@ PHP_INI_SCAN_DIR=$home/etc/php.d\$PHP_INI_SCAN_DIR exec /usr/sbin/php-fpm$versio
 END
 printf '[Service]\nExecStart=%s/sbin/php-fpm\n[Install]\nWantedBy=multi-user.target\n' "$home" \
   >"$root/lib/systemd/system/php-fpm${name#php}.service"
-# Debian's packages restart only their own service when one of them is new, or brings another extension.
-echo "interest-noawait /etc/php/$version/fpm/conf.d" >"$root/DEBIAN/triggers"
-printf '#!/bin/sh\n[ "$1" != triggered ] || systemctl try-restart php-fpm%s || :\n' "${name#php}" >"$root/DEBIAN/postinst"
-chmod 755 "$root/DEBIAN/postinst"
 
 (
   cd $shop
