@@ -58,10 +58,12 @@ void Check(const Outcome& outcome, const std::string& trouble) {
   throw axo_err::Error(trouble, "", outcome.said);
 }
 
-bool IsPlainTar(const std::string& path) {
+/// Safari and 7-Zip unpack what was downloaded: "bob.tar" is left of "bob.tar.gz". Plesk's are so from the beginning,
+/// and are read as they are.
+bool IsOursUnpacked(const std::string& path) {
   std::string head(262, '\0');
   std::ifstream(path, std::ios_base::binary).read(head.data(), static_cast<std::streamsize>(head.size()));
-  return head.ends_with("ustar");
+  return head.starts_with(".system/") && head.ends_with("ustar");
 }
 
 /// Its owner can still let it grow: no more than `size` of it counts.
@@ -95,8 +97,7 @@ void Importer::Refuse() const {
 
 Source Importer::Recognize(const std::string& archive) const {
   auto size = static_cast<std::uintmax_t>(axo_file::Info(archive).Size());
-  // Safari unpacks what it downloads: "bob.tar" is left of "bob.tar.gz".
-  if (IsPlainTar(archive)) {
+  if (IsOursUnpacked(archive)) {
     Pack(archive, size);
     size = static_cast<std::uintmax_t>(axo_file::Info(archive).Size());
   }
