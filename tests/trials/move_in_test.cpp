@@ -142,6 +142,8 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
       {"dig @127.0.0.1 +short txt note.alone.example", "one, two"},
       {"dig @127.0.0.1 +short txt alone.example", "ip4:198.51.100.2"},
       {"dig @127.0.0.1 +short cname _dmarc.amy.example", "reports.example."},
+      // She may use Apache's module once this server has it.
+      {"sqlite3 etc/panvera.db 'SELECT name, value FROM userprops'", "limit_php_mode_mod|on"},
   };
   for (const auto& [line, text] : seen)
     EXPECT_THAT(New("for i in $(seq 50); do " + std::string(line) + " 2>&1 | grep -F -- " + testkit::Quote(text) +

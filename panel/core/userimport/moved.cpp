@@ -30,6 +30,28 @@ class ActionOrigin : public tvo_api::Action {
   }
 };
 
+class ActionLimits : public tvo_api::Action {
+ public:
+  ActionLimits() : Action("userimport.limits", axo_access::AccessSuper) {}
+
+  void Execute(tvo_api::Session& ses) const override {
+    if (!ses.conn.isAdmin()) throw axo_err::Access("function", name());
+    const auto user = tvo_db::UserByName(ses.Param("elid"));
+    StringVector names;
+    ses.GetParams(names);
+    const auto props = tvo_db::GetCache()->Get<tvo_db::UserProps>();
+    for (const std::string& name : names) {
+      if (!name.starts_with("limit_")) continue;
+      props->New();
+      props->User = user->Id;
+      props->Name = name;
+      props->Value = ses.Param(name);  // an empty one is no limit at all
+      props->Post();
+    }
+    ses.Ok();
+  }
+};
+
 class ActionArrived : public tvo_api::Action {
  public:
   ActionArrived() : Action("userimport.arrived", axo_access::AccessSuper) {}
@@ -56,6 +78,7 @@ void EndProblems(const std::string& user) {
 
 void MakeMemory() {
   new ActionOrigin;
+  new ActionLimits;
   new ActionArrived;
 }
 
