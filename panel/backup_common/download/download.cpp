@@ -41,6 +41,14 @@ std::string NewestBackup(const std::string& local_dir, const std::string& user) 
   return newest;
 }
 
+/// Where pieces of the archive lie while they are sent.
+std::string fetched;
+
+/// Whoever breaks a download off leaves none of them on the disk: the front server ends this program then.
+void CleanUp(int) {
+  execl("/bin/rm", "rm", "-rf", fetched.c_str(), nullptr);
+}
+
 std::unique_ptr<StoredBackup> Open(Download& what) {
   if (!IsSafeName(what.user) || what.user.find('#') != std::string::npos) throw axo_err::Value("elid", what.user);
   const Settings settings("panvera", what.user, what.own, "");
@@ -49,6 +57,8 @@ std::unique_ptr<StoredBackup> Open(Download& what) {
   if (!CheckDate(what.date)) throw axo_err::Value("date", what.date);
   if (what.own) CheckOwner(settings.local_dir(), what.user, what.date);
   auto backup = std::make_unique<StoredBackup>(settings.local_dir(), what.user, what.date);
+  fetched = backup->folder();
+  std::signal(SIGTERM, CleanUp);
   backup->Probe();
   return backup;
 }

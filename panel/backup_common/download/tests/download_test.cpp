@@ -84,4 +84,13 @@ TEST_F(DownloadTest, AFailureIsNeverTakenForABackup) {
   EXPECT_NE(Run("gzip -t body"), "");
 }
 
+TEST_F(DownloadTest, WhatIsBrokenOffLeavesNothingOnTheDisk) {
+  testkit::FakePanel panel("tmp/panvera.sock", {"<doc><user name='nobody' level='16'/></doc>", "<doc/>"});
+  testkit::FakePanel described("tmp/panvera.adm.sock", {Storage});
+  EXPECT_EQ(Run(R"sh(REQUEST_METHOD=GET HTTP_COOKIE=panverases5=key sbin/backup2_fetch >answer &
+for i in $(seq 2000); do ls $local/.backup2_*/fetched >/dev/null 2>&1 && break; sleep 0.005; done
+kill $!; wait $!; ls -A $local | grep backup2_)sh"),
+            "");
+}
+
 }  // namespace
