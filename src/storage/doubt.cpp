@@ -7,9 +7,9 @@
 
 namespace backup2 {
 
-const StringSet NotFromBackups = {"su",      "func",   "auth",    "authinfo",  "out",         "lang",
-                                  "sok",     "filter", "backup2", "for_admin", "given_names", "all_rights",
-                                  "hfields", "slist",  "tparams", "sealed"};
+const StringSet NotFromBackups = {"su",          "func",       "auth",    "authinfo", "out",
+                                  "lang",        "sok",        "filter",  "backup2",  "for_admin",
+                                  "given_names", "all_rights", "hfields", "slist",    "tparams"};
 
 bool IsForRootAlone(const std::string& folder) {
   std::string path = axo_file::RealPath(folder);

@@ -230,7 +230,9 @@ TEST_F(OldBackup, TakesNoDomainFromWhoHasItByNow) {
     Until("! pgrep -f [b]ackuprun");
     EXPECT_EQ(Must("webdomain su=amy").find("panel.example") != std::string::npos, who == "root") << who;
   }
-  Sh("grep X-Hand " + file);
+  // Whoever brings a backup could have written them.
+  EXPECT_EQ(Sh("grep -c X-Hand " + file + " || true"), "0\n");
+  Sh("grep -a 'by hand were left out' etc/panvera_problems.db*");
 }
 
 TEST_F(OldBackup, ListsNoNeighboursFilesBehindALink) {

@@ -37,7 +37,6 @@ OldPart::OldPart(const tvo_api::Session& ses) : OldPart(ses, Customer(ses)) {
   panel_.by_super = ses.Param("for_admin") != "on";
   panel_.servers_name = ses.Param("given_names") != "others";
   panel_.gone = ses.Param("gone_names");
-  panel_.sealed = ses.Checked("sealed");
 }
 
 OldPart::OldPart(const tvo_api::Session& ses, const std::string& caller) : panel_(caller) {
@@ -60,16 +59,10 @@ axo_xml::Xml OldPart::Restore(tvo_api::Session& ses, const std::string& list, co
   if (fields["active"] == "off" && fields["int_suspend"] != "on" && fields["enabled"] != "on")
     elem.SetProp("active", "off");
   fields.erase("active");  // some forms take it
-  // What an administrator has written into a site's files is an object of its own.
-  StringMap lines;
-  for (const char* file : {"nginx_data", "apache_data"})
-    if (auto text = fields.extract(file)) lines.insert(std::move(text));
-  if (!lines.empty()) {
-    lines.insert({{"owner", panel_.user},
-                  {"home", tvo_db::UserByName(panel_.user)->Home},
-                  {"ipaddrs", str::Replace(ses.Param("ipaddrs"), ",", " ")}});
-    Map2Node(lines, elem.AppendChild("elem").SetProp("name", "webdomain.plain").SetProp("elid", key));
-  }
+  // What an administrator has written into a site's files runs as root, and whoever brings a backup could have written
+  // it: the report says that it is left out.
+  if (fields.erase("nginx_data") + fields.erase("apache_data") > 0)
+    elem.AppendChild("elem").SetProp("name", "webdomain.plain").SetProp("elid", key);
   Map2Node(fields, elem);
   BackupReport report;
   const bool made =

@@ -304,7 +304,6 @@ void ItemRestore::SetCaller(const RestoreData& part, StringMap& params) const {
   params["owner"] = !is_account ? part.owner() : sealed ? "" : run_["limited"];
   if (!by_super) params["for_admin"] = "on";
   if (!run_["initiator"].empty()) params["for_admin"] = "off";
-  if (sealed && by_super) params["sealed"] = "on";
   // Whoever has a site at the server's own name is sent a super administrator's log-in, before that one has read a
   // warning. He can give it by hand; only after the loss of a server he gets all back at once. For others it doesn't
   // count that nobody has changed the backup: the server may have got a name since that was the customer's then.
