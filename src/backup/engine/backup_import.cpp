@@ -148,6 +148,7 @@ void ImportBackup(const std::string& directory, const Storage& storage, const ba
     const std::string id = str::RGetWord(words, '.'), plan = str::RGetWord(words, '.');
     if (found.id.empty()) found.id = listing.data.get("backupdate");
     if (found.id.empty()) found.id = id;
+    listing.data.set("uploaded", "on");
     found.Take(listing, storage.id());
     if (found.plan.empty()) found.plan = plan;
   }

@@ -214,9 +214,10 @@ Data::Data(const axo_xml::XmlNode& node) : CachedData(node) {
 }
 
 void Data::AddDataKeys() {
-  AddKeys({"basepath",    "custom_params", "prepfunc", "index", "display_name", "force",      "rootarchiver",
-           "need_delete", "filter_files",  "node",     "error", "backuptype",   "backupdate", "plantype",
-           "state",       "after",         "parent",   "plan",  "server",       "before",     "walked"});
+  AddKeys({"basepath",     "custom_params", "prepfunc",     "index",   "display_name", "force",
+           "rootarchiver", "need_delete",   "filter_files", "node",    "error",        "backuptype",
+           "backupdate",   "plantype",      "state",        "after",   "parent",       "plan",
+           "server",       "before",        "walked",       "uploaded"});
 }
 
 Data::Data(const axo_xml::XmlNode& elem, const axo_xml::XmlNode& types, int index) : CachedData(axo_xml::XmlNode()) {

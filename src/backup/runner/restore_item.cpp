@@ -144,8 +144,10 @@ struct Notes {
   std::string given;  // names in others' domains
 };
 
-// Whether nobody but root can have written what comes from its storages.
+// Whether nobody but root can have written what comes from its storages. An administrator may have uploaded what a
+// customer has brought.
 bool IsSealed(const std::vector<Archive>& archives, const RestoreData& item) {
+  if (!item.get("uploaded").empty()) return false;
   std::string storages = item.get("storages");
   for (const Archive& archive : archives) str::inpl::Append(storages, archive.storages, ",");
   for (const Storage& storage : Storages(storages))

@@ -63,10 +63,21 @@ TEST_F(OldBackupsAtWork, ALostServersBackupsAreFoundOnTheirStorage) {
   EXPECT_TRUE(Soon("ls tmp/.panvera-backup/banners", "restore_success"));
   EXPECT_EQ(Call("whoami authinfo=bob:bob-secret").code, 0);
 
-  Must("user.delete elid=bob");
+  // Somebody else brings a backup, with an administrator of his own.
+  Must("admin.edit sok=ok name=eve passwd=eve-secret-1");
+  Must("backup.plan.edit sok=ok id=hers name=hers backup_type=full archiver=tgz storage=1 dlimit=1");
+  Must("backup.plan.datafilter.edit sok=ok plid=hers include=on type=admin allnames=one name=eve");
+  InPanel("sbin/backuprun -m panvera --plan hers backup");
+  const std::string hers = str::Trim(InPanel("ls etc/.panvera-backup/backups | cut -c8- | tail -n 1").text);
+  Curl("-F func=backups.download -F 'elid=" + hers + " 1' -o hers.tar");
+  for (const char* call : {"admin.delete elid=eve", "user.delete elid=bob"}) Must(call);
   InPanel(loss);
   Restart();
   Must("backup.storages.edit sok=ok type=local name=new path=/srv/new");
+  EXPECT_THAT(Curl("-F func=backups.upload -F sok=ok -F storage=1 -F file=@hers.tar -F out=xml").text,
+              HasSubstr("<ok"));
+  Must("backupdata.restore sok=ok behavior=skip_existant elid=admin-eve-- version=" + hers);
+  EXPECT_TRUE(Soon("cat etc/panvera_problems.db*", "others could have changed this administrator"));
   EXPECT_THAT(Curl("-F func=backups.upload -F sok=ok -F storage=1 -F file=@kept.tar -F out=xml").text,
               HasSubstr("<ok"));
   Must("backupdata.restore sok=ok behavior=edit_existant elid=user-bob-- version=" + id);
