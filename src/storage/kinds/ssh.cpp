@@ -24,8 +24,7 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
-constexpr int Unreachable = 255;  // ssh's own status
-constexpr int ShortWait = 30;     // seconds, for what only tidies up
+constexpr int ShortWait = 30;  // seconds, for what only tidies up
 constexpr size_t LongestLine = 1 << 16;
 constexpr size_t LargestListing = 64 << 20;  // bytes: the server may be anybody's
 
@@ -134,20 +133,21 @@ void SshStorage::Delete(const std::string& name) {
 }
 
 void SshStorage::List(StringList& list, const std::string& dir) {
-  auto listing = Remote("echo " + std::string(Begin) + "; ls " + axo_proc::Escape(axo_file::ConcatPath(root_, dir)),
-                        axo_proc::Execute::OutPipe);
+  auto listing =
+      Remote("echo " + std::string(Begin) + "; exec ls " + axo_proc::Escape(axo_file::ConcatPath(root_, dir)),
+             axo_proc::Execute::OutPipe);
   const auto text = axo_stream::ReadAtMost(listing.Out(), LargestListing);
   if (!text) {
     listing.Terminate();
     throw std::runtime_error("The list of '" + dir + "' on " + host_ + " has no end");
   }
-  // A missing folder is an empty one, but a missing server isn't.
-  if (const int code = listing.Result(); code < 0 || code == Unreachable)
-    throw std::runtime_error("Can't list '" + dir + "' on " + host_);
   std::istringstream lines(*text);
   std::string line;
   while (std::getline(lines, line) && !line.ends_with(Begin)) {
   }
+  // A missing folder is an empty one: ls ends with 1 or 2. A server that is away isn't, nor a closed account.
+  if (const int code = listing.Result(); !lines || code < 0 || code > 2)
+    throw std::runtime_error("Can't list '" + dir + "' on " + host_);
   while (std::getline(lines, line)) {
     if (list.size() > axo_rpc::MostNames) throw std::runtime_error("Too many names in '" + dir + "' on " + host_);
     if (const std::string name = axo_file::Name(line); IsSafeName(name)) list.push_back(name);

@@ -191,6 +191,8 @@ TEST_F(Servers, TellWhatFails) {
   EXPECT_THAT(Caught([&] { storage->Delete(encrypted_piece); }), HasSubstr("255"));
   EXPECT_THAT(Caught([&] { storage->RmDir(day); }), HasSubstr("255"));
   EXPECT_THAT(Caught([&] { List(storage, day); }), HasSubstr("Can't list"));
+  server = testkit::StartSshd(28, "-h $PWD/host_ed25519 -o ForceCommand='echo This account has expired; exit 1'");
+  EXPECT_THAT(Caught([&] { List(Open(SftpToken("root@127.0.0.1", "28", "/")), ""); }), HasSubstr("Can't list"));
   EXPECT_EQ(Caught([&] { Open("type=ftp;url=localhost:24;path=x")->Delete("x"); }), "rpc query");
   EXPECT_EQ(Caught([&] { Open(Token("node", "x"))->Put(piece, "large"); }),
             "Put: Bad code. Failed to use node storage type for upload");
