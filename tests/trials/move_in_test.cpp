@@ -220,6 +220,7 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
   Call("webdomain.edit", "su=cid&name=open.example&ipaddrs=192.0.2.1&secure=on&cgi=on");  // here he can have neither
   Call("webdomain.edit", "owner=dan&name=dan.bea.example&ipaddrs=192.0.2.1");             // an administrator's gift
   Call("emaildomain.edit", "su=bea&name=bea.example&secure=on&ssl_name=bea.example");
+  Call("emaildomain.edit", "su=dan&name=büro.example&secure=on");
   New("sbin/axoctl -m panvera user.edit sok=ok name=cid passwd=other-secret limit_webdomains= && "
       "sbin/axoctl -m panvera user.edit sok=ok name=eve passwd=eve-secret limit_webdomains= && "
       "sbin/axoctl -m panvera webdomain.edit sok=ok su=eve name=cid.example ipaddrs=198.51.100.2 "
@@ -229,7 +230,7 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
   const std::string made = Import("bea,cid,dan", "sleep 5; ip link set eth0 down; sleep 20; ip link set eth0 up");
   for (const char* line : {"lost the files of the certificate bea.example", "User cid was not imported",
                            "dan.example doesn't answer as dan-too.example", "Users: made: 2, here before: 0, failed: 1",
-                           "Sites: made: 3, here before: 0, failed: 0", "Mail domains: made: 1,", "dan:\n"})
+                           "Sites: made: 3, here before: 0, failed: 0", "Mail domains: made: 2,", "dan:\n"})
     EXPECT_THAT(made, testing::HasSubstr(line));
   const std::string same = Import("cid", "", "cid");
   for (const char* line :
@@ -240,6 +241,7 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
     EXPECT_THAT(New("for i in $(seq 100); do curl -sSk --connect-to ::198.51.100.2: https://" + user +
                     ".example/own.txt | grep '^by' && exit; sleep 0.2; done"),
                 testing::HasSubstr("by " + user));
+  EXPECT_THAT(New("sbin/axoctl -m panvera emaildomain.edit elid=büro.example"), testing::HasSubstr("secure: on"));
   EXPECT_THAT(New("sbin/axoctl -m panvera -o xml user"), testing::Not(testing::HasSubstr("<active>off")));
 }
 

@@ -1,6 +1,7 @@
 // Mail domains and their boxes.
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_utf8.h>
 #include <tvocommonbase/network.h>
 
 #include "remote5.h"
@@ -15,7 +16,9 @@ namespace {
 bool Covers(const axo_xml::Xml& cert, const std::string& host) {
   std::string names = cert.GetRoot().Text("subject_subjectAltName");
   str::inpl::Append(names, cert.GetRoot().Text("subject_CN"), " ");
-  return str::Split<StringSet>(names, " ").contains(host);
+  const StringSet covered = str::Split<StringSet>(names, " ");
+  const std::string name = str::puny::TryDecode(host).value_or(host);  // as the certificate's form shows it
+  return covered.contains(name) || covered.contains("*." + name.substr(name.find('.') + 1));
 }
 
 class ReplaceMailDomain : public IAInternal {
