@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
+#include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -36,18 +37,7 @@ class ActionLimits : public tvo_api::Action {
 
   void Execute(tvo_api::Session& ses) const override {
     if (!ses.conn.isAdmin()) throw axo_err::Access("function", name());
-    const auto user = tvo_db::UserByName(ses.Param("elid"));
-    StringVector names;
-    ses.GetParams(names);
-    const auto props = tvo_db::GetCache()->Get<tvo_db::UserProps>();
-    for (const std::string& name : names) {
-      if (!name.starts_with("limit_")) continue;
-      props->New();
-      props->User = user->Id;
-      props->Name = name;
-      props->Value = ses.Param(name);  // an empty one is no limit at all
-      props->Post();
-    }
+    tvo_limit::KeepUnknown(tvo_db::UserByName(ses.Param("elid")), ses);
     ses.Ok();
   }
 };
