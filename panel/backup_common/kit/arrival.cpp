@@ -124,6 +124,16 @@ void RemoveLeft(const std::string& user, const std::string& folder, StringSet cu
   axo_proc::Execute(line, 0).SetTimeout(Patience()).SetUser(user).SetDir(folder).Result();
 }
 
+bool NextLine(std::istream& in, std::string& line) {
+  constexpr size_t longest = 1 << 16;
+  constexpr int end = std::char_traits<char>::eof();
+  line.clear();
+  int next;
+  while ((next = in.rdbuf()->sbumpc()) != end && next != '\n')
+    if (line.size() < longest) line += static_cast<char>(next);
+  return next != end;
+}
+
 void RemoveWords(const std::string& user, const std::string& path) {
   // In this order: what he writes in between counts too.
   if (axo_user::Exists(user) && chown(path.c_str(), static_cast<uid_t>(-1), axo_user::Gid(user)) == 0)

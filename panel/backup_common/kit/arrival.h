@@ -6,6 +6,7 @@
 #include <storage/arrived.h>
 
 #include <ctime>
+#include <istream>
 #include <string>
 
 /// What every road has to mind by which customers and their files come in.
@@ -61,6 +62,10 @@ constexpr int LongestPause = 10;
 /// changed later stays, and so does the last file when it is whole: its time is the archive's then.
 void RemoveLeft(const std::string& user, const std::string& folder, StringSet cut, const std::string& last,
                 std::time_t since, std::time_t end);
+
+/// Reads what a tar of the user's has said, into which he could write himself: of an endless line it gives the
+/// beginning. What has no end yet isn't one.
+bool NextLine(std::istream& in, std::string& line);
 
 /// Removes a file of root's into which a program of the user's could write. If he keeps it open, what he writes there
 /// counts as his.

@@ -60,16 +60,6 @@ struct Output {
   StringSet cut;
 };
 
-/// Of an endless line the beginning. What has no end yet isn't one.
-bool NextLine(std::istream& in, std::string& line) {
-  constexpr int end = std::char_traits<char>::eof();
-  line.clear();
-  int next;
-  while ((next = in.rdbuf()->sbumpc()) != end && next != '\n')
-    if (line.size() < LongestText) line += static_cast<char>(next);
-  return next != end;
-}
-
 std::string PathOf(const axo_file::safe::File& words) {
   return axo_file::ConcatPath("var", Words, words.name());
 }
@@ -83,7 +73,7 @@ Output Read(const axo_file::safe::File& words) {
   const auto add = [](std::string& text, const std::string& line) {
     if (text.size() + line.size() < LongestText) text += line + "\n";
   };
-  for (std::string line; NextLine(output, line);) {
+  for (std::string line; backup2::NextLine(output, line);) {
     if (!line.starts_with("tar: ")) {
       last = line;
       continue;

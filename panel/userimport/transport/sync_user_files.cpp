@@ -16,6 +16,7 @@
 #include <climits>
 #include <ctime>
 #include <fstream>
+#include <iomanip>
 #include <utility>
 
 #include "source.h"
@@ -44,6 +45,7 @@ std::string Line(const std::string& folder, const std::string& command) {
 const char* const Filled[] = {": Read error at byte ", ": File shrank by "};
 /// And of the one here, about the file that it was writing.
 const char* const Cut[] = {": Unexpected EOF", ": Cannot write: ", ": Wrote only "};
+constexpr std::size_t MostCut = 10'000;
 
 /// The files that the other side couldn't read to their end.
 StringSet FilledUp(const std::string& words) {
@@ -76,7 +78,7 @@ bool IsIndexHere(const axo_file::safe::Folder& home, const std::string& path) {
 /// What tar says while it unpacks: each name, and below it what went wrong with that file.
 struct Unpacked {
   Unpacked(std::istream& said, const StringSet& filled) {
-    for (std::string line; std::getline(said, line);) {
+    for (std::string line; backup2::NextLine(said, line);) {
       if (line.starts_with("./")) {
         if (filled.contains(last)) partial.insert(last);
         last = line;
@@ -85,7 +87,7 @@ struct Unpacked {
       } else if (!line.starts_with("tar: Read checkpoint ")) {
         if (complaints.size() < LongestText) complaints += line + "\n";
         for (const char* words : Cut)
-          if (line.find(words) != std::string::npos) partial.insert(last);
+          if (line.find(words) != std::string::npos && partial.size() < MostCut) partial.insert(last);
       }
     }
     if (filled.contains(last)) partial.insert(last);
@@ -284,7 +286,7 @@ std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh) const {
   std::string words;
   const auto unpacked = [&](const StringSet& filled) {
     std::ifstream said(NamesFile(user_));
-    said >> since >> words;
+    said >> since >> std::setw(PATH_MAX) >> words;
     said.ignore();
     return Unpacked(said, filled);
   };
