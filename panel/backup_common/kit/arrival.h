@@ -63,6 +63,9 @@ constexpr int LongestPause = 10;
 void RemoveLeft(const std::string& user, const std::string& folder, StringSet cut, const std::string& last,
                 std::time_t since, std::time_t end);
 
+/// Of how many files that have come in part it's minded: a stranger's archive can name any number.
+constexpr std::size_t MostCut = 10'000;
+
 /// Reads what a tar of the user's has said, into which he could write himself: of an endless line it gives the
 /// beginning. What has no end yet isn't one.
 bool NextLine(std::istream& in, std::string& line);

@@ -23,7 +23,6 @@ constexpr std::int64_t LeastSpeed = 1'000'000;  // bytes a second, which a very 
 constexpr std::chrono::minutes LongestEnd{15};  // when all has come
 /// What is kept of its words: he can write there too.
 constexpr size_t LongestText = 1 << 16;
-constexpr size_t MostCut = 10'000;
 constexpr size_t LongestName = 4 * PATH_MAX;  // each character as "\\ooo"
 
 /// An archive of a few kilobytes can make it say gigabytes, and no quota of his holds them.
@@ -90,7 +89,7 @@ Output Read(const axo_file::safe::File& words) {
       const std::string file = ended ? last : line.substr(0, name), why = ended ? "" : line.substr(name);
       add(result.failed, file);
       const bool cut = ended || why.starts_with(": Wrote only ") || why.starts_with(": Cannot write");
-      if (cut && file.size() <= LongestName && result.cut.size() < MostCut) result.cut.insert(Unquoted(file));
+      if (cut && file.size() <= LongestName && result.cut.size() < backup2::MostCut) result.cut.insert(Unquoted(file));
     } else if (!line.starts_with("Exiting with failure")) {
       add(result.said, line);
     }

@@ -10,6 +10,7 @@
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
+#include <storage/patience.h>
 
 #include <algorithm>
 #include <cctype>
@@ -45,7 +46,6 @@ std::string Line(const std::string& folder, const std::string& command) {
 const char* const Filled[] = {": Read error at byte ", ": File shrank by "};
 /// And of the one here, about the file that it was writing.
 const char* const Cut[] = {": Unexpected EOF", ": Cannot write: ", ": Wrote only "};
-constexpr std::size_t MostCut = 10'000;
 
 /// The files that the other side couldn't read to their end.
 StringSet FilledUp(const std::string& words) {
@@ -87,7 +87,7 @@ struct Unpacked {
       } else if (!line.starts_with("tar: Read checkpoint ")) {
         if (complaints.size() < LongestText) complaints += line + "\n";
         for (const char* words : Cut)
-          if (line.find(words) != std::string::npos && partial.size() < MostCut) partial.insert(last);
+          if (line.find(words) != std::string::npos && partial.size() < backup2::MostCut) partial.insert(last);
       }
     }
     if (filled.contains(last)) partial.insert(last);
@@ -174,9 +174,12 @@ axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
   const std::string letters =
       " -type f '(' -path '*/cur/*' -o -path '*/new/*' -o -name 'dovecot*' -o -name .dovecot.sieve -o "
       "-name 'panvera-rule-*' ')' -print";
-  const std::string any = "find -H " + axo_proc::Escape(target_.directory) + letters + " -quit";
-  if (target_.directory.empty() || axo_proc::Execute(any, axo_proc::Execute::OutPipe).SetUser(user_).Str().empty())
-    return {};
+  if (target_.directory.empty()) return {};
+  axo_proc::Execute any("find -H " + axo_proc::Escape(target_.directory) + letters + " -quit",
+                        axo_proc::Execute::OutPipe);
+  const bool has_any = any.SetUser(user_).SetTimeout(backup2::Patience()).Out().peek() != EOF;
+  any.Terminate();  // he can have it talk for ever
+  if (!has_any) return {};
 
   // He runs the tar that reads it.
   const auto home = axo_file::safe::OpenHome(user_, target_.directory);
