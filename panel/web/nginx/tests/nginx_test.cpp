@@ -63,14 +63,17 @@ TEST_F(Nginx, ThePackageOfItsMakersHasWhatSitesNeed) {
 // Browsers and payment providers send it again only with this status.
 TEST_F(Nginx, WhatIsSentIsNotLostOnTheWayToHttps) {
   AddSite("safe.example", "secure=on redirect_http=on");
-  Sh(R"(sed -i '2i \	return 301 https://$host$request_uri;' )" + File("safe.example"));  // an earlier version's
-  for (const std::string change : {"", "email=a@b.example"}) {
-    Edit("safe.example", change);
+  const std::string fresh = Text("safe.example");
+  Sh("sed -i '/request_method/,/}/d' " + File("safe.example"));  // an earlier version's
+  Sh("sh etc/features/panvera-pkg-nginx.sh on");
+  EXPECT_EQ(Text("safe.example"), fresh);
+  for (const std::string port : {"8443", "443"}) {
+    Edit("safe.example", "ssl_port=" + port);
     EXPECT_THAT(Get("http://safe.example/?a=b%20c", "-d sent=1"), HasSubstr(" 307 "));
     EXPECT_THAT(Get("http://safe.example/?a=b%20c"), HasSubstr(" 301 "));
   }
   Edit("safe.example", "redirect_http=off");
-  EXPECT_THAT(Get("http://safe.example/"), HasSubstr(" 200 "));
+  EXPECT_THAT(Get("http://safe.example/", "-d sent=1"), HasSubstr(" 200 "));
 }
 
 // Earlier versions followed includes in all pages, also in strangers' comments.
