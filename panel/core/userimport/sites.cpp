@@ -1,5 +1,4 @@
 // Sites with their redirects, error pages and protected folders.
-#include <core/backup/metadata/query.h>
 #include <libaxo/axofile_room.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -7,7 +6,6 @@
 #include <tvocommonbase/datapass/executor.h>
 #include <tvodb/tvodb.h>
 
-#include <algorithm>
 #include <tuple>
 
 #include "remote5.h"
@@ -186,19 +184,18 @@ void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const 
       "foreground,ipaddrs,active";
   GetStatPtr("stat_40webdomain");
   const Offers offers(user_);
-  const StringVector php_modes = tvopriv_action_metadata::Choices(offers.form, "php_mode");
+  const StringSet php_modes = offers.Of("php_mode");
   for (const auto& site : domains) {
     const std::string name = site.Text("name");
     if (skip.contains(name)) continue;
     StringMap params;
     userimport::FillParamsMap(site, params, excluded, false);
-    if (const auto mode = params.find("php_mode");
-        mode != params.end() && !std::ranges::count(php_modes, mode->second)) {
+    if (const auto mode = params.find("php_mode"); mode != params.end() && !php_modes.contains(mode->second)) {
       AXO_LOG(logger, WARNING, "Changed PHP mode for webdomain '%s' cause original is unavailable", name.c_str());
       if (php_modes.empty())
         params.erase(mode);
       else
-        mode->second = php_modes.front();
+        mode->second = *php_modes.begin();
     }
     FitPhpVersion(params, "php_cgi_version", offers.form);
     if (const auto root = params.find("docroot"); root != params.end()) params["home"] = root->second;
