@@ -181,8 +181,8 @@ Folder OpenRoot(const UserCursor& owner, const std::string& path) {
 }
 
 bool IsOnApache(const std::string& site) {
-  const char* const sql = "SELECT 1 FROM webdomain WHERE name_idn=? AND apache_used='on'";
-  return !tvo_db::GetCache()->Query(sql, site)->Eof();
+  const char* const sql = "SELECT 1 FROM webdomain WHERE name=? AND apache_used='on'";
+  return !tvo_db::GetCache()->Query(sql, str::puny::Encode(site))->Eof();
 }
 
 /// False when the folder was protected before.

@@ -214,20 +214,21 @@ TEST_F(Settings, AFormThatIsSentAsItWasShownChangesNothing) {
 }
 
 TEST_F(Settings, AnApplicationFromPhpFpmKeepsItsReadableAddressesOnApache) {
-  AddSite("pages.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
-  Put("pages.example", "index.php", "<?php echo 'Page by ', PHP_SAPI;");
-  Put("pages.example", "shop/index.php", "<?php echo 'Shop by ', PHP_SAPI;");
-  As("bob", "cd " + Root("pages.example") + "/.. && mv pages.example newest && ln -s newest pages.example");
-  EXPECT_TRUE(Answers("http://pages.example/2026/a-post/", "Page by fpm-fcgi"));
+  AddSite("xn--e1afmkfd.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
+  Put("xn--e1afmkfd.example", "index.php", "<?php echo 'Page by ', PHP_SAPI;");
+  Put("xn--e1afmkfd.example", "shop/index.php", "<?php echo 'Shop by ', PHP_SAPI;");
+  As("bob", "cd " + Root("xn--e1afmkfd.example") +
+                "/.. && mv xn--e1afmkfd.example newest && ln -s newest xn--e1afmkfd.example");
+  EXPECT_TRUE(Answers("http://xn--e1afmkfd.example/2026/a-post/", "Page by fpm-fcgi"));
   for (const auto& [mode, sapi] : {std::pair{"mod", "apache2handler"}, {"cgi", "cgi-fcgi"}}) {
-    Edit("pages.example", std::string("php_mode=php_mode_") + mode);
-    EXPECT_TRUE(Answers("http://pages.example/2026/a-post/", std::string("Page by ") + sapi));
-    EXPECT_THAT(Get("http://pages.example/shop/tea/green.html"), HasSubstr(std::string("Shop by ") + sapi));
+    Edit("xn--e1afmkfd.example", std::string("php_mode=php_mode_") + mode);
+    EXPECT_TRUE(Answers("http://xn--e1afmkfd.example/2026/a-post/", std::string("Page by ") + sapi));
+    EXPECT_THAT(Get("http://xn--e1afmkfd.example/shop/tea/green.html"), HasSubstr(std::string("Shop by ") + sapi));
   }
   // The files of who moves in from PHP-FPM have no such rules either.
-  As("bob", "rm " + Root("pages.example") + "/.htaccess");
-  Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on fpm_sites=pages.example");
-  EXPECT_TRUE(Answers("http://pages.example/2026/a-post/", "Page by cgi-fcgi"));
+  As("bob", "rm " + Root("xn--e1afmkfd.example") + "/.htaccess");
+  Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on fpm_sites=xn--e1afmkfd.example");
+  EXPECT_TRUE(Answers("http://xn--e1afmkfd.example/2026/a-post/", "Page by cgi-fcgi"));
 }
 
 TEST_F(Settings, UnderItkTheModuleAndCgiRunEachSiteAsItsOwnerAndKeepNeighboursOut) {
