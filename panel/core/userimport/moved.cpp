@@ -3,7 +3,6 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
-#include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -28,17 +27,6 @@ class ActionOrigin : public tvo_api::Action {
       ses.AddChildNode("name", rows->AsString(0));
       ses.AddChildNode("origin", rows->AsString(1));
     }
-  }
-};
-
-class ActionLimits : public tvo_api::Action {
- public:
-  ActionLimits() : Action("userimport.limits", axo_access::AccessSuper) {}
-
-  void Execute(tvo_api::Session& ses) const override {
-    if (!ses.conn.isAdmin()) throw axo_err::Access("function", name());
-    tvo_limit::KeepUnknown(tvo_db::UserByName(ses.Param("elid")), ses);
-    ses.Ok();
   }
 };
 
@@ -68,7 +56,6 @@ void EndProblems(const std::string& user) {
 
 void MakeMemory() {
   new ActionOrigin;
-  new ActionLimits;
   new ActionArrived;
 }
 

@@ -12,8 +12,7 @@ void EndProblems(const std::string& user);
 
 /// Makes "userimport.origin", which lists the accounts that have come from elsewhere, with their origins. With `elid`
 /// and `origin` it notes one. Only the panel itself can call it, for whoever comes from there gets into that account.
-/// "userimport.limits" stores an account's limits for software that isn't here yet, and "userimport.arrived" is
-/// EndProblems.
+/// And "userimport.arrived", which is EndProblems.
 void MakeMemory();
 
 }  // namespace tvopriv_action_userimport

@@ -405,6 +405,7 @@ bool ImportRemote::MakeUser(Session& ses, const axo_xml::Xml& form, Account& acc
   params["sok"] = "ok";
   params["name"] = user_;
   params["preset"] = "#custom";
+  params["userimport_import"] = "on";
   params["owner"] = ses.auth.name();
   account.certificates = params["limit_ssl"] == "on";
   if (!account.certificates) AXO_DEBUG(logger, "SSL import disabled");
@@ -417,16 +418,8 @@ bool ImportRemote::MakeUser(Session& ses, const axo_xml::Xml& form, Account& acc
   account.is_made =
       IAInternal(this, GetStatPtr("stat_10user"), ses, "user.edit", params, "userimport", "user_create", user_)
           .Execute();
-  if (!account.is_made) return false;
-  NoteOrigin();
-  // The panel tells what it has no software for, and to import him again once that is installed.
-  const axo_xml::Xml made = Panel().Query("func=user.edit&elid=?", user_).xml;
-  StringMap later = {{"elid", user_}};
-  for (const auto& [name, value] : params)
-    if (name.starts_with("limit_") && !name.ends_with("_enabled") && !made.GetRoot().FindNode(name))
-      later[name] = value;
-  Panel().Query("func=userimport.limits", later);
-  return true;
+  if (account.is_made) NoteOrigin();
+  return account.is_made;
 }
 
 void ImportRemote::NoteOrigin() {
