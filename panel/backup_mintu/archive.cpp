@@ -66,8 +66,9 @@ bool IsOursUnpacked(const std::string& path) {
   return head.starts_with(".system/") && head.ends_with("ustar");
 }
 
-/// Its owner can still let it grow: no more than `size` of it counts.
-void Pack(const std::string& archive, std::uintmax_t size) {
+/// Its owner can still let it grow: what it has now counts.
+void Pack(const std::string& archive) {
+  const auto size = static_cast<std::uintmax_t>(axo_file::Info(archive).Size());
   if (size > backup2::RoomIn(archive)) throw convert::NoRoom();
   const std::string packed = archive + ".new";
   Check(Run(axo_proc::Execute("head -c " + std::to_string(size) + " " + axo_proc::Escape(archive) + " | pigz -p2 >" +
@@ -96,11 +97,8 @@ void Importer::Refuse() const {
 }
 
 Source Importer::Recognize(const std::string& archive) const {
-  auto size = static_cast<std::uintmax_t>(axo_file::Info(archive).Size());
-  if (IsOursUnpacked(archive)) {
-    Pack(archive, size);
-    size = static_cast<std::uintmax_t>(axo_file::Info(archive).Size());
-  }
+  if (IsOursUnpacked(archive)) Pack(archive);
+  const auto size = static_cast<std::uintmax_t>(axo_file::Info(archive).Size());
   if (Run({"sbin/tvotar", "--extract", archive, "--list-only", ".system"}).status == 0) return {size, "", "", {}};
   for (const auto& [panel, program] : backup2::GetExternalConvertors()) {
     AXO_LOG(logger, INFO, "Extract username from archive. Try %s", panel.c_str());
