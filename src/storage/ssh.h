@@ -6,8 +6,8 @@
 
 namespace backup2 {
 
-/// "ssh" with the options that all calls have; the words that follow begin with the host. Nobody is asked for
-/// anything, and a server that falls silent ends the call.
+/// "ssh" with the options that all calls have; the words that follow begin with the host. Nobody is asked for anything,
+/// and a server that falls silent ends the call.
 std::vector<std::string> SshCommand(const std::string& port, const std::string& key);
 
 /// Runs commands in the panel's folder on another server. One that can't be reached is tried again, unless the command

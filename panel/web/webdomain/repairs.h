@@ -17,9 +17,9 @@ struct ActionRecacheWebdomain : tvo_api::Action {
 /// stays beside it. Where nginx serves a site alone, which reads no such file, folders that one closes to everybody are
 /// closed to it, too, and without PHP a folder into which one leads all visitors becomes the site's own.
 /// `remotehomedir` is where the homes lay on the other server; with `overwrite` users who exist get the file's
-/// passwords, and with `unread` sites on Apache stay as they are, but for the readable addresses of `fpm_sites`, which
-/// had PHP-FPM where the files come from. With `site` it is only about that one, and with
-/// `asked` only about passwords that files ask for since this version of the panel.
+/// passwords, and with `unread` sites on Apache stay as they are. But those of `fpm_sites`, which had PHP-FPM where the
+/// files come from, keep their readable addresses. With `site` it is only about that one, and with `asked` only about
+/// passwords that files ask for since this version of the panel.
 struct ActionDirAccessRepair : tvo_api::Action {
   ActionDirAccessRepair();
   void Execute(Session& ses) const override;
