@@ -54,9 +54,8 @@ class BackupImportTest : public testkit::PanelTest {
 };
 
 TEST_F(BackupImportTest, ACustomerGetsABackupIntoHisOwnAccount) {
-  InPanel(
-      "cp /srv/ann.tgz /var/www/bob/data/my.tgz; zcat /srv/ann.tgz >/srv/ann.tar; (cd /srv; setsid python3 -m "
-      "http.server 8000 >/dev/null 2>&1 &)");
+  InPanel("cp /srv/ann.tgz /var/www/bob/data/my.tgz; zcat /srv/ann.tgz >/srv/ann.tar");
+  InPanel("cd /srv; (setsid python3 -m http.server 8000 >/dev/null 2>&1 &)");
   ASSERT_TRUE(Soon("curl -s http://127.0.0.1:8000/", "ann.tgz"));
   const std::string panel = " -F type=type_manager -F manager=" + PanelUrl + " -F user=ann -F password=";
   for (const std::string& fields :

@@ -214,21 +214,21 @@ TEST_F(Settings, AFormThatIsSentAsItWasShownChangesNothing) {
 }
 
 TEST_F(Settings, AnApplicationFromPhpFpmKeepsItsReadableAddressesOnApache) {
-  AddSite("xn--e1afmkfd.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
-  Put("xn--e1afmkfd.example", "index.php", "<?php echo 'Page by ', PHP_SAPI;");
-  Put("xn--e1afmkfd.example", "shop/index.php", "<?php echo 'Shop by ', PHP_SAPI;");
-  As("bob", "cd " + Root("xn--e1afmkfd.example") +
-                "/.. && mv xn--e1afmkfd.example newest && ln -s newest xn--e1afmkfd.example");
-  EXPECT_TRUE(Answers("http://xn--e1afmkfd.example/2026/a-post/", "Page by fpm-fcgi"));
+  const std::string site = "xn--e1afmkfd.example", page = "http://" + site + "/2026/a-post/";
+  AddSite(site, "php=on php_mode=php_mode_fcgi_nginxfpm");
+  Put(site, "index.php", "<?php echo 'Page by ', PHP_SAPI;");
+  Put(site, "shop/index.php", "<?php echo 'Shop by ', PHP_SAPI;");
+  As("bob", "cd " + Root(site) + "/.. && mv " + site + " newest && ln -s newest " + site);
+  EXPECT_TRUE(Answers(page, "Page by fpm-fcgi"));
   for (const auto& [mode, sapi] : {std::pair{"mod", "apache2handler"}, {"cgi", "cgi-fcgi"}}) {
-    Edit("xn--e1afmkfd.example", std::string("php_mode=php_mode_") + mode);
-    EXPECT_TRUE(Answers("http://xn--e1afmkfd.example/2026/a-post/", std::string("Page by ") + sapi));
-    EXPECT_THAT(Get("http://xn--e1afmkfd.example/shop/tea/green.html"), HasSubstr(std::string("Shop by ") + sapi));
+    Edit(site, std::string("php_mode=php_mode_") + mode);
+    EXPECT_TRUE(Answers(page, std::string("Page by ") + sapi));
+    EXPECT_THAT(Get("http://" + site + "/shop/tea/green.html"), HasSubstr(std::string("Shop by ") + sapi));
   }
   // The files of who moves in from PHP-FPM have no such rules either.
-  As("bob", "rm " + Root("xn--e1afmkfd.example") + "/.htaccess");
-  Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on fpm_sites=xn--e1afmkfd.example");
-  EXPECT_TRUE(Answers("http://xn--e1afmkfd.example/2026/a-post/", "Page by cgi-fcgi"));
+  As("bob", "rm " + Root(site) + "/.htaccess");
+  Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on fpm_sites=" + site);
+  EXPECT_TRUE(Answers(page, "Page by cgi-fcgi"));
 }
 
 TEST_F(Settings, UnderItkTheModuleAndCgiRunEachSiteAsItsOwnerAndKeepNeighboursOut) {
