@@ -134,11 +134,15 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
   str::inpl::Replace(panel["cert.edit carl.example"], "KEY",
                      Sh("cat /tmp/key"));  // the word can stand in the other one
   str::inpl::Replace(panel["cert.edit carl.example"], "CERT", Sh("cat /tmp/crt"));
+  panel["domain"] += "<elem><name>müller.example</name></elem>";
+  panel["domain.edit müller.example"] = "<elid>müller.example</elid><ip>203.0.113.5</ip>";
+  panel["domain.sublist müller.example"] = "<elem><key>9</key></elem>";
+  panel["domain.sublist.edit 9"] = "<sdtype>A</sdtype><name>@</name><addr>198.51.100.7</addr>";
   const testkit::Service old([&](const auto& request) { return Answer(panel, request, asked); },
                              {.system = system().Pid()});
   const std::string import = RequestTo(old, "itype=panvera4_remote userlist=carl overwrite_mode=");
   const std::string made = Result(import + "append");
-  ExpectMade(made, {"Users: made: 1,", "Domains: made: 1,", "Certificates: made: 1,", "Sites: made: 1,",
+  ExpectMade(made, {"Users: made: 1,", "Domains: made: 2,", "Certificates: made: 1,", "Sites: made: 1,",
                     "Mail domains: made: 1,", "Mailboxes: made: 2,", "FTP accounts: made: 1,", "Jobs: made: 1,",
                     "mail domain ann.example belongs to somebody else"});
   EXPECT_EQ(asked["wwwdomain"], "carl-session");
@@ -158,6 +162,7 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
       {"dig @127.0.0.1 +short a carl.example", "192.0.2.1"},
       {"dig @127.0.0.1 +short aaaa carl.example", "2001:db8::1"},
       {"dig @127.0.0.1 +short a far.carl.example", "198.51.100.7"},
+      {"dig @127.0.0.1 +short a xn--mller-kva.example | tr '\n' .", "198.51.100.7."},
       {"dig @127.0.0.1 +short a www.carl.example", "198.51.100.9"},
       {"dig @127.0.0.1 +short a mail.carl.example",
        "192.0.2.1"},  // an old address of the other kind takes nothing away

@@ -479,7 +479,7 @@ void Translate(const XmlNode& record, const XmlNode& zone) {
   else if (!name.ends_with('.'))
     name += "." + domain + ".";
   const auto translated = zone.AppendChild("record");
-  translated.AppendChild("name", name).SetNotEmptyProp("orig", InAscii(name));
+  translated.AppendChild("name", InAscii(name));  // as this server lists its own
   translated.AppendChild("rtype", type);
   translated.AppendChild(known->second.target, record.Text("addr"));
   for (const auto& [old_name, field] : known->second.fields) translated.AppendChild(field, record.Text(old_name));
