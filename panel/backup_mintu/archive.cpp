@@ -14,6 +14,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostream_misc.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,6 +26,7 @@ namespace {
 axo_log::Module logger("main", "panvera");
 
 constexpr long LargestMemory = 2L << 30;
+constexpr std::size_t MostSaid = 16 << 20;  // a small archive can name any number of files
 constexpr char Taken[] = "account_taken";
 
 struct Outcome {
@@ -33,8 +35,9 @@ struct Outcome {
 };
 
 Outcome Run(axo_proc::Execute program) {
-  const std::string said = str::Trim(program.Str());
-  return {program.Result(), said};
+  const auto said = axo_stream::ReadAtMost(program.Out(), MostSaid);
+  if (!said) program.Terminate();
+  return {program.Result(), str::Trim(said.value_or(""))};
 }
 
 /// An archive that doesn't fit isn't judged.

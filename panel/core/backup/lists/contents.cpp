@@ -23,8 +23,9 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
-/// Each takes a kilobyte of the panel's memory, and a small archive from elsewhere can have millions in a folder.
-constexpr std::size_t MostRows = 100'000;
+/// Each takes a kilobyte of the panel's memory, and more with a long name. A small archive from elsewhere can have
+/// millions in a folder.
+constexpr std::size_t MostRows = 100'000, UsualLine = 256;
 
 axo_proc::Execute ListFolder(const std::string& listing, const std::string& folder) {
   StringVector call = {"sbin/tvotar", "--extract", listing, "--list-only"};
@@ -117,7 +118,7 @@ void ReadFolder(const std::string& listing, const std::string& folder, const std
   auto lines = ListFolder(listing, folder);
   std::size_t rows = 0;
   for (std::string line; axo_stream::GetLine(lines.Out(), line, '\n', true); each(Entry(line)))
-    if (++rows > MostRows) throw axo_session::BaseSession::RecordLimitExceeded();
+    if ((rows += 1 + line.size() / UsualLine) > MostRows) throw axo_session::BaseSession::RecordLimitExceeded();
 }
 
 Kinds GetKinds(const std::string& listing) {
