@@ -94,7 +94,10 @@ RewriteCond %{REQUEST_FILENAME} !-f
 RewriteCond %{REQUEST_FILENAME} !-d
 RewriteCond %{DOCUMENT_ROOT}/$1/index.php -f
 RewriteRule ^((?!wp-)[^/]+)/(?!.*[.](?!(?:html?|xml|txt|json)$)[^/.]*$) /$1/index.php [L]
-FallbackResource /index.php
+RewriteCond %{REQUEST_FILENAME} !-f
+RewriteCond %{REQUEST_FILENAME} !-d
+RewriteCond %{DOCUMENT_ROOT}/index.php -f
+RewriteRule !\.ph(p\d*|tml)$ /index.php [L]
 )";
 
 /// nginx hands out pages and pictures whatever its .htaccess files say, and without PHP all else, too. Plug-ins keep
@@ -227,8 +230,7 @@ void ChoosePlace(Session& ses, const SiteCursor& site, const UserCursor& owner) 
 }  // namespace
 
 void KeepReadableAddresses(const axo_file::safe::Folder& root, const UserCursor& owner) {
-  if (root.Info("index.php").IsFile() && root.Info(".htaccess").IsMissed())
-    new axo_job::safe::CreateFile(root, ".htaccess", Rules, OwnedBy(owner, 0644));
+  if (root.Info(".htaccess").IsMissed()) new axo_job::safe::CreateFile(root, ".htaccess", Rules, OwnedBy(owner, 0644));
 }
 
 void ActionWebDomain::TableSet(Session& ses, const Record& site) const {

@@ -225,10 +225,11 @@ TEST_F(Settings, AnApplicationFromPhpFpmKeepsItsReadableAddressesOnApache) {
     EXPECT_TRUE(Answers(page, std::string("Page by ") + sapi));
     EXPECT_THAT(Get("http://" + site + "/shop/tea/green.html"), HasSubstr(std::string("Shop by ") + sapi));
   }
-  // The files of who moves in from PHP-FPM have no such rules either.
-  As("bob", "rm " + Root(site) + "/.htaccess");
+  // The files of who moves in from PHP-FPM have no such rules either, and a front page can be without PHP.
+  As("bob", "cd " + Root(site) + " && rm .htaccess index.php");
   Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on fpm_sites=" + site);
-  EXPECT_TRUE(Answers(page, "Page by cgi-fcgi"));
+  EXPECT_TRUE(Answers("http://" + site + "/shop/tea/green.html", "Shop by cgi-fcgi"));
+  EXPECT_THAT(Get(page), HasSubstr(" 404 "));
 }
 
 TEST_F(Settings, UnderItkTheModuleAndCgiRunEachSiteAsItsOwnerAndKeepNeighboursOut) {
