@@ -124,6 +124,10 @@ void RemoveLeft(const std::string& user, const std::string& folder, StringSet cu
   axo_proc::Execute(line, 0).SetTimeout(Patience()).SetUser(user).SetDir(folder).Result();
 }
 
+void NoteCut(StringSet& cut, const std::string& file) {
+  if (cut.size() < (file.size() < 250 ? 300'000 : 10'000)) cut.insert(file);
+}
+
 bool NextLine(std::istream& in, std::string& line) {
   constexpr size_t longest = 1 << 16;
   constexpr int end = std::char_traits<char>::eof();

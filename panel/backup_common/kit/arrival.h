@@ -63,8 +63,9 @@ constexpr int LongestPause = 10;
 void RemoveLeft(const std::string& user, const std::string& folder, StringSet cut, const std::string& last,
                 std::time_t since, std::time_t end);
 
-/// Of how many files that have come in part it's minded: a stranger's archive can name any number.
-constexpr std::size_t MostCut = 10'000;
+/// Notes a file that has come in part, as most do on a full disk. A stranger's archive can name any number: of long
+/// names there may be fewer.
+void NoteCut(StringSet& cut, const std::string& file);
 
 /// Reads what a tar of the user's has said, into which he could write himself: of an endless line it gives the
 /// beginning. What has no end yet isn't one.

@@ -89,7 +89,7 @@ Output Read(const axo_file::safe::File& words) {
       const std::string file = ended ? last : line.substr(0, name), why = ended ? "" : line.substr(name);
       add(result.failed, file);
       const bool cut = ended || why.starts_with(": Wrote only ") || why.starts_with(": Cannot write");
-      if (cut && file.size() <= LongestName && result.cut.size() < backup2::MostCut) result.cut.insert(Unquoted(file));
+      if (cut && file.size() <= LongestName) backup2::NoteCut(result.cut, Unquoted(file));
     } else if (!line.starts_with("Exiting with failure")) {
       add(result.said, line);
     }

@@ -63,7 +63,7 @@ struct Partial {
     const bool is_name = !line.starts_with("tar: "), is_skipped = line.ends_with(": skipping existing file");
     if (is_name || is_skipped) last = is_name ? line : "";
     for (const char* words : {": Cannot write: ", ": Wrote only "})
-      if (!is_name && line.find(words) != line.npos && cut.size() < backup2::MostCut) cut.insert(last);
+      if (!is_name && line.find(words) != line.npos) backup2::NoteCut(cut, last);
     return !is_name && !is_skipped;
   }
 

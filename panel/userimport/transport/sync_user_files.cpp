@@ -87,7 +87,7 @@ struct Unpacked {
       } else if (!line.starts_with("tar: Read checkpoint ")) {
         if (complaints.size() < LongestText) complaints += line + "\n";
         for (const char* words : Cut)
-          if (line.find(words) != std::string::npos && partial.size() < backup2::MostCut) partial.insert(last);
+          if (line.find(words) != std::string::npos) backup2::NoteCut(partial, last);
       }
     }
     if (filled.contains(last)) partial.insert(last);

@@ -439,6 +439,20 @@ mount -t tmpfs -o size=100m none var/restore2_words)sh"),
   EXPECT_EQ(Run("ls var/restore2_words; umount var/restore2_words"), "");
 }
 
+/// It has each further file empty, and the next restore would take them for his.
+TEST_F(RestoreTest, WhatCameToAFullDiskComesAgain) {
+  EXPECT_EQ(Run(R"sh(
+mkdir home/data/many; for i in {1..11000}; do echo $i >home/data/many/$i; done; chown -R nobody home
+save nobody F 2026-01-04 home data; rm -r home/data/many/*
+mount -t tmpfs -o size=40k,mode=777 none home/data/many)sh"),
+            "");
+  for (int time = 0; time < 2; ++time) {
+    Restore("--user nobody --date 2026-01-04 --present completed --report-type import", {Place("home"), Place("home")});
+    Run("mount -o remount,size=100m home/data/many");
+  }
+  EXPECT_EQ(Run("cat home/data/many/* | wc -l; umount home/data/many"), "11000\n");
+}
+
 /// Who can write there and has an account here could be root after the next restore.
 TEST_F(RestoreTest, NoArchivePassesForAnotherInAnEncryptedStorage) {
   const std::string token = "type=sftp;url=own;path=" + testkit::WorkDir() + "/store;arch_password=c2VjcmV0";
