@@ -3,6 +3,7 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
 #include <tvocommonbase/dbms.h>
 #include <tvodb/tvodb.h>
 
@@ -202,9 +203,12 @@ void ValidateUserName(const std::string& name, int max_length) {
 }
 
 StringSet ReadAddresses(const std::string& list) {
-  auto addresses = str::Split<StringSet>(str::Lower(str::Trim(list)), " ");
-  for (const auto& address : addresses)
+  StringSet addresses;
+  for (auto address : str::Split<StringSet>(str::Lower(str::Trim(list)), " ")) {
     if (address.empty() || !IsAddress(address)) throw axo_err::Value("addr_list", address);
+    test::Ip(address);  // MariaDB compares texts: 2001:db8:0::2 would let in nobody
+    addresses.insert(address);
+  }
   return addresses;
 }
 

@@ -56,6 +56,9 @@ TEST_F(DbUsers, ComeFromTheAllowedAddressesOnly) {
   Must(User("far", "su=ann elid=far hide_remote_access=on remote_access=off addr_list="));
   EXPECT_TRUE(from_outside("192.0.2.1"));
   EXPECT_FALSE(from_outside("2001:db8::1"));
+  Must(User("far", "su=ann elid=far addr_list=2001:DB8:0::2"));
+  EXPECT_TRUE(from_outside("2001:db8::1"));
+  EXPECT_FALSE(from_outside("192.0.2.1"));
   Must(User("far", "su=ann elid=far remote_access=off"));
   EXPECT_FALSE(from_outside("192.0.2.1"));
   EXPECT_EQ(As("far", "far", "CREATE TABLE t (n INT)").code, 0);
