@@ -1,6 +1,7 @@
 #include "tar.h"
 
 #include <algorithm>
+#include <climits>
 #include <stdexcept>
 #include <utility>
 
@@ -176,6 +177,9 @@ void TarReader::SetEntry() {
   entry_.group = text("gname", 297, 32);
   if (entry_.owner.empty()) entry_.owner = std::to_string(number("uid", 108, 8));
   if (entry_.group.empty()) entry_.group = std::to_string(number("gid", 116, 8));
+  // No file has a longer one. Of a stranger's names many stay in memory together.
+  for (const auto* name : {&entry_.path, &entry_.target, &entry_.owner, &entry_.group})
+    if (name->size() > PATH_MAX) Bad();
   entry_.mode = Number(block_, 100, 8) & 07777;
   entry_.time = number("mtime", 136, 12);
   entry_.changed = {entry_.time, 0};

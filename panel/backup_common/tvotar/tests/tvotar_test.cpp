@@ -298,12 +298,12 @@ def member(name, kind, content):
   header.type, header.size = kind, len(content)
   return header.tobuf(tarfile.USTAR_FORMAT) + content + bytes(-len(content) % 512)
 record = b"400000 comment=" + bytes(399984) + b"\n"
-for kind, content in ("L", bytes(400000)), ("x", record), ("g", record):
+for kind, content in ("L", bytes(400000)), ("x", record), ("g", record), ("K", b"a" * 5000):
   for count in 2, 3:
     with gzip.open(kind + str(count) + ".tgz", "wb") as archive:
       archive.write(member("long", kind.encode(), content) * count + member(".system/x", b"0", b"") + bytes(1024))
 END
-for kind in L x g; do for count in 2 3; do $tvotar --list $TOP/$kind$count.tgz >x 2>&1 && echo $kind$count; done; done
+for kind in L x g K; do for count in 2 3; do $tvotar --list $TOP/$kind$count.tgz >x 2>&1 && echo $kind$count; done; done
 head -c 100M /dev/zero | gzip >line.tgz; $tvotar --list $TOP/line.tgz 2>&1 | sed "s,$TOP,TOP,"
 )sh"),
             "L2\nx2\ng2\ntvotar: The file is damaged or cut: TOP/line.tgz\n");
