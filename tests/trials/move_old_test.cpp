@@ -373,10 +373,11 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
               testing::ContainsRegex("^3 V7 N[2-9]........ "));
   EXPECT_EQ(Sh("cd ~bob; ls -A | grep -E 'PBKP|sql|box|userimport' || true"), "") << "what served the import is gone";
 
-  // An earlier import may have been broken off between the database and its account.
+  // An earlier import may have been broken off between the database and its account, or before the letters.
   Must("db.users.delete su=bob elid=bob_shop 'plid=Shop->MySQL'");
+  Sh("rm -r ~bob/email/bob.example/box/.maildir");
   Unpack();
-  EXPECT_TRUE(Soon(seen[2].first, seen[2].second));
+  for (int i : {1, 2}) EXPECT_TRUE(Soon(seen[i].first, seen[i].second));
 
   // A site that the archive doesn't name lies in a folder of one that it names, and loses nothing.
   Must("webdomain.edit sok=ok su=bob name=inner.example home=www/bob.example/inner ipsrc=manual ipaddrs=192.0.2.1");

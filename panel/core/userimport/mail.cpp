@@ -183,6 +183,7 @@ void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, Strin
     const auto known = domains.find(id);
     // The domain has been told of; nobody's boxes get into another customer's.
     if (known != domains.end() && known->second != user_) continue;
+    if (!mail.empty()) homes.emplace(address, mail);  // a box that stays gets the letters that it lacks
     const bool is_here = known != domains.end() && HasBox(id, name, domain);
     if (!MayMake(ses, {"mailbox",
                        address,
@@ -217,7 +218,6 @@ void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, Strin
     if (replaced_.contains(id) && HasBox(id, name, domain)) params["elid"] = name + "@" + id;
     AXO_DEBUG(logger, "import box name %s", params["name"].c_str());
     Call(ses, "stat_60email", "email.edit", params, "email_create", address);
-    if (!mail.empty()) homes.emplace(address, mail);
   }
 }
 
