@@ -18,6 +18,7 @@
 #include <ctime>
 #include <fstream>
 #include <iomanip>
+#include <sstream>
 #include <utility>
 
 #include "source.h"
@@ -50,7 +51,8 @@ const char* const Cut[] = {": Unexpected EOF", ": Cannot write: ", ": Wrote only
 /// The files that the other side couldn't read to their end.
 StringSet FilledUp(const std::string& words) {
   StringSet files;
-  for (std::string line : str::Split<StringVector>(words, "\n"))
+  std::istringstream lines(words);  // the other server may have sent any number
+  for (std::string line; std::getline(lines, line);)
     for (const char* complaint : Filled)
       if (const size_t end = line.find(complaint); end != std::string::npos && line.starts_with("tar: "))
         files.insert(line.substr(5, end - 5));
@@ -305,7 +307,7 @@ std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh) const {
   if (const StringSet filled = FilledUp(complaints); !filled.empty())
     backup2::RemoveLeft(user_, target_.directory, unpacked(filled).partial, "", since, end);
   backup2::RemoveWords(user_, NamesFile(user_));
-  return seen.complaints + complaints;
+  return seen.complaints + complaints.substr(0, LongestText);
 }
 
 }  // namespace userimport
