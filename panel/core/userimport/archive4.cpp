@@ -568,6 +568,7 @@ void ImportAxo4Arc::PlanDatabaseUser(Session& ses, const XmlNode& user, const st
   if (is_new) {
     params.insert({{"hash", "on"}, {"password", hash}, {"confirm", hash}});
     if (!here.contains(login)) params["username"] = login;
+    if (userimport::IsOldSqlHash(hash)) PushError(axo_err::Error("userimport", "db_old_password", login));
   }
   Call(ses, nullptr, "db.users.edit", params, "dbuser_create", database + "->" + login);
 }

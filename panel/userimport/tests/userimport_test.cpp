@@ -93,7 +93,7 @@ struct UserImport : testkit::Secluded {
     if (is("func=dbconf.edit")) return {"<doc><contype>local</contype><type>mysql</type></doc>"};
     if (is("func=dbconf")) return {"<doc><elem><name>base</name></elem></doc>"};
     if (is("func=db.users.edit"))
-      return {"<doc><dbusername>Amy</dbusername><dbuserhash>*AB</dbuserhash><create_priv/></doc>"};
+      return {"<doc><dbusername>Amy</dbusername><dbuserhash>5953087e4a11b44b</dbuserhash><create_priv/></doc>"};
     if (is("func=db.users&elid=gone")) return {"<doc><error type='missed' object='elid'/></doc>"};
     if (is("func=db.users")) return {"<doc><elem><name>Amy</name></elem></doc>"};
     if (is("func=db&")) {
@@ -124,13 +124,15 @@ TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
   EXPECT_THAT(Here("func=db.restore"), testing::MatchesRegex("[^\n]*&name=Shop&[^\n]*\n")) << "what is here stays";
   const std::string user = Here("func=db.users.edit");
   for (const char* part :
-       {"&hash=on&", "&name=*&", "&password=*AB&", "&plid=Shop->MySQL&", "&trigger=on&", "&drop=off&", "&username=Amy"})
+       {"&hash=on&", "&name=*&", "&password=5953087e4a11b44b&", "&plid=Shop->MySQL&", "&trigger=on&", "&drop=off&",
+        "&username=Amy"})
     EXPECT_THAT(user, HasSubstr(part));
   EXPECT_THAT(user, HasSubstr("&plid=own->MySQL&")) << "it lacks this login";
   const std::string told = Here("func=problems.register");
   EXPECT_THAT(told, AllOf(HasSubstr("msg_object=db_alien"), HasSubstr("param_value=taken")));
   EXPECT_THAT(told, testing::ContainsRegex("id=amy [^&]* 1&.*gone.…\n.*id=amy [^&]* 2&")) << "each stays in the list";
   EXPECT_THAT(told, testing::ContainsRegex("msg_object=db_restore[^\n]*Shop"));
+  EXPECT_THAT(told, testing::ContainsRegex("msg_object=db_old_password[^\n]*Amy"));
 
   // Shell access comes and goes with the whole form, and then the account rests again.
   StringVector changes;

@@ -9,6 +9,8 @@
 #include <libaxo/axostr_random.h>
 #include <storage/doubt.h>
 
+#include <algorithm>
+#include <cctype>
 #include <mutex>
 
 namespace userimport {
@@ -258,6 +260,10 @@ StringMap OldLoginRights(const axo_xml::XmlNode& login) {
   if (login.FindNode("dbuserhost"))
     params.insert({{"remote_access", "on"}, {"addr_list", login.Text("dbuserhostfrom")}});
   return params;
+}
+
+bool IsOldSqlHash(const std::string& hash) {
+  return hash.size() == 16 && std::ranges::all_of(hash, [](unsigned char c) { return std::isxdigit(c); });
 }
 
 std::string NewPassword() {

@@ -76,6 +76,8 @@ void FillParamsMap(const axo_xml::XmlNode& element, StringMap& params, const std
 
 /// A database login's rights and addresses, from a form or an archive of the previous version.
 StringMap OldLoginRights(const axo_xml::XmlNode& login);
+/// Whether MySQL made it before version 4.1. No program can log in by such a one any more.
+bool IsOldSqlHash(const std::string& hash);
 
 /// Twelve hexadecimal digits, for accounts whose password doesn't come along.
 std::string NewPassword();
