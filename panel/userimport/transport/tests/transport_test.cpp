@@ -166,7 +166,9 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
     const int result = files.Result();
     return std::to_string(result) + files.Output();
   };
-  testkit::Must("echo '3 V7 N4 Gff' >homes/old/dovecot-uidlist && chown games homes/old/dovecot-uidlist");
+  testkit::Must(
+      "cd homes/old && echo '3 V7 N4 Gff' >dovecot-uidlist && mkdir .Old && echo '1 7 4' >.Old/dovecot-uidlist && "
+      "chown -R games dovecot-uidlist .Old");
   testkit::Must(
       "mkdir bin && printf '#!/bin/sh\necho \"$OWN\" >>homes/told\nexec /bin/tar \"$@\"\n' >bin/tar && "
       "sed -i \"s|homes|$PWD/homes|\" bin/tar && install -m 666 /dev/null homes/told && chmod +x bin/tar && "
@@ -175,6 +177,7 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   EXPECT_EQ(Shell("sort -u homes/told; rm /root/.bashrc").text, "\n") << "he reads what root's shell there has set";
   EXPECT_THAT(testkit::ReadFile("homes/new/dovecot-uidlist"), testing::ContainsRegex("^3 V7 N[2-9]........ Gff"))
       << "until the mail domain leads here more letters come there";
+  EXPECT_THAT(testkit::ReadFile("homes/new/.Old/dovecot-uidlist"), testing::ContainsRegex("^1 7 [2-9]........\n"));
   EXPECT_EQ(Shell("cd homes/new && cat www/page .mail/letter logs/access; readlink link www/site; ls -- -rf; "
                   "stat -c %a%U . www/shut")
                 .text,
