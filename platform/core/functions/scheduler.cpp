@@ -4,6 +4,7 @@
 #include <libaxo/axostr_codec.h>
 #include <scheduler/scheduler.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/convert.h>
 #include <tvoapi/unsent.h>
 #include <tvoapi/xmlcache.h>
 
@@ -299,7 +300,12 @@ class ActionProperties : public tvo_api::FormAction {
 
   void Set(Session& ses, const std::string&) const override {
     Scheduler jobs = Table(ses);
-    if (ses.Has("mailto")) jobs.SetVariable("MAILTO", ses.Param("mailto"));
+    if (ses.Has("mailto")) {
+      // cron writes to nobody whose address has a blank or a letter such as "ü".
+      const std::string people = str::Replace(ses.Param("mailto"), ",", " ");
+      const auto converter = tvo_api::GetConverter("punycode", ses.conn.lang());
+      jobs.SetVariable("MAILTO", str::Replace(converter->Encode(people), " ", ","));
+    }
     if (ses.Has("path")) jobs.SetVariable("PATH", ses.Param("path"));
     if (ses.Has("variables")) jobs.SetOtherVariables(ses.Param("variables"));
     ses.Ok();

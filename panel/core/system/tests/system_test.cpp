@@ -322,7 +322,9 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
       Call("scheduler.edit su=alice sok=ok 'command=echo \"a & b\"' run_every=every_day time_hour=3 time_min=4").code,
       0);
   const std::string variables = "NODE_ENV=production\nDB='{\"a\": \"b=c\"}'\n";
-  Must("scheduler.prop su=alice sok=ok path=/opt/bin:/bin variables=" + testkit::Quote(variables));
+  Must("scheduler.prop su=alice sok=ok path=/opt/bin:/bin 'mailto=ann@müller.example, bob@shop.example' variables=" +
+       testkit::Quote(variables));
+  EXPECT_THAT(InPanel("crontab -l -u alice").text, HasSubstr("MAILTO=\"ann@xn--mller-kva.example,bob@shop.example\""));
   ASSERT_EQ(Call("userrights.suspend plid=alice elid=scheduler").code, 0);  // what he has goes on
   const std::string job = "/doc/elem[backup/type='scheduler' and contains(data/command, 'a & b')]";
   const auto list = Ask("backup.list alldata=on filter=on username=alice");
