@@ -83,8 +83,8 @@ void OpenFolders(const std::string& user, const std::string& folder, const Strin
 }
 
 void SkipNumbers(const std::string& user, const std::string& folder, const StringSet& lists) {
-  // The first line is "3 V1798492501 N4 G...", or before Dovecot 1.1 "1 1798492501 4": the next letter gets number 4. No
-  // box gets a letter each second, so what a clock shows is higher than all before, also after several restores.
+  // The first line is "3 V1798492501 N4 G...", or before Dovecot 1.1 "1 1798492501 4": the next letter gets number 4.
+  // No box gets a letter each second, so what a clock shows is higher than all before, also after several restores.
   constexpr char script[] = R"(umask 077
 least=$(($(date +%s) - 1577836800))
 for list; do
@@ -92,7 +92,8 @@ for list; do
   [ -f "$list" ] && awk -v least=$least 'NR == 1 && $1 == 3 {
     for (i = 2; i <= NF; i++) if ($i ~ /^N[0-9]+$/ && substr($i, 2) + 0 < least) $i = "N" least
   }
-  NR == 1 && $1 == 1 && $3 < least { $3 = least } 1' <"$list" >"$list.new" && mv -f "$list.new" "$place" || rm -f "$list.new"
+  NR == 1 && $1 == 1 && $3 < least { $3 = least }
+  1' <"$list" >"$list.new" && mv -f "$list.new" "$place" || rm -f "$list.new"
   [ "$list" = "$place" ] || rm -f "$list"
 done)";
   RunOn({"sh", "-c", script, "sh"}, user, folder, lists);

@@ -123,9 +123,8 @@ TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
   EXPECT_EQ(dump, "the dump");
   EXPECT_THAT(Here("func=db.restore"), testing::MatchesRegex("[^\n]*&name=Shop&[^\n]*\n")) << "what is here stays";
   const std::string user = Here("func=db.users.edit");
-  for (const char* part :
-       {"&hash=on&", "&name=*&", "&password=5953087e4a11b44b&", "&plid=Shop->MySQL&", "&trigger=on&", "&drop=off&",
-        "&username=Amy"})
+  for (const char* part : {"&hash=on&", "&name=*&", "&password=5953087e4a11b44b&", "&plid=Shop->MySQL&", "&trigger=on&",
+                           "&drop=off&", "&username=Amy"})
     EXPECT_THAT(user, HasSubstr(part));
   EXPECT_THAT(user, HasSubstr("&plid=own->MySQL&")) << "it lacks this login";
   const std::string told = Here("func=problems.register");
