@@ -7,6 +7,7 @@
 #include <storage/patience.h>
 #include <unistd.h>
 
+#include <climits>
 #include <ctime>
 
 namespace backup2 {
@@ -142,8 +143,11 @@ std::string Letters::Find(const std::string& path, bool comes) {
     }
   }
   if (const auto known = names_.find(Lasting(name)); known != names_.end()) return known->second;
-  // A backup has it by two names if it was read meanwhile. Sites have folders called "cur" too, but no such files.
-  if (comes && name.find(":2,") != name.npos) names_[Lasting(name)] = axo_file::ConcatPath(state, name);
+  // A backup has it by two names if it was read meanwhile. Sites have folders called "cur" too, but no such files. And
+  // a stranger's archive can name any number, which no disk would take.
+  constexpr size_t most = 500'000;
+  if (comes && name.find(":2,") != name.npos && name.size() <= NAME_MAX && names_.size() < most)
+    names_[Lasting(name)] = axo_file::ConcatPath(state, name);
   return {};
 }
 
