@@ -121,6 +121,10 @@ std::string toCasefold(const std::string& text) {
 
 }  // namespace str::utf8
 
+// <idn2.h> excludes <idna.h>.
+extern "C" int idn2_to_ascii_8z(const char* name, char** ascii, int flags);
+extern "C" int idn2_to_unicode_8z8z(const char* name, char** readable, int flags);
+
 namespace str::puny {
 namespace {
 
@@ -138,6 +142,12 @@ std::optional<std::string> Convert(Conversion conversion, const std::string& nam
   return output;
 }
 
+/// These have been letters of their own since 2010. Before, they stood for "ss" and "σ": straße.de is another domain than
+/// strasse.de, and browsers and mail servers go there.
+bool HasLateLetter(const std::string& name) {
+  return name.find("ß") != name.npos || name.find("ς") != name.npos;
+}
+
 std::string Require(const std::optional<std::string>& result, const char* object, const std::string& name) {
   if (!result) throw axo_err::Error("str", object, name).set_report();
   return *result;
@@ -147,15 +157,19 @@ std::string Require(const std::optional<std::string>& result, const char* object
 
 std::optional<std::string> TryEncode(const std::string& name) {
   if (name == "*") return name;
-  if (!StartsWith(name, ".")) return Convert(&idna_to_ascii_8z, name);
-  auto rest = Convert(&idna_to_ascii_8z, name.substr(1));
-  if (rest) rest->insert(0, ".");
-  return rest;
+  const bool dot = StartsWith(name, ".");
+  auto ascii = Convert(HasLateLetter(name) ? &idn2_to_ascii_8z : &idna_to_ascii_8z, name.substr(dot));
+  if (ascii && dot) ascii->insert(0, ".");
+  return ascii;
 }
 
 std::optional<std::string> TryDecode(const std::string& name) {
   if (name == "*") return name;
-  const auto readable = Convert(&idna_to_unicode_8z8z, name);
+  auto readable = Convert(&idna_to_unicode_8z8z, name);
+  if (readable && readable->find("xn--") != std::string::npos) {  // what the older library doesn't know
+    const auto late = Convert(&idn2_to_unicode_8z8z, name);
+    if (late && HasLateLetter(*late) && TryEncode(*late) == name) readable = late;
+  }
   // The library takes this for a dot when it encodes, but also finds it within a label: that would come back as two,
   // and could be somebody else's name.
   return readable && readable->find("。") != std::string::npos ? name : readable;
