@@ -14,6 +14,10 @@ namespace axo_rpc {
 namespace {
 
 // What the library offers by itself, and at the end what old servers know, from which people move their sites.
+const char Exchanges[] =
+    "curve25519-sha256,curve25519-sha256@libssh.org,ecdh-sha2-nistp256,ecdh-sha2-nistp384,ecdh-sha2-nistp521,"
+    "diffie-hellman-group18-sha512,diffie-hellman-group16-sha512,diffie-hellman-group-exchange-sha256,"
+    "diffie-hellman-group14-sha256,diffie-hellman-group14-sha1";
 const char Macs[] = "hmac-sha2-256-etm@openssh.com,hmac-sha2-512-etm@openssh.com,hmac-sha2-256,hmac-sha2-512,hmac-sha1";
 const char UserKeys[] =
     "ssh-ed25519,ecdsa-sha2-nistp521,ecdsa-sha2-nistp384,ecdsa-sha2-nistp256,rsa-sha2-512,rsa-sha2-256,ssh-rsa";
@@ -129,6 +133,7 @@ void SSH::Implementation::Connect() {
       set(SSH_OPTIONS_GLOBAL_KNOWNHOSTS, "/dev/null");
       set(SSH_OPTIONS_HOSTKEYS, HostKeyTypes(*this).c_str());
       set(SSH_OPTIONS_PUBLICKEY_ACCEPTED_TYPES, UserKeys);
+      set(SSH_OPTIONS_KEY_EXCHANGE, Exchanges);
       set(SSH_OPTIONS_HMAC_C_S, Macs);
       set(SSH_OPTIONS_HMAC_S_C, Macs);
       ssh_set_blocking(session.get(), 0);

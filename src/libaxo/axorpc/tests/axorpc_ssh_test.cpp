@@ -110,7 +110,9 @@ TEST_F(Ssh, LogsIn) {
   EXPECT_EQ(password("secret", 23), "none");
   for (const int port : {22, 23}) EXPECT_THAT(password("wrong", port), HasSubstr("ssh_detail_pass_auth"));
 
-  const auto old = testkit::StartSshd(24, "-h $PWD/host_rsa -o HostKeyAlgorithms=ssh-rsa -o MACs=hmac-sha1");
+  const auto old = testkit::StartSshd(24,
+                                      "-h $PWD/host_rsa -o HostKeyAlgorithms=ssh-rsa -o MACs=hmac-sha1 "
+                                      "-o KexAlgorithms=diffie-hellman-group14-sha1");
   EXPECT_EQ(password("secret", 24), "none");
 
   for (const char* path : {"user_rsa", "user_ecdsa", "user_ed25519"}) {
