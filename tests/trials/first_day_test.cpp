@@ -1,7 +1,6 @@
 // A hosting company's first day, from an empty server to a customer who leaves. What a person does is done in the
 // browser, with the forms' own defaults; whether it works is asked of the daemons, by their clients.
 #include <tvocommonbase/datapass/tests/transfers.h>
-#include <unistd.h>
 
 #include <initializer_list>
 #include <memory>
@@ -121,11 +120,7 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
     browser->Press(".toolbar .do-wizard");
     browser->Tick("[type=checkbox][name=limit_shell]");
     Send({{"name", First}, {"passwd", Secret}});
-    Fill({{"webdomain_name", Domain}});
-    // The form suggests the mail domain.
-    const std::string suggested = "document.querySelector('[name=emaildomain_name]').value";
-    for (int tries = 900; tries && browser->Eval(suggested) != Domain; --tries) usleep(100000);
-    Send();
+    Send({{"webdomain_name", Domain}});  // the form fills in the mail domain
     Send();
     Until("dig +short @192.0.2.1 www." + Domain, "192.0.2.1");
     Until("curl -sS http://www." + Domain, Domain);

@@ -293,10 +293,15 @@ const prepare = form => {
     if (unread?.closest('[hidden]')) unread = null;
   };
   // Who presses Enter, or a button at once, wants what follows from his last change, too. No answer is waited for long.
+  // Until then the browser must not refuse the form for a field that the answer fills in.
   const answers = new Set();
   const follow = input => {
-    const answer = Promise.race([refresh(input), new Promise(done => setTimeout(done, 5000))]).finally(() => answers.delete(answer));
+    const answer = Promise.race([refresh(input), new Promise(done => setTimeout(done, 5000))]).finally(() => {
+      answers.delete(answer);
+      form.noValidate = answers.size > 0;
+    });
     answers.add(answer);
+    form.noValidate = true;
   };
   form.addEventListener('input', ({target}) => { target.typed = ++step; });  // and stays, whatever is answered
   let held = null;
