@@ -142,8 +142,8 @@ std::optional<std::string> Convert(Conversion conversion, const std::string& nam
   return output;
 }
 
-/// These have been letters of their own since 2010. Before, they stood for "ss" and "σ": straße.de is another domain than
-/// strasse.de, and browsers and mail servers go there.
+/// These have been letters of their own since 2010. Before, they stood for "ss" and "σ": straße.de is another domain
+/// than strasse.de, and browsers and mail servers go there.
 bool HasLateLetter(const std::string& name) {
   return name.find("ß") != name.npos || name.find("ς") != name.npos;
 }
