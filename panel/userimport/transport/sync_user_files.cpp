@@ -147,13 +147,15 @@ int SyncUserFiles::Result() {
   const backup2::MoreRoom room(user_);
   MakeWay(ssh);
   const auto letters = ListLetters(ssh);
-  // A copy of a letter that is here would come as a link to the name that this one has there.
-  std::string excluded = letters ? " --hard-dereference" : "";
-  for (const std::string& path : excluded_) excluded += " --exclude=" + axo_proc::Escape("./" + path);
+  // A copy of a letter that is here would come as a link to the name that this one has there. And a tar as old as that
+  // of CentOS 5 has neither option.
+  std::string options = "$(for option in --quoting-style=literal" + std::string(letters ? " --hard-dereference" : "") +
+                        "; do tar $option --version >/dev/null 2>&1 && echo $option; done) --anchored";
+  for (const std::string& path : excluded_) options += " --exclude=" + axo_proc::Escape("./" + path);
   // Without the home itself: its owner and mode are this server's.
   const auto members = [&](const std::string& which) {
     return "find . -mindepth 1 -maxdepth 1 " + which + " -name " + Logs +
-           " -print0 | LC_ALL=C tar -cf - --quoting-style=literal --anchored" + excluded + " --null -T -";
+           " -print0 | LC_ALL=C tar -cf - " + options + " --null -T -";
   };
   const std::string known = letters ? axo_file::ConcatPath(target_.directory, letters.name()) : "";
   const std::string& home = target_.directory;
