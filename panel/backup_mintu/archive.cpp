@@ -85,8 +85,9 @@ StringVector Names(std::string text) {
   std::replace_if(
       text.begin(), text.end(), [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
   StringVector names;
+  StringSet known;
   for (const std::string& name : str::Split<StringVector>(text, " "))
-    if (!name.empty() && std::ranges::find(names, name) == names.end()) names.push_back(name);
+    if (!name.empty() && known.insert(name).second) names.push_back(name);
   return names;
 }
 
