@@ -142,7 +142,7 @@ void Import4::ImportDatabase(Local& local, const Database& database, Logins logi
     params.insert({{"sok", "ok"}, {"userimport_import", "on"}, {"su", username_}, {"plid", key}});
     try {
       Here("func=db.users.edit", params);
-      if (users.insert(user).second && userimport::IsOldSqlHash(params["password"]))
+      if (users.insert(user).second && params["hash"] == "on" && userimport::IsOldSqlHash(params["password"]))
         Tell("db_old_password", {{"dbusername", user}, {"username", username_}, {"value", name}}, "");
     } catch (const axo_err::Error& e) {
       AXO_LOG(logger, WARNING, "failed to create database user '%s'", user.c_str());
