@@ -10,7 +10,6 @@
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
-#include <storage/patience.h>
 
 #include <algorithm>
 #include <cctype>
@@ -181,7 +180,7 @@ axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
   if (target_.directory.empty()) return {};
   axo_proc::Execute any("find -H " + axo_proc::Escape(target_.directory) + letters + " -quit",
                         axo_proc::Execute::OutPipe);
-  const bool has_any = any.SetUser(user_).SetTimeout(backup2::Patience()).Out().peek() != EOF;
+  const bool has_any = any.SetUser(user_).Out().peek() != EOF;
   any.Terminate();  // he can have it talk for ever
   if (!has_any) return {};
 
