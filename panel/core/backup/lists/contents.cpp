@@ -23,8 +23,8 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
-/// Each takes a kilobyte of the panel's memory, and more with a long name. A small archive from elsewhere can have
-/// millions in a folder.
+/// Each takes a kilobyte of the panel's memory, and more with a long name, whatever its folder's. A small archive from
+/// elsewhere can have millions in a folder.
 constexpr std::size_t MostRows = 100'000, UsualLine = 256;
 
 axo_proc::Execute ListFolder(const std::string& listing, const std::string& folder) {
@@ -118,7 +118,8 @@ void ReadFolder(const std::string& listing, const std::string& folder, const std
   auto lines = ListFolder(listing, folder);
   std::size_t rows = 0;
   for (std::string line; axo_stream::GetLine(lines.Out(), line, '\n', true); each(Entry(line)))
-    if ((rows += 1 + line.size() / UsualLine) > MostRows) throw axo_session::BaseSession::RecordLimitExceeded();
+    if ((rows += 1 + (line.size() - folder.size()) / UsualLine) > MostRows)
+      throw axo_session::BaseSession::RecordLimitExceeded();
 }
 
 Kinds GetKinds(const std::string& listing) {
