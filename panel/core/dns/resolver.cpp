@@ -50,7 +50,9 @@ struct CheckResolver : tvo_api::Action {
     std::string missing;
     for (; missing.empty() && !zone->Eof(); zone->Next()) {
       answer = Ask(zone->AsString(0), "SOA");
-      const bool led_here = answer.find("\tSOA\t" + str::Lower(tvo_dns::GetHostName()) + ". ") != answer.npos;
+      // The server may have got its name after the zone.
+      const std::string master = OpenView().GetZone(zone->AsString(0)).Current().GetValue("mname");
+      const bool led_here = answer.find("\tSOA\t" + master + ' ') != answer.npos;
       if (led_here) missing = MissingServers(zone->AsString(0));
     }
     if (!missing.empty()) {

@@ -361,7 +361,9 @@ TEST_F(Zones, AreAProblemWhenTheyAnswerTheServersOwnPrograms) {
   // The resolver finds the domain here, but not one of the name servers that it names.
   AddZone("servers.test", "ann");
   Must("domain.record.edit sok=ok plid=far-bank.test rtype=ns name=far-bank.test. domain=ns9.servers.test.");
+  InPanel("hostname > /root/name; hostname later.example");
   Must("dnsparam.resolver");
+  InPanel("hostname -F /root/name");
   EXPECT_THAT(Must("problems"), HasSubstr("no such names: ns9.servers.test"));
   Must("domain.record.edit sok=ok plid=servers.test rtype=a name=ns9 ip=192.0.2.1");
   ASSERT_TRUE(Soon("dig +short ns9.servers.test", "192.0.2.1"));
