@@ -21,11 +21,13 @@ std::string Ask(const std::string& name, const char* type) {
   return dig.Str();
 }
 
-/// The domain's name servers that don't exist.
-std::string MissingServers(const std::string& domain) {
+/// The domain's name servers that don't exist, if the world's `answer` about its SOA comes from here.
+std::string MissingServers(const std::string& domain, const std::string& answer) {
   std::string missing;
   auto zone = OpenView().GetZone(domain);
-  for (zone.First(); !zone.Eof(); zone.Next())
+  // The server may have got its name after the zone.
+  if (answer.find("\tSOA\t" + zone.Current().GetValue("mname") + ' ') == answer.npos) return missing;
+  for (; !zone.Eof(); zone.Next())
     if (const auto record = zone.Current(); record.Type() == "NS" && record.Name() == zone.Name() &&
                                             Ask(record.Addr(), "A").find("status: NXDOMAIN") != std::string::npos)
       str::inpl::Append(missing, tvo_dns::DropLastDot(record.Addr()), ", ");
@@ -50,10 +52,7 @@ struct CheckResolver : tvo_api::Action {
     std::string missing;
     for (; missing.empty() && !zone->Eof(); zone->Next()) {
       answer = Ask(zone->AsString(0), "SOA");
-      // The server may have got its name after the zone.
-      const std::string master = OpenView().GetZone(zone->AsString(0)).Current().GetValue("mname");
-      const bool led_here = answer.find("\tSOA\t" + master + ' ') != answer.npos;
-      if (led_here) missing = MissingServers(zone->AsString(0));
+      missing = MissingServers(zone->AsString(0), answer);
     }
     if (!missing.empty()) {
       tvo_api::RegisterProblem(DeadServers, "own", tvo_api::ProblemError, 60).add_param("names", missing).Post();
