@@ -153,8 +153,8 @@ int SyncUserFiles::Result() {
   for (const std::string& path : excluded_) options += " --exclude=" + axo_proc::Escape("./" + path);
   // Without the home itself: its owner and mode are this server's.
   const auto members = [&](const std::string& which) {
-    return "find . -mindepth 1 -maxdepth 1 " + which + " -name " + Logs +
-           " -print0 | LC_ALL=C tar -cf - " + options + " --null -T -";
+    return "find . -mindepth 1 -maxdepth 1 " + which + " -name " + Logs + " -print0 | LC_ALL=C tar -cf - " + options +
+           " --null -T -";
   };
   const std::string known = letters ? axo_file::ConcatPath(target_.directory, letters.name()) : "";
   const std::string& home = target_.directory;
