@@ -115,6 +115,9 @@ struct Upkeep : tvo_api::Action {
       sites.push_back({row->AsString(0), row->AsString(1), row->AsString(2), row->AsString(3), row->AsString(4)});
     const std::string in_containers = home_files::InContainers();
     const auto began = std::chrono::steady_clock::now();
+    // A customer can hold up what looks through his folders, at each of his sites: he comes last from then on.
+    static StringSet slow;
+    std::ranges::stable_partition(sites, [](const auto& site) { return !slow.contains(site[1]); });
     static StringSet theirs;
     // Whether they have come from elsewhere. Several sites can share a folder.
     std::map<std::string, bool> returned;
@@ -138,8 +141,11 @@ struct Upkeep : tvo_api::Action {
         if (const auto back = returned.find(folder.name()); back != returned.end())
           RepairDirAccess(site, owner, !back->second);
         // After a restart a slow disk takes long for all of them. The rest has its turn in the next round.
-        const bool in_time = std::chrono::steady_clock::now() - began < std::chrono::minutes(4);
-        if (on_apache != "on" && in_time && tvo_api::HasFeature("nginx")) CloseFolders(site, path, owner, sites.size());
+        const auto in_time = [began] { return std::chrono::steady_clock::now() - began < std::chrono::minutes(4); };
+        if (on_apache != "on" && in_time() && tvo_api::HasFeature("nginx")) {
+          CloseFolders(site, path, owner, sites.size());
+          if (!in_time()) slow.insert(name);
+        }
         // Last: in a full home it fails, which ends this site's round.
         MakePhpTmp(owner, php_mode);
         const auto root = owner->GetHomeSubdirAbs(path);
