@@ -122,8 +122,8 @@ int Import4::Run() {
   if (databases) attempt([&] { LoadRemoteDatabases(); });
   if (files)
     attempt([&] {
-      const std::string fpm_sites = SitesOnFpm();
-      CopyRemoteFiles();
+      std::string fpm_sites = SitesOnFpm();
+      if (!CopyRemoteFiles()) fpm_sites.clear();  // a .htaccess of theirs may still come
       FixDirAccess(fpm_sites);
       ConvertMail();
     });
@@ -132,7 +132,7 @@ int Import4::Run() {
   return status;
 }
 
-void Import4::CopyRemoteFiles() {
+bool Import4::CopyRemoteFiles() {
   using Side = userimport::SyncUserFiles::ServerParams;
   const userimport::Login login = LoginOf(params_);
   FixRemoteEmailFileAccess(std::make_shared<axo_rpc::SSH>(userimport::Shell(login)));
@@ -146,15 +146,18 @@ void Import4::CopyRemoteFiles() {
   for (axo_file::Dir dir(Param("userhomedir"), axo_file::IgnoreMissed); dir.Read();)
     if (dir.HasPrefix("php-bin")) ours.push_back(dir.name());
   userimport::SyncUserFiles files(username_, from, Side::Local(Param("userhomedir")), Checked("overwrite"), ours);
-  if (files.Result() != 0) Tell("files", {{"value", username_}}, files.Output());
+  const int result = files.Result();
+  if (result != 0) Tell("files", {{"value", username_}}, files.Output());
+  const bool is_whole = result != userimport::SyncUserFiles::Cut;
 
   const std::string old = Param("oldhomedir"), home = Param("userhomedir");
-  if (old.empty() || old == home) return;
+  if (old.empty() || old == home) return is_whole;
   try {
     convert::MovePaths(axo_file::safe::OpenHome(username_, home), {{old, home}}, username_);
   } catch (const std::exception& error) {  // the disk is full
     Tell("files", {{"value", username_}}, error.what());
   }
+  return is_whole;
 }
 
 std::string Import5Mintu::SitesOnFpm() {

@@ -82,7 +82,8 @@ class Import4 : public ImportAbstract {
   /// The program of the source that gives a database's dump.
   virtual std::string GetDBDownloadUrl(const std::string& url) const;
   virtual void LoadRemoteDatabases();
-  virtual void CopyRemoteFiles();
+  /// False if what is missing comes by the next import.
+  virtual bool CopyRemoteFiles();
   /// Files that protect folders name their password files by the source's paths.
   void FixDirAccess(const std::string& fpm_sites);
   /// The previous version has none.

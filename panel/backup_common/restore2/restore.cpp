@@ -129,7 +129,8 @@ class Way {
         convert::MovePaths(axo_file::safe::OpenHome(job_.name, home), {{former_home_, home}}, job_.name);
       });
     // He may come from a server with other programs.
-    if (job_.user != "root" && (date_ == "custom" || !has_files_)) Try("Protected folders", [this] { CloseFolders(); });
+    if (job_.user != "root" && (date_ == "custom" || !has_files_))
+      Try("Protected folders", [&] { CloseFolders(wanted); });
     Databases();
     if (has_sites_) Try("Sites", [&] { WakeSites(wanted); });
     if (job_.user != "root" && axo_file::Exists(InSystem(Metadata)))
@@ -312,9 +313,10 @@ class Way {
   }
 
   /// What a ".htaccess" keeps from visitors stays so where no web server reads it.
-  void CloseFolders() const {
+  void CloseFolders(const Wanted& wanted) {
+    const std::string fpm_sites = Lacks(wanted, ".htaccess") ? "" : fpm_sites_;  // theirs may still come
     AskOfSites("func=webdomain.diraccess.repair",
-               {{"user", job_.name}, {"remotehomedir", ""}, {"unread", "on"}, {"fpm_sites", fpm_sites_}});
+               {{"user", job_.name}, {"remotehomedir", ""}, {"unread", "on"}, {"fpm_sites", fpm_sites}});
   }
 
   /// Until now new ones have told visitors to come back later: half a program, such as Drupal without its settings,

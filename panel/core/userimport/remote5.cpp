@@ -77,7 +77,7 @@ bool ImportAxo5Remote::HasAtSource(const std::string& func) {
            userimport::RemoteQuery(url_, auth_id_, "func=" + func + "&filter=off").GetNodes("/doc/elem"))
         for (const char* column : {"owner", "user"}) owners.insert(row.Text(column));
     } catch (const axo_err::Error& e) {
-      if (e.type() != "missed") throw;
+      if (e.object() != "function") throw;  // it has no software for them
     }
   }
   return owners_[func].contains(user_);

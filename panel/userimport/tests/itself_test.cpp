@@ -92,6 +92,8 @@ TEST_F(Itself, AServerSaysOfAUserOnlyWhatAnAdministratorCouldEnter) {
       [](const testkit::Service::Request& request) {
         const std::string asked = request.target + "&" + request.body;
         const auto is = [&asked](const char* func) { return asked.find(std::string("func=") + func) != asked.npos; };
+        // Without any database server there its administrator is refused the list, too.
+        if (is("db&")) return testkit::Service::Answer{"<doc><error type='access' object='function'/></doc>"};
         return testkit::Service::Answer{
             is("user.edit")
                 ? "<doc><name>zed</name><fullname>Zed</fullname><limit_db>3</limit_db><limit_shell>on</limit_shell>"
@@ -101,7 +103,8 @@ TEST_F(Itself, AServerSaysOfAUserOnlyWhatAnAdministratorCouldEnter) {
       {.port = 1501, .certificate = testkit::Certificate("localhost"), .system = system().Pid()});
   Must(
       "userimport.users sok=ok snext=ok itype=panvera5_remote url=https://localhost:1501/panvera servername=localhost "
-      "remote_user=root auth_type=bypassword passwd=x userlist=zed shell_auto=on overwrite_mode=append");
+      "remote_user=root auth_type=bypassword passwd=x userlist=zed shell_auto=on import_databases=on "
+      "overwrite_mode=append");
   EXPECT_THAT(Must("user.edit elid=zed"), testing::AllOf(HasSubstr("fullname: Zed"), HasSubstr("limit_db: 3")));
   EXPECT_THAT(InPanel("grep 'func=user.edit.*name=zed' var/panvera.log").text,
               testing::AllOf(HasSubstr("limit_db=3"), testing::Not(HasSubstr("backup_token")),

@@ -283,7 +283,7 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
   if (written != 0) Break(ssh);
   const int read = written != 0 ? 0 : ssh.Result();
   output_ += CleanUp(ssh);
-  return read ? read : written;
+  return written ? Cut : read;
 }
 
 std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh) const {

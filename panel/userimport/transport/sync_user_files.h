@@ -34,6 +34,7 @@ class SyncUserFiles {
   /// Copies. 0 means that all is there, on both sides' word. What didn't come whole is removed, for the next copying
   /// would take it for the user's own; so is what a copying that was killed has left like that.
   int Result();
+  static constexpr int Cut = 3;  // it ended before all had come
   /// What a copying has left in part is remembered until the next one. Of somebody else who had that name it mustn't
   /// be.
   static void Forget(const std::string& user);
