@@ -73,7 +73,13 @@ axo_xml::Xml SourcePanel::List(const std::string& func) {
   } catch (const axo_err::Error& e) {
     if (!HasNone(e)) throw;
     if (e.type() == "missed") return {};
-    for (const auto& row : Query(Admin, query).GetNodes("/doc/elem"))
+    axo_xml::Xml all;
+    try {
+      all = Query(Admin, query);
+    } catch (const axo_err::Error& refusal) {  // it has no software for them
+      if (!HasNone(refusal)) throw;
+    }
+    for (const auto& row : all.GetNodes("/doc/elem"))
       if (row.Text("owner") == user_) throw;
     return {};
   }
