@@ -1,6 +1,9 @@
 #include <libaxo/axotest.h>
+#include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+
+#include <algorithm>
 
 #include "accounts.h"
 #include "local_files.h"
@@ -17,8 +20,17 @@ struct EventHideLimits : tvo_api::Event {
   EventHideLimits() : Event("user.edit", "db.hide.limit", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
-    if (tvo_db::GetCache()->Query("SELECT COUNT(*) FROM db_server")->Int() == 0)
-      ses.xml.RemoveNodes("//field[@name='db' or @name='dbsize' or @name='db_users']");
+    if (tvo_db::GetCache()->Query("SELECT COUNT(*) FROM db_server")->Int() != 0) return;
+    ses.xml.RemoveNodes("//field[@name='db' or @name='dbsize' or @name='db_users']");
+    // They stay as they are: who has moved in gets his databases once there is a server.
+    StringVector sent;
+    ses.GetParams(sent);
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (std::ranges::none_of(sent, [](const auto& name) { return name.starts_with("limit_"); }) ||
+        !user->Name.Lookup(ses.Param("elid")))
+      return;
+    for (const std::string limit : {"db", "db_users"})
+      if (!ses.Has("limit_" + limit)) ses.SetParam("limit_" + limit, tvo_limit::GetLimit(user, limit));
   }
 };
 

@@ -37,7 +37,7 @@ class UserTest : public PanelTest {
 
 TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
   InPanel("sed -i 's/^adm:.*/&,bob/' /etc/group");  // left of a former account
-  const auto made = Call("user.edit sok=ok name=bob fullname='Bob B.' passwd=secret1 limit_shell=yes");
+  const auto made = Call("user.edit sok=ok name=bob fullname='Bob B.' passwd=secret1 limit_shell=yes limit_db=3");
   ASSERT_EQ(made.code, 0) << made.text;
   EXPECT_THAT(made.text, HasSubstr("id: bob\n"));
   EXPECT_EQ(InPanel("getent passwd bob | cut -d: -f1,6,7; stat -c '%A %U:%G' /var/www /var/www/bob /var/www/bob/data;"
@@ -58,6 +58,8 @@ TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
   ASSERT_EQ(Call("user.edit sok=ok elid=bob limit_shell=off").code, 0);
   EXPECT_THAT(Traces("bob"), HasSubstr(":/bin/date\n"));
   EXPECT_TRUE(CanLogIn("bob", "secret1"));
+  // Without a database server the form doesn't show it.
+  EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"SELECT value FROM userprops WHERE name='limit_db'\"").text, "3\n");
 
   ASSERT_EQ(InPanel("echo '* * * * * true' | crontab -u bob -").code, 0);
   EXPECT_THAT(Call("user.delete elid=Bob").text, HasSubstr("\"Bob\" was not found"));
