@@ -2,9 +2,9 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axotest.h>
 #include <scheduler/scheduler.h>
 #include <tvoapi/action_kinds.h>
-#include <tvoapi/convert.h>
 #include <tvoapi/unsent.h>
 #include <tvoapi/xmlcache.h>
 
@@ -301,10 +301,13 @@ class ActionProperties : public tvo_api::FormAction {
   void Set(Session& ses, const std::string&) const override {
     Scheduler jobs = Table(ses);
     if (ses.Has("mailto")) {
-      // cron writes to nobody whose address has a blank or a letter such as "ü".
-      const std::string people = str::Replace(ses.Param("mailto"), ",", " ");
-      const auto converter = tvo_api::GetConverter("punycode", ses.conn.lang());
-      jobs.SetVariable("MAILTO", str::Replace(converter->Encode(people), " ", ","));
+      // cron writes to nobody whose address has a blank before it or a letter such as "ü".
+      std::string people;
+      for (std::string address : str::Split<StringVector>(ses.Param("mailto"), ",")) {
+        test::Email(address);
+        str::inpl::Append(people, address, ",");
+      }
+      jobs.SetVariable("MAILTO", people);
     }
     if (ses.Has("path")) jobs.SetVariable("PATH", ses.Param("path"));
     if (ses.Has("variables")) jobs.SetOtherVariables(ses.Param("variables"));
