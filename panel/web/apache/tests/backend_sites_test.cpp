@@ -70,7 +70,7 @@ TEST_F(Sites, AHtaccessLeadsToHttpsOnlyWhoIsNotThere) {
 TEST_F(Sites, ApacheWaitsForSlowVisitorsOfALargeDownload) {
   Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
   AddSite("film.example", "cgi=on");
-  Put("film.example", "a.cgi", "#!/bin/sh\nprintf 'Content-Type: video/mp4\\n\\n'\nhead -c 40M /dev/zero\n");
+  Put("film.example", "a.cgi", "#!/bin/sh\nprintf 'Content-Type: video/mp4\\n\\n'\nhead -c 400M /dev/zero\n");
   As("bob", "chmod 755 " + Root("film.example") + "/a.cgi");
   Sh("echo 'proxy_max_temp_file_size 1m;' >/etc/nginx/conf.d/few.conf; systemctl restart nginx; cd /etc/apache2; "
      "sed -i 's/^Timeout .*/Timeout 1/' apache2.conf; systemctl restart apache2");
