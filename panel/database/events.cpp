@@ -3,8 +3,6 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
-#include <algorithm>
-
 #include "accounts.h"
 #include "local_files.h"
 #include "parts.h"
@@ -23,12 +21,8 @@ struct EventHideLimits : tvo_api::Event {
     if (tvo_db::GetCache()->Query("SELECT COUNT(*) FROM db_server")->Int() != 0) return;
     ses.xml.RemoveNodes("//field[@name='db' or @name='dbsize' or @name='db_users']");
     // They stay as they are: who has moved in gets his databases once there is a server.
-    StringVector sent;
-    ses.GetParams(sent);
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-    if (std::ranges::none_of(sent, [](const auto& name) { return name.starts_with("limit_"); }) ||
-        !user->Name.Lookup(ses.Param("elid")))
-      return;
+    if (!tvo_limit::SendsLimits(ses) || !user->Name.Lookup(ses.Param("elid"))) return;
     for (const std::string limit : {"db", "db_users"})
       if (!ses.Has("limit_" + limit)) ses.SetParam("limit_" + limit, tvo_limit::GetLimit(user, limit));
   }

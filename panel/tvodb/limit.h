@@ -61,6 +61,8 @@ std::string GetUsed(const UserCursor& user, const std::string& name);
 // "limit...".
 void GetLimits(const UserCursor& user, tvo_api::Session& ses, bool apply_values);
 void GetLimits(const PresetCursor& preset, tvo_api::Session& ses, bool apply_values);
+/// Limits that are missing count as taken away. Who only changes a name or a password sends none, and means none.
+bool SendsLimits(const tvo_api::Session& ses);
 void SetLimits(const UserCursor& user, tvo_api::Session& ses);
 void SetLimits(const PresetCursor& preset, tvo_api::Session& ses);
 /// Stores what the request holds for programs that aren't here yet. It counts once they are.

@@ -214,6 +214,12 @@ void CheckLimits(const UserCursor& user) {
   });
 }
 
+bool SendsLimits(const tvo_api::Session& ses) {
+  StringVector params;
+  ses.GetParams(params);
+  return std::ranges::any_of(params, [](const std::string& name) { return name.starts_with("limit_"); });
+}
+
 void SetLimits(const UserCursor& user, tvo_api::Session& ses) {
   const auto& registry = Registry();
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);

@@ -226,7 +226,7 @@ void ActionUser::TableSet(Session& ses, const Record& user) const {
   } else {
     tvo_api::RefreshDesktop(name);
   }
-  if (is_new || account::SendsLimits(ses)) tvo_limit::SetLimits(user, ses);
+  if (is_new || tvo_limit::SendsLimits(ses)) tvo_limit::SetLimits(user, ses);
   const bool comes = ses.Checked("backup2") || ses.Checked("userimport_import");
   if (is_new && comes && ses.auth.level() >= account::Admin) tvo_limit::KeepUnknown(user, ses);
   sys_user::interface()->DoSet(user);

@@ -9,8 +9,6 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 
-#include <algorithm>
-
 namespace account {
 
 void SetName(const tvo_limit::UserCursor& user) {
@@ -51,12 +49,6 @@ void TuneForm(tvo_api::Session& ses) {
   ses.NewSelect("limit_webmail");
   if (installed) ses.AddChildNode("msg", preferred);
   for (const auto& name : others) ses.AddChildNode("msg", name);
-}
-
-bool SendsLimits(const tvo_api::Session& ses) {
-  StringVector params;
-  ses.GetParams(params);
-  return std::ranges::any_of(params, [](const std::string& name) { return name.starts_with("limit_"); });
 }
 
 void SetEnabled(tvo_api::Session& ses, const std::string& field, const std::string& value) {

@@ -21,8 +21,6 @@ void DropSessions(const tvo_api::Session& ses, const tvo_limit::UserCursor& user
 
 /// Leaves out what the server doesn't have, and offers the web mail programs that it has.
 void TuneForm(tvo_api::Session& ses);
-/// Limits that are missing count as taken away. Who only changes a name or a password sends none, and means none.
-bool SendsLimits(const tvo_api::Session& ses);
 /// Whether a changed limit is granted.
 void SetEnabled(tvo_api::Session& ses, const std::string& field, const std::string& value);
 

@@ -82,7 +82,7 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
       throw axo_err::Value("level", preset->Level);
     const std::string before = preset->IsNew() ? std::string() : preset->Name.OldValue();
     preset->Post();
-    if (!before.empty() && !account::SendsLimits(ses))
+    if (!before.empty() && !tvo_limit::SendsLimits(ses))
       tvo_api::KeepUnsent(ses, [&](Session& form) { tvo_limit::GetLimits(preset, form, false); });
     tvo_limit::SetLimits(preset, ses);
     account::WarnOfLittleSpace(ses);
@@ -164,7 +164,7 @@ void ShowLimits(Session& form, const tvo_limit::PresetCursor& preset) {
 // A call that gives somebody a preset, and names no limits, means those of the preset.
 void TakeLimits(Session& ses) {
   const std::string name = ses.Param("preset");
-  if (name.empty() || name == Custom || account::SendsLimits(ses)) return;
+  if (name.empty() || name == Custom || tvo_limit::SendsLimits(ses)) return;
   const auto preset = tvo_db::GetCache()->Get<tvo_db::Preset>();
   preset->AssertByName(name);
   tvo_api::KeepUnsent(ses, [&](Session& form) { ShowLimits(form, preset); });

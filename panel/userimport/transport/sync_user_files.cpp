@@ -45,7 +45,7 @@ std::string Line(const std::string& folder, const std::string& command) {
 /// Complaints of the tar on the other side, behind the name of a file that it has filled up with zeros.
 const char* const Filled[] = {": Read error at byte ", ": File shrank by "};
 /// And of the one here, about the file that it was writing.
-const char* const Cut[] = {": Unexpected EOF", ": Cannot write: ", ": Wrote only "};
+const char* const Broken[] = {": Unexpected EOF", ": Cannot write: ", ": Wrote only "};
 
 /// The files that the other side couldn't read to their end.
 StringSet FilledUp(const std::string& words) {
@@ -87,7 +87,7 @@ struct Unpacked {
         last.clear();
       } else if (!line.starts_with("tar: Read checkpoint ")) {
         if (complaints.size() < LongestText) complaints += line + "\n";
-        for (const char* words : Cut)
+        for (const char* words : Broken)
           if (line.find(words) != std::string::npos) backup2::NoteCut(partial, last);
       }
     }
