@@ -77,6 +77,22 @@ TEST_F(ApacheTls, AHtaccessLeadsToHttpsOnlyOnce) {
   }
 }
 
+TEST_F(ApacheTls, WhatIsSentIsNotLostOnTheWayToHttps) {
+  const std::string file = "/etc/apache2/vhosts/bob/sent.example";
+  AddSite("sent.example", "secure=on redirect_http=on");
+  const std::string fresh = Sh("cat " + file);
+  Sh("sed -i '/REQUEST_METHOD/,+1d' " + file);  // an earlier version's
+  Sh("PACKAGES_ON='httpd-itk logrotate' etc/features/panvera-pkg-httpd.sh on");
+  EXPECT_EQ(Sh("cat " + file), fresh);
+  for (const std::string port : {"8443", "443"}) {
+    Edit("sent.example", "ssl_port=" + port);
+    EXPECT_THAT(Get("http://sent.example/?a=b%20c", "-d sent=1"), HasSubstr(" 307 "));
+    EXPECT_THAT(Get("http://sent.example/?a=b%20c"), HasSubstr(" 301 "));
+  }
+  Edit("sent.example", "redirect_http=off");
+  EXPECT_THAT(Get("http://sent.example/", "-d sent=1"), HasSubstr(" 200 "));
+}
+
 TEST_F(ApacheTls, EverySiteAnswersAChallenge) {
   AddSite("plain.example", "autosubdomain=autosubdomain_subdir");
   AddSite("safe.example", "secure=on redirect_http=on");
