@@ -339,7 +339,8 @@ XmlNode AddDatabaseUser(const XmlNode& users, const std::string& name, const Str
 void AddJob(const XmlNode& list, const std::string& time, const std::string& given, const std::string& mailto,
             bool silent) {
   const std::string fields = axo_scheduler::Scheduler::InFields(time);
-  const std::string command = UsualRedirection(UsualPhp(CleanText(given)));
+  // Tables of cron have "\%" for "%". The panel's pages don't, and a job that differs would come with each import.
+  const std::string command = UsualRedirection(UsualPhp(str::Replace(CleanText(given), "\\%", "%")));
   const std::string key = str::url::Encode(fields + "\t" + command);
   const XmlNode job = AddElem(list, "scheduler.edit", key);
   AddParams(job, {{"active", "on"},

@@ -33,8 +33,8 @@ const StringVector Months = {"jan", "feb", "mar", "apr", "may", "jun", "jul", "a
 /// Plesk itself fetches pages and runs PHP's scripts. Such a job names nothing else.
 std::string AsCommand(const std::string& task) {
   const std::string first = str::CGetWord(task);
-  if (first.starts_with("http://") || first.starts_with("https://"))  // cron ends a line at a bare "%"
-    return "curl -fsSL '" + str::Replace(task, StringMap{{"'", "\\%27"}, {"%", "\\%"}}) + "' >/dev/null";
+  if (first.starts_with("http://") || first.starts_with("https://"))
+    return "curl -fsSL '" + str::Replace(task, "'", "%27") + "' >/dev/null";
   return first.ends_with(".php") ? "php " + task : task;
 }
 

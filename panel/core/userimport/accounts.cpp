@@ -88,7 +88,8 @@ void ImportAxo4Tools::PrepareCron(Session& ses, axo_xml::XPath& jobs) {
     here.insert(WithoutSilence(command));
   const auto stat = GetStatPtr("stat_80cron");
   for (const auto& job : jobs) {
-    const std::string given = job.Text("name"), command = WithoutSilence(given), period = job.Text("period");
+    const std::string given = str::Replace(job.Text("name"), "\\%", "%");  // as the list here has it
+    const std::string command = WithoutSilence(given), period = job.Text("period");
     if (command.empty() || (command.size() > old_panel.size() && command.starts_with(old_panel))) {
       AXO_LOG(logger, NOTE, "skip invalid imported cron task '%s'", command.c_str());
       ++stat->skipped;

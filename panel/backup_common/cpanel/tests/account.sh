@@ -103,7 +103,7 @@ SHELL="/usr/local/cpanel/bin/jailshell"
 MAILTO=""
 HOME=/home/acct
 */5 * * * * /usr/local/bin/php /home/acct/public_html/shop.test/cron.php >/dev/null 2>&1
-@daily cd ~/public_html && ./tidy
+@daily cd ~/public_html && ./tidy +\%F
 END
 cat >proftpdpasswd <<'END'
 acct:$6$salt$x:1001:1001:acct:/home/acct:/bin/ftpsh

@@ -59,7 +59,7 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
       {"ftp.user.edit", "home", "/\n/www/shop.test\n"},
       {"webdomain.edit", "hsts", "off\noff\n"},
       {"scheduler.edit", "command",
-       "php /var/www/bob/data/www/shop.test/cron.php >/dev/null 2>&1\ncd ~/www/main.test && ./tidy\n"},
+       "php /var/www/bob/data/www/shop.test/cron.php >/dev/null 2>&1\ncd ~/www/main.test && ./tidy +%F\n"},
       {"scheduler.edit", "input_hour", "*\n0\n"},
       {"scheduler.edit", "hideout", "on\non\n"},  // nobody gets mail by MAILTO=""
       {"db.users.edit", "username", "acct\nacct_wp\n"},

@@ -183,7 +183,7 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "s|command=./opt[^\"]*|command=\"httpdocs/cron.php all|' " +
            info,
        "xmllint --xpath '//param[@name=\"command\"]/text()' out/.system/*.xml",
-       "php www/main.test/cron.php all\ncurl -fsSL 'https://main.test/?a=\\%20&amp;b' &gt;/dev/null\n"},
+       "php www/main.test/cron.php all\ncurl -fsSL 'https://main.test/?a=%20&amp;b' &gt;/dev/null\n"},
   };
   for (const auto& c : cases) {
     Make("new", c.change);
