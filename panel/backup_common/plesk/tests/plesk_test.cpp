@@ -169,7 +169,7 @@ TEST_F(PleskTest, WhatADumpLacks) {
            "rm -r ../f",
        "grep -o 'home\\\">[^<]*\\|data/[^ ]*cron.php' out/.system/*.xml; cd out/data; ls -A . main.test; "
        "stat -c %a main.test/httpdocs; readlink main.test/httpdocs/public/up",
-       "data/main.test/httpdocs/cron.php\nhome\">/main.test/httpdocs/public\nhome\">/main.test/httpdocs\n"
+       "data/main.test/httpdocs/cron.php\nhome\">/main.test\nhome\">/main.test/httpdocs\n"
        "home\">main.test/httpdocs/public\nhome\">www/shop.main.test\n.:\n.ssh\nemail\nmain.test\nwww\n\n"
        "main.test:\nhttpdocs\nprivate\n755\n/var/www/jdoe/data/main.test/httpdocs/up\n"},
       {"sed -i 's|<sites>|<applications><sapp-installed><database type=\"mysql\" name=\"one\"/></sapp-installed>"
