@@ -64,10 +64,12 @@ TEST_F(Nginx, ThePackageOfItsMakersHasWhatSitesNeed) {
 TEST_F(Nginx, WhatIsSentIsNotLostOnTheWayToHttps) {
   AddSite("safe.example", "secure=on redirect_http=on");
   const std::string fresh = Text("safe.example");
-  Sh("sed -i '/request_method/,/}/d' " + File("safe.example"));  // an earlier version's
+  // An earlier version's.
+  Sh("sed -i -e '/^\treturn 301/d' -e 's|^\tif ($request_method.*|\treturn 301 https://$host$request_uri;\\n&|' " +
+     File("safe.example"));
   Sh("sh etc/features/panvera-pkg-nginx.sh on");
   EXPECT_EQ(Text("safe.example"), fresh);
-  for (const std::string port : {"8443", "443"}) {
+  for (const std::string port : {"8443", "443", "443"}) {
     Edit("safe.example", "ssl_port=" + port);
     EXPECT_THAT(Get("http://safe.example/?a=b%20c", "-d sent=1"), HasSubstr(" 307 "));
     EXPECT_THAT(Get("http://safe.example/?a=b%20c"), HasSubstr(" 301 "));

@@ -72,9 +72,9 @@ if [ ! -e etc/templates/nginx-vhosts.template ]; then
   # Before Apache they showed everybody WonderCMS's password.
   mend 'rar|tar|sql)$")' 's/rar|tar|sql)$")/rar|tar|sql)$|\/data\/database\\.js$")/'
 
-  # Whoever sent a form by HTTP, where a site leads to HTTPS, had it lost on the way.
-  add '$request_method = "POST"' '^	return 301 https://$host' \
-    's|^\treturn 301 \(https://$host.*\)|\tif ($request_method = "POST") {\n\t\treturn 307 \1\n\t}\n&|'
+  # Whoever sent a form by HTTP, where a site leads to HTTPS, had it lost on the way, or had again once the site was saved.
+  mend '^	return 301 https://$host' -e '/^\tif ($request_method = "POST") {$/{N;N;/\n\t\treturn 307 /d}' \
+    -e 's|^\treturn 301 \(https://$host.*\)|\tif ($request_method = "POST") {\n\t\treturn 307 \1\n\t}\n&|'
 
   # They began each look for a file at "/".
   for folder in /etc/nginx/vhosts/* var/usrtmp/panvera/*/nginx; do
