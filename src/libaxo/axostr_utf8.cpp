@@ -123,7 +123,6 @@ std::string toCasefold(const std::string& text) {
 
 // <idn2.h> excludes <idna.h>.
 extern "C" int idn2_to_ascii_8z(const char* name, char** ascii, int flags);
-extern "C" int idn2_to_unicode_8z8z(const char* name, char** readable, int flags);
 
 namespace str::puny {
 namespace {
@@ -165,11 +164,8 @@ std::optional<std::string> TryEncode(const std::string& name) {
 
 std::optional<std::string> TryDecode(const std::string& name) {
   if (name == "*") return name;
-  auto readable = Convert(&idna_to_unicode_8z8z, name);
-  if (readable && readable->find("xn--") != std::string::npos) {  // what the older library doesn't know
-    const auto late = Convert(&idn2_to_unicode_8z8z, name);
-    if (late && HasLateLetter(*late) && TryEncode(*late) == name) readable = late;
-  }
+  // Late letters stay "xn--...": certificates are known by what this gave when they were made.
+  const auto readable = Convert(&idna_to_unicode_8z8z, name);
   // The library takes this for a dot when it encodes, but also finds it within a label: that would come back as two,
   // and could be somebody else's name.
   return readable && readable->find("。") != std::string::npos ? name : readable;
