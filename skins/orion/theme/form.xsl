@@ -40,6 +40,7 @@
           <xsl:otherwise><xsl:apply-templates select="."/></xsl:otherwise>
         </xsl:choose>
       </xsl:for-each>
+      <xsl:if test="/doc/caller"><div class="notice warn ended" role="alert" hidden="hidden"><a href="?" target="_blank"><xsl:call-template name="word"><xsl:with-param name="name">ui_ended</xsl:with-param></xsl:call-template></a></div></xsl:if>
       <p class="actions">
         <xsl:variable name="place" select="metadata/form/@wizard"/>
         <xsl:if test="not(metadata/form/@nosubmit = 'yes')">

@@ -312,8 +312,21 @@ const prepare = form => {
     unread.scrollIntoView({block: 'center'});
     unread = null;
   };
+  // A login ends when nothing is asked for an hour, and what came then would be lost. So he logs in beside it first.
+  const ended = form.querySelector('.ended');
+  const greet = async () => {
+    stayed = Date.now();
+    const reply = await ask(new URLSearchParams({func: 'whoami', out: 'xml', made_for: form.elements.made_for.value})).catch(() => null);
+    if (reply) ended.hidden = !reply.querySelector(':scope > error');
+    if (!ended.hidden) unread = ended;
+  };
+  form.addEventListener('input', () => { if (ended?.hidden && Date.now() - stayed > 60000) greet(); });
   form.addEventListener('submit', event => {
     if (unread) return event.preventDefault(), warn();
+    if (ended && (!ended.hidden || Date.now() - stayed > 60000)) {
+      const greeted = greet().finally(() => answers.delete(greeted));
+      answers.add(greeted);
+    }
     if (!answers.size || !form.requestSubmit) return;
     event.preventDefault();
     held = event;
@@ -416,14 +429,7 @@ async function openFilter(address) {
   dialog.showModal();
 }
 
-// A login ends when nothing is asked for an hour, and what comes then is lost. But who writes a long text is there.
-let stayed = Date.now();
-const stay = () => {
-  if (Date.now() - stayed < 60000) return;
-  stayed = Date.now();
-  ask(new URLSearchParams({func: 'whoami', out: 'xml'})).catch(() => {});
-};
-if (document.querySelector('header .who')) addEventListener('input', stay);
+let stayed = Date.now();  // when the panel last heard that somebody is there
 
 // Long work shows how far it is.
 function watch(form, button) {
@@ -445,7 +451,7 @@ function watch(form, button) {
   };
   setTimeout(() => { if (button) button.after(bar, note); look(); }, 700);
   // The panel hears of an upload only when all of it is there, which can take hours.
-  if (all('[type=file]', form).some(input => input.files.length)) setInterval(() => { if (Date.now() - sent < 864e5) stay(); }, 60000);
+  if (all('[type=file]', form).some(input => input.files.length)) setInterval(() => { if (Date.now() - sent < 864e5) ask(new URLSearchParams({func: 'whoami', out: 'xml'})).catch(() => {}); }, 60000);
 }
 
 // What waits for attention.

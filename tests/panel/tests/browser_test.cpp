@@ -138,16 +138,27 @@ TEST_F(BrowserTest, SaysThatALoginHasEnded) {
   LogIn(browser, "root");
   browser.Open(PanelUrl + "?func=preset.edit");
   browser.Type("[name=name]", "late");
-  ASSERT_EQ(Call("session.delete elid=\"$(sbin/axoctl -m panvera -o xml session | grep -o '<id>[^<]*' | cut -c5- | "
-                 "paste -sd, | sed 's/,/, /g')\"")
-                .code,
-            0);
+  const std::string end =
+      "session.delete elid=\"$(sbin/axoctl -m panvera -o xml session | grep -o '<id>[^<]*' | cut -c5- | paste -sd, | sed 's/,/, /g')\"";
+  ASSERT_EQ(Call(end).code, 0);
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text(".notice.bad"), testing::HasSubstr("login has ended"));
   browser.Type("[name=username]", "root");
   browser.Type("[name=password]", RootPassword);
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text("h1"), "Presets");
+
+  // What he has entered before a long break stays, and he logs in beside it.
+  browser.Open(PanelUrl + "?func=preset.edit");
+  browser.Type("[name=name]", "late");
+  ASSERT_EQ(Call(end).code, 0);
+  browser.Eval("{ const now = Date.now() + 4e6; Date.now = () => now; document.querySelector('form.sheet .main').click(); ''; }");
+  browser.Await(".ended:not([hidden])");
+  browser.Eval("fetch('?', {method: 'POST', body: new URLSearchParams({func: 'auth', username: 'root', password: " +
+               testkit::Browser::Js(RootPassword) + "})}).then(() => { document.body.id = 'again'; }), ''");
+  browser.Await("#again");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text("tbody"), testing::HasSubstr("late"));
 }
 
 TEST_F(BrowserTest, KeepsTheLoginOfSomebodyWhoWritesOrUploads) {
