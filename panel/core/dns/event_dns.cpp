@@ -2,6 +2,7 @@
 #include "event_dns.h"
 
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/xmlcache.h>
@@ -45,6 +46,11 @@ bool IsGivenName(const axo_err::Error& error) {
   return error.type() == "access" && error.object() == "domain";
 }
 
+/// Whoever has given it away would wait in vain for its visitors and letters.
+void TellOfGivenName(Session& ses, const std::string& name) {
+  ses.NewBanner("dns_given_name", Session::Banner::Warning).SetParam("domain", str::puny::Decode(name));
+}
+
 struct EventWebDomainEdit : Event {
   EventWebDomainEdit() : Event("webdomain.edit", "domain", After, "") {}
 
@@ -67,6 +73,7 @@ struct EventWebDomainEdit : Event {
         AXO_LOG(logger, WARNING,
                 "A and AAAA records for domain '%s' wasn't create, because it conflict with existing record '%s'",
                 name.c_str(), error.value().c_str());
+        if (IsGivenName(error) && name == ses.Param("name")) TellOfGivenName(ses, name);
       }
     }
   }
@@ -178,6 +185,7 @@ struct EventMailDomainEdit : Event {
         const bool is_there = error.type() == "exists" && error.object() == "name";
         if (!IsGivenName(error) && !(is_there && tvo_api::MayGiveNames(ses))) throw;
         AXO_LOG(logger, WARNING, "'%s' gets no records, for its zone isn't its owner's", name.c_str());
+        if (IsGivenName(error)) TellOfGivenName(ses, name);
       }
     }
   }

@@ -193,9 +193,9 @@ TEST_F(Automatic, AnAutomaticZoneStaysForTheNamesBelowIt) {
   Must(Site("su=ann elid=www.roof.example aliases= ipaddrs=192.0.2.7"));
   EXPECT_TRUE(Answers("www.roof.example A", "192.0.2.7"));
 
-  // An administrator has given bob one, and ann has made its record.
+  // An administrator has given bob one, is told that it has no record, and ann makes that.
   Must(Site("su=ann name=porch.example ipaddrs=192.0.2.1"));
-  Must(Site("owner=bob name=bobs.porch.example ipaddrs=192.0.2.1"));
+  EXPECT_THAT(Must(Site("owner=bob name=bobs.porch.example ipaddrs=192.0.2.1")), HasSubstr("dns_given_name"));
   Must(Record("porch.example", "su=ann name=bobs rtype=a ip=192.0.2.1"));
   Must("webdomain.delete su=ann elid=porch.example");
   EXPECT_TRUE(Answers("bobs.porch.example A", "192.0.2.1"));
