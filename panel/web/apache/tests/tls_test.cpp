@@ -82,9 +82,11 @@ TEST_F(ApacheTls, WhatIsSentIsNotLostOnTheWayToHttps) {
   AddSite("sent.example", "secure=on redirect_http=on");
   const std::string fresh = Sh("cat " + file);
   Sh("sed -i '/REQUEST_METHOD/,+1d' " + file);  // an earlier version's
+  Edit("sent.example", "email=a@b.example");
+  Edit("sent.example", "email=webmaster@sent.example");
   Sh("PACKAGES_ON='httpd-itk logrotate' etc/features/panvera-pkg-httpd.sh on");
   EXPECT_EQ(Sh("cat " + file), fresh);
-  for (const std::string port : {"8443", "443"}) {
+  for (const std::string port : {"8443", "443", "443"}) {
     Edit("sent.example", "ssl_port=" + port);
     EXPECT_THAT(Get("http://sent.example/?a=b%20c", "-d sent=1"), HasSubstr(" 307 "));
     EXPECT_THAT(Get("http://sent.example/?a=b%20c"), HasSubstr(" 301 "));

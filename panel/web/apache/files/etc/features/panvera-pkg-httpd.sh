@@ -104,8 +104,8 @@ grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts var/usrtmp/panvera/*/
   xargs -0r sed -i 's/^\(\tAction application\/x-httpd-php\)5\( .*\)/&\n\1\2/'
 # And whoever sent a form by HTTP, where a site leads to HTTPS, had it lost on the way.
 grep -rlsZ '^	RewriteRule "^" "https://.* \[R=301,L]$' $root/vhosts var/usrtmp/panvera/*/apache |
-  xargs -0r grep -LZF '[R=307,L]' |
-  xargs -0r sed -i 's|^\tRewriteRule "^" \("https://.* \[R=30\)1,L]$|\tRewriteCond "%{REQUEST_METHOD}" "=POST"\n\tRewriteRule "^/" \17,L]\n&|'
+  xargs -0r sed -i -e '/^\tRewriteCond "%{REQUEST_METHOD}" "=POST"$/d' -e '/^\tRewriteRule "^\/" "https:.* \[R=307,L]$/d' \
+    -e 's|^\tRewriteRule "^" \("https://.* \[R=30\)1,L]$|\tRewriteCond "%{REQUEST_METHOD}" "=POST"\n\tRewriteRule "^/" \17,L]\n&|'
 a2enconf -q panvera >&2
 put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
 # With mod_wsgi any .htaccess could have Apache itself run a program, as the account that reads all sites. Applications of
