@@ -392,6 +392,7 @@ const prepare = form => {
     try { await refresh(button); } finally { button.disabled = false; }
   });
   form.addEventListener('change', event => {
+    if (event.target.type === 'text') event.target.value = event.target.value.trim();  // what is pasted often ends with a blank
     apply();
     if (event.target.dataset.check) check(event.target);
     if (event.target.selectedOptions?.[0]?.dataset.collapsed) unfold(event.target);
