@@ -131,7 +131,9 @@ void SetFields(const Session& ses, const Box& box, const UserCursor& owner) {
   if (box->IsNew() || ses.Has("maxsize")) {
     std::string size = ses.Param("maxsize");
     if (!test::Trim<&test::Numeric>(size) || size.size() > 9) throw axo_err::Value("maxsize", size, "mail_size", "");
-    box->MaxSize = str::Int(size) ? static_cast<int>(str::Int(size)) : GreatestSize(owner);
+    // One without a limit stays so, as the owner's form says, when its password is changed after he has got one.
+    if (const int chosen = static_cast<int>(str::Int(size)); chosen || box->IsNew() || box->MaxSize != 0)
+      box->MaxSize = chosen ? chosen : GreatestSize(owner);
   }
   if (ses.Has("dontsave")) box->DontSave = ses.Checked("dontsave");
   if (ses.Has("note")) {

@@ -165,6 +165,13 @@ TEST_F(MailTest, LimitsHold) {
   AddBox("two@dan.example");
   Must(backup + "restore");
   EXPECT_THAT(Must("email su=dan"), testing::AllOf(HasSubstr("\none "), HasSubstr("\ntwo ")));
+
+  // A box from before the limit keeps its size when something else is changed.
+  Must("user.edit sok=ok elid=dan limit_emaildomains= limit_emails= limit_email_quota=");
+  AddBox("free@dan.example");
+  Must("user.edit sok=ok elid=dan limit_emaildomains= limit_emails= limit_email_quota=10");
+  Must("email.edit sok=ok elid=free@dan.example maxsize= note=mine su=dan");
+  EXPECT_EQ(Value("email.edit elid=free@dan.example", "string(//maxsize)"), "");
 }
 
 TEST_F(MailTest, ALockedOrVastBoxKeepsNoOtherFromBeingMeasured) {
