@@ -36,7 +36,7 @@ void CloseFolders(const std::string& site, const std::string& path, const UserCu
 
 /// With PHP-FPM nginx sends readable addresses to the site's index.php, or to that of the folder in which they lie.
 /// Apache does so by rules in the root, and an application that was set up on nginx, such as WordPress, has written
-/// none: a site that leaves PHP-FPM gets them.
+/// none: a site that leaves PHP-FPM gets them, also behind others that its owner has written there.
 void KeepReadableAddresses(const axo_file::safe::Folder& root, const UserCursor& owner);
 
 /// Replaces a file in a site's folder. Without an undo: such a file does no harm when the request fails, and each

@@ -21,6 +21,7 @@
 #include <web/webdomain/request.h>
 
 #include <algorithm>
+#include <sstream>
 
 // The save of a site. The request is whole and checked by now, and the row has its values.
 namespace tvopriv_action_webdomain {
@@ -99,6 +100,20 @@ RewriteCond %{REQUEST_FILENAME} !-d
 RewriteCond %{DOCUMENT_ROOT}/index.php -f
 RewriteRule !\.ph(p\d*|tml)$ /index.php [L]
 )";
+
+/// Whether a ".htaccess" says which page answers for addresses that are none. WordPress answers for what others don't.
+bool NamesPage(const std::string& text, bool is_wordpress) {
+  std::istringstream lines(str::Lower(text));
+  for (std::string line; std::getline(lines, line);) {
+    const StringVector words = str::Words(line);
+    if (words.size() < 2) continue;
+    const bool is_rule = words[0] == "rewriterule" || words[0] + words[1] == "errordocument404";
+    const std::string page = words[0] == "fallbackresource" ? words[1] : is_rule && words.size() > 2 ? words[2] : "";
+    const auto names = [&page](const char* part) { return page.find(part) != page.npos; };
+    if (!names("://") && (names("index.php") || (!is_wordpress && (names(".php") || names(".htm"))))) return true;
+  }
+  return false;
+}
 
 /// nginx hands out pages and pictures whatever its .htaccess files say, and without PHP all else, too. Plug-ins keep
 /// orders and dumps in folders that one closes: those stay so when a site leaves Apache.
@@ -230,7 +245,14 @@ void ChoosePlace(Session& ses, const SiteCursor& site, const UserCursor& owner) 
 }  // namespace
 
 void KeepReadableAddresses(const axo_file::safe::Folder& root, const UserCursor& owner) {
-  if (root.Info(".htaccess").IsMissed()) new axo_job::safe::CreateFile(root, ".htaccess", Rules, OwnedBy(owner, 0644));
+  const std::string name = ".htaccess", mark = "\xEF\xBB\xBF";
+  const auto info = root.Info(name);
+  if (info.IsMissed()) new axo_job::safe::CreateFile(root, name, Rules, OwnedBy(owner, 0644));
+  if (!info.IsFile() || info.Size() > 1 << 20) return;
+  const std::string old = root.GetFile(name).Read(1 << 20);
+  std::string text = old.substr(old.starts_with(mark) ? mark.size() : 0);  // of some editors, with which Apache fails
+  if (!NamesPage(text, root.Info("wp-load.php").IsFile())) text += std::string("\n") + Rules;
+  if (text != old) PutAtOnce(root, name, text, owner, info.GetAttrs().mode());
 }
 
 void ActionWebDomain::TableSet(Session& ses, const Record& site) const {

@@ -230,6 +230,18 @@ TEST_F(Settings, AnApplicationFromPhpFpmKeepsItsReadableAddressesOnApache) {
   Must("webdomain.diraccess.repair user=bob remotehomedir= unread=on fpm_sites=" + site);
   EXPECT_TRUE(Answers("http://" + site + "/shop/tea/green.html", "Shop by cgi-fcgi"));
   EXPECT_THAT(Get(page), HasSubstr(" 404 "));
+  // The owner of a WordPress has written there what it doesn't need, and an editor a mark.
+  const std::string own = "\xEF\xBB\xBFRedirect 301 /old /new\nErrorDocument 404 /404.html\n";
+  Put(site, ".htaccess", own);
+  Put(site, "index.php", "<?php echo 'Page by ', PHP_SAPI;");
+  const std::string repair = "webdomain.diraccess.repair user=bob remotehomedir= unread=on fpm_sites=" + site;
+  Must(repair);
+  EXPECT_THAT(Get(page), HasSubstr(" 404 "));  // a site made by hand
+  Put(site, "wp-load.php", "");
+  for (int time = 0; time < 2; ++time) Must(repair);
+  EXPECT_TRUE(Answers(page, "Page by cgi-fcgi"));
+  EXPECT_THAT(Get("http://" + site + "/old"), HasSubstr("/new"));
+  EXPECT_EQ(Sh("grep -c Engine " + Root(site) + "/.htaccess"), "1\n");
 }
 
 TEST_F(Settings, UnderItkTheModuleAndCgiRunEachSiteAsItsOwnerAndKeepNeighboursOut) {
