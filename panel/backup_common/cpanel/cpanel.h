@@ -74,6 +74,7 @@ class CpanelConv : public convert::Converter {
   void KeepPop3Names() const;
   void AddMailKey(const axo_xml::XmlNode& domain) const;
   void AddZone(const axo_xml::XmlNode& list, const std::string& zone);
+  void SortByNeed();
 
   std::string root_;               // the backup's own folder, below the work folder
   axo_file::safe::Folder backup_;  // the same, opened

@@ -204,6 +204,20 @@ StringMap CpanelConv::Moved(const std::string& from, const std::string& to) cons
   return folders;
 }
 
+/// Where he may have less than there, what his main site and his letters need comes before the rest.
+void CpanelConv::SortByNeed() {
+  const auto is = [](const std::string& name) { return "[@elid=" + axo_xml::EscapePropValue(name) + "]"; };
+  for (const std::string list : {"domain", "webdomain", "emaildomain"})
+    if (const auto main = metadata_.GetNode("/doc/list[@name='" + list + "']/elem" + is(cp_["DNS"])))
+      if (const auto first = main.Parent().FirstChild(); first != main) first.AddPrevSibling(main.Unlink());
+  // There neither the account's own log-in nor addresses that only forward counted.
+  for (const auto& elem : metadata_.GetNodes("//elem[@name='db.users.edit']" + is(cp_user_) +
+                                             "|//elem[@name='email.edit'][param[@name='dontsave']='on']")) {
+    const auto list = elem.Parent();
+    list.AppendChild(elem.Unlink());
+  }
+}
+
 void CpanelConv::Finish() {
   AXO_LOG(logger, INFO, "Move user files");
   const std::string data = "data";
@@ -226,6 +240,7 @@ void CpanelConv::Finish() {
   MoveMail(mail_moves_);
   LinkFormerPlaces(docroots_, new_home_);
 
+  SortByNeed();
   SaveMetadata();
   CreateArchive(User());
   // Until now it was all that the customer has.

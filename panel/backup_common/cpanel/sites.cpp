@@ -139,8 +139,6 @@ void CpanelConv::ConvertWebDomain() {
     if (const std::string port = ReadSettings(name + "_SSL")["port"]; !port.empty()) made.ssl_port = port;
     if (!made.certificate.empty()) convert::AddRenewal(List("sslcert"), made, certificates_[made.certificate]);
     const axo_xml::XmlNode elem = convert::AddSite(list, made);
-    // Where he may have fewer sites than there, that one comes.
-    if (const auto first = list.FirstChild(); name == cp_["DNS"] && first != elem) first.AddPrevSibling(elem.Unlink());
     if (!home_.empty() && !site.docroot.empty())
       CloseFolders(elem, {setting("homedir"), home_}, site.docroot, docroots_);
   }

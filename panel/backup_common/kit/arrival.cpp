@@ -12,6 +12,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <ranges>
 #include <tuple>
 #include <utility>
 
@@ -31,13 +32,20 @@ bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused)
   }
   constexpr size_t most = 20;
   auto names = str::Split<StringVector>(site["aliases"], " ");
+  std::string refused_name = error.value();
+  if (error.object() == "limit_domains") {  // it tells only how many domains there would be
+    const std::string own = "." + InAscii(site["name"]);
+    StringSet later;  // what a site has here already stands last, and is tried last
+    for (const std::string& alias : std::views::reverse(names))
+      if (later.insert(alias).second && !("." + InAscii(alias)).ends_with(own)) refused_name = alias;
+  }
   // Of a name in somebody else's domain the panel tells only the domain.
-  const auto is_it = [name = InAscii(error.value()), in_domain = error.object() == "domain"](const std::string& alias) {
+  const auto is_it = [name = InAscii(refused_name), in_domain = error.object() == "domain"](const std::string& alias) {
     return InAscii(alias) == name || (in_domain && InAscii(alias).ends_with("." + name));
   };
   if (refused.aliases.size() == most || !std::erase_if(names, is_it)) return false;
   site["aliases"] = str::Join(names, " ");
-  refused.aliases.push_back(error.value());
+  refused.aliases.push_back(refused_name);
   return true;
 }
 

@@ -29,8 +29,8 @@ struct Refused {
 };
 
 /// Takes out of a site's fields what the panel has refused with that error: a certificate that is gone, or too weak for
-/// today's web servers, or a name that is somebody else's here must not cost the whole site. False when it was neither,
-/// or there are too many such names.
+/// today's web servers, or a name that is somebody else's here, or in a domain more than the user may have, must not
+/// cost the whole site. False when it was none of these, or there are too many such names.
 bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused);
 
 /// What a user has in a list of the panel, whose column `owner` names him. Nothing when this server has no such list.

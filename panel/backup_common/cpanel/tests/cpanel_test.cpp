@@ -62,8 +62,8 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
        "php /var/www/bob/data/www/shop.test/cron.php >/dev/null 2>&1\ncd ~/www/main.test && ./tidy +%F\n"},
       {"scheduler.edit", "input_hour", "*\n0\n"},
       {"scheduler.edit", "hideout", "on\non\n"},  // nobody gets mail by MAILTO=""
-      {"db.users.edit", "username", "acct\nacct_wp\n"},
-      {"db.users.edit", "delete", "on\noff\n"},
+      {"db.users.edit", "username", "acct_wp\nacct\n"},
+      {"db.users.edit", "delete", "off\non\n"},
       {"db.users.edit", "lock", "on\non\n"},
       {"emaildomain.edit", "dkim", "on\n"},
       {"emaildomain.edit", "spamassassin", "on\n"},
@@ -143,7 +143,7 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "grep -oE '<unread[^/]*|\"(dontsave|forward|redirval)\">[^<]+' out/.system/metadata.xml",
        "<unread name=\"webdomain\" elid=\"shop.test\"\n<unread name=\"addsorter\" elid=\"away@main.test\"\n"
        "<unread name=\"dnssec\" elid=\"main.test\"\n<unread name=\"db\" elid=\"pg\"\n<unread name=\"db\" "
-       "elid=\"other\"\n\"dontsave\">on\n\"forward\">far@far.test\n\"dontsave\">off\n"
+       "elid=\"other\"\n\"dontsave\">off\n\"forward\">far@far.test\n\"dontsave\">on\n"
        "\"forward\">far@far.test\n\"dontsave\">on\n\"forward\">far@far.test info@main.test\n"
        "\"redirval\">main.test\n\"redirval\">far@far.test\n<unread name=\"email\" elid=\"acct@main.test\"\n"
        "<unread name=\"addsorter\" elid=\"info@main.test\"\n<unread name=\"file\" elid=\"email\n"},

@@ -154,6 +154,27 @@ TEST_F(ImportTest, WhatIsMissingTakesThePlaceOfAFirstPage) {
   EXPECT_EQ(Sh("dig +short main.test TXT @192.0.2.1 | sort | cut -c1-7"), "\"proof=\n\"v=spf1\n");
 }
 
+/// Where he may have less than there, it is his main site that goes on.
+TEST_F(ImportTest, ASmallPlanHasTheMainSite) {
+  Call("user.delete elid=acct");
+  AddUser("acct",
+          "limit_webdomains= limit_domains=1 limit_db=1 limit_db_users=1 limit_ssl=on limit_php_mode_fcgi_nginxfpm=on");
+  const std::string aliases = "sed -i '/^servera/s/mail.main.test/& ";
+  EXPECT_THAT(Import("acct", "sed 's/main.test/a.test/g' dnszones/main.test.db >dnszones/a.test.db;" + aliases +
+                                 "a.test/' userdata/main.test*"),
+              HasSubstr("backup2_webdomain_alias"));
+  const std::string get = "curl -sS -m 20 --connect-to ::192.0.2.1: http://main.test/";
+  EXPECT_TRUE(Soon(get, "Hello from main"));
+  EXPECT_EQ(Sh("mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'"), "green tea\n");
+
+  // A site that is here can refuse what comes for it. Its files have come all the same.
+  Must("webdomain.diraccess.delete sok=ok su=acct plid=main.test elid=/secret");
+  EXPECT_TRUE(Soon(get + "secret/plan.txt", "The plan"));
+  EXPECT_THAT(Import("acct", aliases + "'\"$(seq -s ' ' -f %g.main.test 1001)\"'/' userdata/main.test*"),
+              HasSubstr("many_names"));
+  EXPECT_TRUE(Soon(get + "secret/plan.txt", "401"));
+}
+
 /// What the panel or the web server doesn't take of it is told, and costs nothing else. Who was suspended there is so
 /// here.
 TEST_F(ImportTest, ABadCertificateLeavesTheSite) {

@@ -95,7 +95,11 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   const std::string name = elem.GetProp("name");
   const Xml reply = Send(name, saved);
   report.SaveMetadataReport(reply, elid, name);
-  if (reply.GetNode("/doc/error")) return false;
+  if (reply.GetNode("/doc/error")) {
+    // One that is here stays as it is. A site's files come all the same, and need the passwords of their folders.
+    if (exists && elem.GetProp("norestorechild") != "yes") RestoreChildren(children, elid, plid, report);
+    return false;
+  }
   query.answer = reply;
   ReportGenerated(saved, elid, name, report);
 

@@ -61,6 +61,10 @@ class WebDomainRestorer : public BaseRestorer {
     if (made && !refused_.certificate.empty()) site.Tell("backup2_webdomain_ssl");
     for (const std::string& name : made ? refused_.aliases : StringVector())
       site.Tell("backup2_webdomain_alias", {{"name", name}});
+    // Its files come all the same, and a site that is made of them by hand shows all folders.
+    for (auto list = elem.FirstChild(); !made && !exists && list; list = list.Next())
+      if (list.IsNode() && list.GetProp("name") == "webdomain.diraccess" && list.FindNode("elem"))
+        site.Tell("backup2_webdomain_closed", {{"folder", list.FindNode("elem").GetProp("elid")}});
     return made;
   }
 
