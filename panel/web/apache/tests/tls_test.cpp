@@ -93,6 +93,14 @@ TEST_F(ApacheTls, WhatIsSentIsNotLostOnTheWayToHttps) {
   }
   Edit("sent.example", "redirect_http=off");
   EXPECT_THAT(Get("http://sent.example/", "-d sent=1"), HasSubstr(" 200 "));
+
+  // An administrator keeps a device that can't do HTTPS out of this.
+  AddSite("device.example", "secure=on redirect_http=on");
+  Sh("cd /etc/apache2/vhosts/bob && sed -i -e '/REQUEST_METHOD/,+1d' "
+     "-e 's|^\tRewriteRule \"^\"|\tRewriteCond \"%{REQUEST_URI}\" !^/device\\n&|' device.example");
+  Sh("PACKAGES_ON='httpd-itk logrotate' etc/features/panvera-pkg-httpd.sh on && apachectl graceful");
+  EXPECT_TRUE(Answers("http://device.example/device", " 404 "));
+  EXPECT_THAT(Get("http://device.example/"), HasSubstr(" 301 "));
 }
 
 TEST_F(ApacheTls, EverySiteAnswersAChallenge) {

@@ -102,10 +102,13 @@ grep -rlZ 'php_admin_flag engine on' $root/vhosts | xargs -0r sed -i 's/php_admi
 grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts var/usrtmp/panvera/*/apache |
   xargs -0r grep -LZ 'Action application/x-httpd-php ' |
   xargs -0r sed -i 's/^\(\tAction application\/x-httpd-php\)5\( .*\)/&\n\1\2/'
-# And whoever sent a form by HTTP, where a site leads to HTTPS, had it lost on the way.
-grep -rlsZ '^	RewriteRule "^" "https://.* \[R=301,L]$' $root/vhosts var/usrtmp/panvera/*/apache |
+# And whoever sent a form by HTTP, where a site leads to HTTPS, had it lost on the way. A condition by which an administrator
+# keeps some addresses from HTTPS counts for the next rule only, so that one stays the next.
+[ -e etc/templates/apache2-vhosts.template ] ||
+  grep -rlsZ '^	RewriteRule "^" "https://.* \[R=301,L]$' $root/vhosts var/usrtmp/panvera/*/apache |
   xargs -0r sed -i -e '/^\tRewriteCond "%{REQUEST_METHOD}" "=POST"$/d' -e '/^\tRewriteRule "^\/" "https:.* \[R=307,L]$/d' \
-    -e 's|^\tRewriteRule "^" \("https://.* \[R=30\)1,L]$|\tRewriteCond "%{REQUEST_METHOD}" "=POST"\n\tRewriteRule "^/" \17,L]\n&|'
+    -e '/^\tRewriteRule "^" "https:.* \[R=301,L]$/{x;/RewriteCond/!{x;s|^\tRewriteRule "^" \(.* \[R=30\)1,L]$|\tRewriteCond "%{REQUEST_METHOD}" "=POST"\n\tRewriteRule "^/" \17,L]\n&|;b};x}' \
+    -e '/^<V\|^[[:blank:]]*Rewrite[CR]/h'
 a2enconf -q panvera >&2
 put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
 # With mod_wsgi any .htaccess could have Apache itself run a program, as the account that reads all sites. Applications of
