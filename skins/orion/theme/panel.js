@@ -303,7 +303,10 @@ const prepare = form => {
     answers.add(answer);
     form.noValidate = true;
   };
-  form.addEventListener('input', ({target}) => { target.typed = ++step; });  // and stays, whatever is answered
+  form.addEventListener('input', ({target, inputType}) => {
+    target.typed = ++step;  // and stays, whatever is answered
+    target.pasted = inputType === 'insertFromPaste';
+  });
   let held = null;
   // But a remark that came after he began to press, such as that the oldest backups will go, he has to read first.
   for (const act of ['pointerdown', 'keydown']) form.addEventListener(act, () => { unread = null; });
@@ -392,7 +395,8 @@ const prepare = form => {
     try { await refresh(button); } finally { button.disabled = false; }
   });
   form.addEventListener('change', event => {
-    if (event.target.type === 'text') event.target.value = event.target.value.trim();  // what is pasted often ends with a blank
+    // What is pasted often ends with a blank. One that is typed can be meant, as the two around a word in a mail rule.
+    if (event.target.pasted && event.target.type === 'text') event.target.value = event.target.value.trim();
     apply();
     if (event.target.dataset.check) check(event.target);
     if (event.target.selectedOptions?.[0]?.dataset.collapsed) unfold(event.target);
