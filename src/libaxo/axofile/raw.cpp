@@ -146,6 +146,10 @@ namespace {
 // folder that the removal began with, to be removed from there.
 constexpr int MostLevels = 100;
 
+// Others may still write there, as the scripts of a customer who is deleted do while visitors come: what they add after
+// a folder was read keeps it.
+constexpr int MostRounds = 20;
+
 struct Removal {
   std::string* failed;
   int top = -1;
@@ -186,14 +190,13 @@ struct Removal {
     axo_thread::SetStateC("file.remove");
     if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT || errno == ENOTDIR) return true;
     if (errno != EISDIR) return Fail(name);
-    for (;;) {
+    for (int rounds = recursive ? MostRounds : 0;;) {
       const long before = lifted;
       if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return true;
-      if (!recursive || (errno != ENOTEMPTY && errno != EEXIST)) return Fail(name);
+      if (rounds == 0 || (errno != ENOTEMPTY && errno != EEXIST)) return Fail(name);
       if (level == MostLevels) return Lift(folder, name);
       if (!Empty(folder, name, level)) return false;
-      // Once emptied it goes, unless something was lifted into it meanwhile.
-      recursive = level == 0 && lifted != before;
+      if (level != 0 || lifted == before) --rounds;
     }
   }
 };

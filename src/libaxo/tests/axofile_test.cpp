@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <thread>
 
@@ -210,6 +211,18 @@ TEST(Move, LosesNothingOnTheWayToAnotherDisk) {
   EXPECT_TRUE(fs::is_socket(other + "/socket"));
   EXPECT_EQ(Mode(other + "/pipe"), 0640);
   axo_file::Remove(other);
+}
+
+TEST(Remove, OutlastsWhoStillWritesThere) {
+  for (int turn = 0; turn < 5; ++turn) {
+    axo_file::MkDir("busy/sessions");
+    for (int file = 0; file < 1000; ++file) axo_file::Write("busy/sessions/old" + str::Str(file), "");
+    const std::jthread writer([] {
+      for (int file = 0; file < 5000 && std::ofstream("busy/sessions/" + str::Str(file)); ++file)
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+    });
+    EXPECT_EQ(Error([] { axo_file::Remove("busy"); }), "");
+  }
 }
 
 TEST(Remove, LeavesWhatLinksLeadTo) {
