@@ -164,7 +164,7 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
     Until(Imap + "INBOX;UID=2;SECTION=TEXT' | base64 -di >/root/mail", "");
     browser->Open(str::Trim(Sh("grep -o 'https://[^ ]*' /root/mail")));
     EXPECT_EQ(browser->Text("h1"), "Password and notices");
-    EXPECT_EQ(browser->Text(".notice"), "") << "the address is confirmed";
+    EXPECT_EQ(browser->Text(".notice:not([hidden])"), "") << "the address is confirmed";
     browser->Open("about:blank");
   }
 
