@@ -210,9 +210,10 @@ void CpanelConv::SortByNeed() {
   for (const std::string list : {"domain", "webdomain", "emaildomain"})
     if (const auto main = metadata_.GetNode("/doc/list[@name='" + list + "']/elem" + is(cp_["DNS"])))
       if (const auto first = main.Parent().FirstChild(); first != main) first.AddPrevSibling(main.Unlink());
-  // There neither the account's own log-in nor addresses that only forward counted.
-  for (const auto& elem : metadata_.GetNodes("//elem[@name='db.users.edit']" + is(cp_user_) +
-                                             "|//elem[@name='email.edit'][param[@name='dontsave']='on']")) {
+  // There neither the account's own log-ins nor addresses that only forward counted.
+  for (const auto& elem :
+       metadata_.GetNodes("//elem[@name='db.users.edit']" + is(cp_user_) + "|//elem[@name='ftp.user.edit']" +
+                          is(cp_user_ + "_logs") + "|//elem[@name='email.edit'][param[@name='dontsave']='on']")) {
     const auto list = elem.Parent();
     list.AppendChild(elem.Unlink());
   }

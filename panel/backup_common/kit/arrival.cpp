@@ -33,15 +33,22 @@ bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused)
   constexpr size_t most = 20;
   auto names = str::Split<StringVector>(site["aliases"], " ");
   std::string refused_name = error.value();
-  if (error.object() == "limit_domains") {  // it tells only how many domains there would be
-    const std::string own = "." + InAscii(site["name"]);
+  const auto is_in = [](const std::string& name, const std::string& domain) {
+    return ("." + InAscii(name)).ends_with("." + InAscii(domain));
+  };
+  const bool too_many = error.object() == "limit_domains";  // it tells only how many domains there would be
+  if (too_many) {
     StringSet later;  // what a site has here already stands last, and is tried last
     for (const std::string& alias : std::views::reverse(names))
-      if (later.insert(alias).second && !("." + InAscii(alias)).ends_with(own)) refused_name = alias;
+      if (later.insert(alias).second && !is_in(alias, site["name"])) refused_name = alias;
+    for (const std::string& alias : names)
+      if (is_in(refused_name, alias)) refused_name = alias;  // "www." and "mail." go with their domain
   }
   // Of a name in somebody else's domain the panel tells only the domain.
-  const auto is_it = [name = InAscii(refused_name), in_domain = error.object() == "domain"](const std::string& alias) {
-    return InAscii(alias) == name || (in_domain && InAscii(alias).ends_with("." + name));
+  const bool whole = too_many || error.object() == "domain";
+  const auto is_it = [&](const std::string& alias) {
+    if (too_many && is_in(alias, site["name"])) return false;
+    return whole ? is_in(alias, refused_name) : InAscii(alias) == InAscii(refused_name);
   };
   if (refused.aliases.size() == most || !std::erase_if(names, is_it)) return false;
   site["aliases"] = str::Join(names, " ");
