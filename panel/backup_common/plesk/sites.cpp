@@ -247,10 +247,12 @@ void PleskConv::ConvertFtpUser() {
     convert::UpdateDocrootPath({{OldHome(), ""}}, home);
     convert::AddParam(user, "home", convert::NewPlace(docroots_, axo_file::GoodPath("/" + home)));
   };
-  // The subscription's own one saw all its folders. Where a site stays, they go on lying beside it, in a folder of the
-  // domain's name. Where they lie among those of his other subscriptions here, it gets that of the main site.
-  if (const XmlNode own = Find(domain_->node, "phosting/preferences/sysuser"))
-    add(own.GetProp("name"), own, IsOnly() ? "" : one_stays_ ? domain_->node.GetProp("name") : RootOf(domain_->node));
+  // The subscription's own one saw all its folders. Where the main site stays, they go on lying beside it, in a folder
+  // of the domain's name. Where they lie among those of others here, it gets that of the main site.
+  if (const XmlNode own = Find(domain_->node, "phosting/preferences/sysuser")) {
+    const std::string root = RootOf(domain_->node);
+    add(own.GetProp("name"), own, IsOnly() ? "" : docroots_.contains(root) ? root : domain_->node.GetProp("name"));
+  }
   for (const XmlNode& node : FindAll(domain_->node, "phosting/ftpusers/ftpuser")) {
     const XmlNode system = Find(node, "sysuser");
     add(node.GetProp("name"), system, system ? system.GetProp("home") : "");

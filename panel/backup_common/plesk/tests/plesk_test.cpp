@@ -172,6 +172,11 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "data/main.test/httpdocs/cron.php\nhome\">/main.test\nhome\">/main.test/httpdocs\n"
        "home\">main.test/httpdocs/public\nhome\">www/shop.main.test\n.:\n.ssh\nemail\nmain.test\nwww\n\n"
        "main.test:\nhttpdocs\nprivate\n755\n/var/www/jdoe/data/main.test/httpdocs/up\n"},
+      // When only another site stays so, his own log-in sees the main one.
+      {"sed -i 's|www-root=.shop.main.test|&/public|' " + info + "; cd " + domain +
+           "; mkdir f; tar xzf backup_user* -C f; cd f/shop.main.test; mkdir public; echo '<?php dirname(__DIR__);' "
+           ">public/index.php; cd ..; tar czf ../backup_user* .; rm -r ../f",
+       "grep -o 'home\">/[^<]*' out/.system/*.xml | head -n 1", "home\">/www/main.test\n"},
       {"sed -i 's|<sites>|<applications><sapp-installed><database type=\"mysql\" name=\"one\"/></sapp-installed>"
        "<sapp-installed><database type=\"mysql\" name=\"two\"/></sapp-installed></applications>&|;"
        "s|<site name=[^>]*>|&<databases><database type=\"mysql\" name=\"three\"/></databases>|' " +
