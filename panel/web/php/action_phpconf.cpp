@@ -103,8 +103,8 @@ bool StartsAsRoot(const Session& ses, const std::string& name, const std::string
   return !words.contains(name) && !name.starts_with("mbstring.") && !IsNumberOrSwitch(value);
 }
 
-/// Whether PHP takes a size for a few bytes, as it does with "64MB": it knows one letter. With so little memory no script
-/// would run, and what visitors send would be lost.
+/// Whether PHP takes a size for a few bytes, as it does with "64MB": it knows one letter. With so little memory no
+/// script would run, and what visitors send would be lost.
 bool IsTinySize(const std::string& name, const std::string& given) {
   static const StringSet sizes = {"memory_limit", "post_max_size", "upload_max_filesize"};
   const std::string value = str::Trim(given);
@@ -210,9 +210,16 @@ void ActionPHPConf::Set(Session& ses, const std::string& name) const {
   const auto config = GetConfig(ses, ses.Param("plid"));
   if (config->IsProxied(ses)) return;
   const ParamDesc param = config->GetParam(name);
+  const StringMap prefixes = FieldPrefixes(*config);
+  // An account that comes from a server where PHP runs in another way keeps its settings: a shop would run out of
+  // memory, and of scripts with short tags visitors would read the text.
+  std::string other;
+  if (std::ranges::none_of(prefixes, [&](const auto& entry) { return ses.Has(entry.second + "value"); }))
+    for (const std::string field : {"value", "apache_value", "cgi_value", "fpm_value"})
+      if (ses.Has(field)) other = field;
   php::ParamValues changed;
-  for (const auto& [mode, prefix] : FieldPrefixes(*config)) {
-    const std::string field = prefix + "value", text = ses.Param(field);
+  for (const auto& [mode, prefix] : prefixes) {
+    const std::string field = other.empty() ? prefix + "value" : other, text = ses.Param(field);
     const auto old = param.values.find(mode);
     if (old == param.values.end() || IsFixed(old->second) || !ses.Has(field)) continue;
     // Without a form there is no old value: a script may pin the one that holds, and may empty it.

@@ -50,6 +50,7 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
   AddUser("ann", rights);
   AddSites("own", "php_mode_cgi", {"ann"});
   Must("phpconf.settings sok=ok su=ann memory_limit=78");
+  Must("phpconf.edit sok=ok su=ann elid=max_input_time fpm_value=88");  // as it comes from another server
   // PHP ends this word earlier than the panel does. An administrator may leave any name to customers.
   const std::string odd = testkit::Quote("'x\\'] = 1\ruser = bin\r;'");
   Must("admin.edit sok=ok name=low passwd=low-secret1");
@@ -79,8 +80,11 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
   EXPECT_TRUE(Answers("http://ann.own/info.php", " 401 "));
   EXPECT_EQ(Sh("php-fpm8.2 -tt 2>&1 | grep -c 'user = bin' || true"), "0\n");
   EXPECT_TRUE(Answers("http://ann.own/who.php", "Run by ann in fpm-fcgi"));
-  for (const auto& [name, value] :
-       {std::pair{"memory_limit", "78M"}, {"max_input_vars", "2000"}, {"open_basedir", ""}, {"precision", "11"}})
+  for (const auto& [name, value] : {std::pair{"memory_limit", "78M"},
+                                    {"max_input_time", "88"},
+                                    {"max_input_vars", "2000"},
+                                    {"open_basedir", ""},
+                                    {"precision", "11"}})
     EXPECT_TRUE(Has("ann.own", name, value)) << name;
 
   AddUser("fay", "limit_webdomains= limit_php_mode_fcgi_nginxfpm=on");
