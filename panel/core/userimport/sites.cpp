@@ -300,17 +300,18 @@ void ImportAxo5Remote::PreparePhp5(Session& ses) {
     for (const auto& setting : settings.GetNodes("/doc/elem")) {
       const std::string name = setting.Text("name");
       StringMap params;
+      std::string own;
       for (const std::string mode : {"", "apache_", "cgi_", "fpm_"}) {
         // What isn't his own stays there. But without such tags visitors would read his scripts.
         const bool short_tags =
             name == "short_open_tag" && switched_on.contains(str::Lower(setting.Text(mode + "value")));
         if (setting.Text(mode + "default") != "no" && !short_tags) continue;
         MovePath(setting.FindNode(mode + "value"), old_home_, home);
-        params[mode + "value"] = setting.Text(mode + "value");
+        params[mode + "value"] = own = setting.Text(mode + "value");
       }
       if (params.empty() || setting.Text("available") != "yes") continue;  // the panel sets the others by itself
       params.insert({{"sok", "ok"}, {"plid", version}, {"elid", name}});
-      Call(ses, nullptr, "phpconf.edit", params, "php_setting", name);
+      Call(ses, nullptr, "phpconf.edit", params, "php_setting", name + " = " + own);
     }
     for (const auto& extension : extensions.GetNodes("/doc/elem"))
       if (extension.Text("state") == "enable")
