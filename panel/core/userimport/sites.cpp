@@ -315,8 +315,8 @@ void ImportAxo5Remote::PreparePhp5(Session& ses) {
     }
     for (const auto& extension : extensions.GetNodes("/doc/elem"))
       if (extension.Text("state") == "enable")
-        Call(ses, nullptr, "phpextensions.resume", {{"plid", version}, {"elid", extension.Text("name")}}, "php_setting",
-             extension.Text("name"));
+        Call(ses, nullptr, "phpextensions.resume", {{"plid", version}, {"elid", extension.Text("name")}},
+             "php_extension", extension.Text("name"));
   }
 }
 
