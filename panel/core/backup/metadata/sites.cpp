@@ -63,8 +63,9 @@ class WebDomainRestorer : public BaseRestorer {
       site.Tell("backup2_webdomain_alias", {{"name", name}});
     // Its files come all the same, and a site that is made of them by hand shows all folders.
     for (auto list = elem.FirstChild(); !made && !exists && list; list = list.Next())
-      if (list.IsNode() && list.GetProp("name") == "webdomain.diraccess" && list.FindNode("elem"))
-        site.Tell("backup2_webdomain_closed", {{"folder", list.FindNode("elem").GetProp("elid")}});
+      for (auto folder = list.FirstChild(); folder; folder = folder.Next())
+        if (folder.IsNode() && folder.GetProp("name") == "webdomain.diraccess.edit")
+          site.Tell("backup2_webdomain_closed", {{"folder", folder.GetProp("elid")}});
     return made;
   }
 
