@@ -44,7 +44,7 @@ struct EventUserAdd : tvo_api::UserAddEvent {
     params["owner"] = ses.Param("name");
     params["name"] = ses.Param("emaildomain_name");
     params["ipsrc"] = std::ranges::count(addresses, ses.Param("ip")) ? ses.Param("ip") : "";
-    tvo_api::Submit(ses, "emaildomain.edit", params);
+    Make(ses, "emaildomain.edit", params);
   }
 };
 

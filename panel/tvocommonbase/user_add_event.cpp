@@ -18,4 +18,10 @@ void UserAddEvent::AfterExecute(Session& ses) const {
   if (action == "wizdone") WizDone(ses);
 }
 
+void UserAddEvent::Make(Session& ses, const std::string& func, const StringMap& params) {
+  const auto reply = Submit(ses, func, params);
+  for (const auto& note : reply.GetNodes("/doc/banner"))
+    if (!ses.xml.GetNode("/doc/banner[@id='" + note.GetProp("id") + "']")) ses.xml.GetRoot().AppendChild(note);
+}
+
 }  // namespace tvo_api

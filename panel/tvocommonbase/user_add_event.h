@@ -22,6 +22,9 @@ class UserAddEvent : public Event {
   /// Makes the module's objects. The user exists by then.
   virtual void WizDone(Session&) const {}
 
+  /// Saves the form of what is made along. What that has to tell, the wizard tells: once, where several say it.
+  static void Make(Session& ses, const std::string& func, const StringMap& params);
+
  private:
   std::string inaccess_;
 };

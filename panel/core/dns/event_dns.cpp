@@ -73,7 +73,8 @@ struct EventWebDomainEdit : Event {
         AXO_LOG(logger, WARNING,
                 "A and AAAA records for domain '%s' wasn't create, because it conflict with existing record '%s'",
                 name.c_str(), error.value().c_str());
-        if (IsGivenName(error) && name == ses.Param("name")) TellOfGivenName(ses, name);
+        // That of the name itself tells of its "www", too.
+        if (IsGivenName(error) && (name == ses.Param("name") || !name.starts_with("www."))) TellOfGivenName(ses, name);
       }
     }
   }

@@ -29,17 +29,17 @@ bool MayUsePhp(const Session& ses) {
 
 void MakeSite(Session& ses, const std::string& application) {
   const std::string site = ses.Param("webdomain_name");
-  tvo_api::Submit(ses, "webdomain.edit",
-                  {{"owner", ses.Param("name")},
-                   {"name", site},
-                   {"aliases", tvopriv_action_webdomain::DefaultAliases(site)},
-                   {"ipaddrs", ses.Param("webdomain_ip")},
-                   {"email", "webmaster@" + site},
-                   {"cgi", ses.Param("limit_cgi")},
-                   {"secure", ses.Param("limit_ssl")},
-                   {"ssl_cert", "selfsigned"},
-                   {"php", str::OnOff(MayUsePhp(ses))},
-                   {"script_selector", application}});
+  const StringMap fields = {{"owner", ses.Param("name")},
+                            {"name", site},
+                            {"aliases", tvopriv_action_webdomain::DefaultAliases(site)},
+                            {"ipaddrs", ses.Param("webdomain_ip")},
+                            {"email", "webmaster@" + site},
+                            {"cgi", ses.Param("limit_cgi")},
+                            {"secure", ses.Param("limit_ssl")},
+                            {"ssl_cert", "selfsigned"},
+                            {"php", str::OnOff(MayUsePhp(ses))},
+                            {"script_selector", application}};
+  tvo_api::UserAddEvent::Make(ses, "webdomain.edit", fields);
 }
 
 /// The parameters `domain` and `ip` are shared with the blocks of other modules.

@@ -196,6 +196,10 @@ TEST_F(Automatic, AnAutomaticZoneStaysForTheNamesBelowIt) {
   // An administrator has given bob one, is told that it has no record, and ann makes that.
   Must(Site("su=ann name=porch.example ipaddrs=192.0.2.1"));
   EXPECT_THAT(Must(Site("owner=bob name=bobs.porch.example ipaddrs=192.0.2.1")), HasSubstr("dns_given_name"));
+  EXPECT_THAT(Must(Site("owner=bob elid=bobs.porch.example aliases=shop.porch.example")), HasSubstr("dns_given_name"));
+  EXPECT_THAT(Must("user.add sok=ok name=fay passwd=fay-secret limit_webdomains= limit_domains= webdomain=on "
+                   "webdomain_name=fays.porch.example webdomain_ip=192.0.2.1"),
+              HasSubstr("dns_given_name"));
   Must(Record("porch.example", "su=ann name=bobs rtype=a ip=192.0.2.1"));
   Must("webdomain.delete su=ann elid=porch.example");
   EXPECT_TRUE(Answers("bobs.porch.example A", "192.0.2.1"));
