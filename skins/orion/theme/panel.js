@@ -397,6 +397,8 @@ const prepare = form => {
   form.addEventListener('change', event => {
     // What is pasted often ends with a blank. One that is typed can be meant, as the two around a word in a mail rule.
     if (event.target.pasted && event.target.type === 'text') event.target.value = event.target.value.trim();
+    // A mail's blanks can be others that nobody sees, and an SPF record doesn't hold with them.
+    if (event.target.type === 'text') event.target.value = event.target.value.replaceAll('\u00a0', ' ');
     apply();
     if (event.target.dataset.check) check(event.target);
     if (event.target.selectedOptions?.[0]?.dataset.collapsed) unfold(event.target);

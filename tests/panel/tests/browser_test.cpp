@@ -23,7 +23,7 @@ TEST_F(BrowserTest, CreatesChangesAndDeletesAUser) {
   browser.Press("nav a[href='?func=user']");
   browser.Press(".toolbar button.new");
   browser.Type("[name=name]", "root");  // taken
-  browser.Type("[name=fullname]", "Bob <b>Builder</b>");
+  browser.Type("[name=fullname]", "Bob\u00a0<b>Builder</b>");  // as in a mail
   browser.Type("[name=passwd]", "secret-one");
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text(".field.bad"), testing::HasSubstr("\"root\" is taken"));
