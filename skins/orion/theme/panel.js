@@ -316,11 +316,15 @@ const prepare = form => {
     unread = null;
   };
   // A login ends when nothing is asked for an hour, and what came then would be lost. So he logs in beside it first.
-  const ended = form.querySelector('.ended');
+  const ended = form.querySelector('.ended'), advice = ended?.textContent;
   const greet = async () => {
     stayed = Date.now();
     const reply = await ask(new URLSearchParams({func: 'whoami', out: 'xml', made_for: form.elements.made_for.value})).catch(() => null);
-    if (reply) ended.hidden = !reply.querySelector(':scope > error');
+    if (reply) {
+      ended.hidden = !reply.querySelector(':scope > error');
+      // An administrator who works as a customer has to go on as him there, too.
+      ended.firstChild.textContent = reply.querySelector(':scope > error[object=made_for] > msg')?.textContent || advice;
+    }
     if (!ended.hidden) unread = ended;
   };
   form.addEventListener('input', () => { if (ended?.hidden && Date.now() - stayed > 60000) greet(); });
