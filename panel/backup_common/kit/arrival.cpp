@@ -38,9 +38,13 @@ bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused)
   };
   const bool too_many = error.object() == "limit_domains";  // it tells only how many domains there would be
   if (too_many) {
-    StringSet later;  // what a site has here already stands last, and is tried last
-    for (const std::string& alias : std::views::reverse(names))
-      if (later.insert(alias).second && !is_in(alias, site["name"])) refused_name = alias;
+    // What a site has here already stands last, and is tried last. Of a new one the first domains have just come.
+    StringSet later;
+    for (const std::string& alias : std::views::reverse(names)) {
+      if (!later.insert(alias).second || is_in(alias, site["name"])) continue;
+      refused_name = alias;
+      if (!site.contains("elid")) break;
+    }
     for (const std::string& alias : names)
       if (is_in(refused_name, alias)) refused_name = alias;  // "www." and "mail." go with their domain
   }

@@ -158,16 +158,17 @@ TEST_F(ImportTest, WhatIsMissingTakesThePlaceOfAFirstPage) {
 TEST_F(ImportTest, ASmallPlanHasTheMainSite) {
   Call("user.delete elid=acct");
   AddUser("acct",
-          "limit_webdomains= limit_domains=1 limit_db=1 limit_db_users=1 limit_ssl=on limit_php_mode_fcgi_nginxfpm=on");
+          "limit_webdomains= limit_domains=2 limit_db=1 limit_db_users=1 limit_ssl=on limit_php_mode_fcgi_nginxfpm=on");
   const std::string aliases = "sed -i '/^servera/s/mail.main.test/& ";
   // Each parked domain has three names there.
   const std::string parked =
       "'\"$(for n in 1 2 3 4 5 6 7 8; do echo -n mail.p$n.test p$n.test www.p$n.test ''; done)\"'";
   EXPECT_THAT(Import("acct", "sed 's/main.test/a.test/g' dnszones/main.test.db >dnszones/a.test.db;" + aliases +
-                                 parked + "a.test/' userdata/main.test*"),
+                                 "a.test " + parked + "/' userdata/main.test*"),
               HasSubstr("backup2_webdomain_alias"));
   const std::string get = "curl -sS -m 20 --connect-to ::192.0.2.1: http://main.test/";
   EXPECT_TRUE(Soon(get, "Hello from main"));
+  EXPECT_TRUE(Soon("curl -sS -m 20 --connect-to ::192.0.2.1: http://a.test/", "Hello from main"));
   EXPECT_EQ(Sh("mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'"), "green tea\n");
 
   // A site that is here can refuse what comes for it. Its files have come all the same.
