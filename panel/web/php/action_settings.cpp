@@ -156,13 +156,13 @@ class Saver {
   }
 
   void SaveSwitch(const std::string& name) const {
-    if (!IsBoxSent(name)) return;
+    if (!ses_.Has(name)) return;
     const bool on = ses_.Checked(name);
     SaveToConf(name, on ? "On" : "Off", [on](const std::string& old) { return IsOn(old) == on; });
   }
 
   void SaveErrorRep() const {
-    const bool box = IsBoxSent("all_php_errors");
+    const bool box = ses_.Has("all_php_errors");
     if (!box && !ses_.Has("error_include_flags") && !ses_.Has("error_exclude_flags")) return;
     const ErrorFlags flags = FlagsOf(ses_);
     const bool all = box ? ses_.Checked("all_php_errors") : ses_.Has("error_exclude_flags");
@@ -173,12 +173,6 @@ class Saver {
   }
 
  private:
-  /// Clients leave an empty box out, but then send the rest of the form.
-  bool IsBoxSent(const std::string& name) const {
-    const auto sent = [this](const std::string& field) { return ses_.Has(field); };
-    return sent(name) || (sent(Time) && std::ranges::all_of(Sizes, sent));
-  }
-
   template <class Names>
   Names Constants(const std::string& field, const ErrorFlags& flags) const {
     auto names = str::Split<Names>(ses_.Param(field), ",");
