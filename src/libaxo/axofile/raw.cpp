@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 
 namespace axo_file::raw {
 
@@ -147,13 +148,14 @@ namespace {
 constexpr int MostLevels = 100;
 
 // Others may still write there, as the scripts of a customer who is deleted do while visitors come: what they add after
-// a folder was read keeps it.
-constexpr int MostRounds = 20;
+// a folder was read keeps it, and it is emptied again. With that somebody could keep root busy for as long as he likes.
+constexpr std::chrono::seconds MostRepeats(10);
 
 struct Removal {
   std::string* failed;
   int top = -1;
   long lifted = 0;
+  std::chrono::steady_clock::duration repeats{};
 
   bool Fail(const std::string& name) const {
     if (failed) *failed = name;
@@ -190,13 +192,16 @@ struct Removal {
     axo_thread::SetStateC("file.remove");
     if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT || errno == ENOTDIR) return true;
     if (errno != EISDIR) return Fail(name);
-    for (int rounds = recursive ? MostRounds : 0;;) {
-      const long before = lifted;
+    for (bool emptied = false;;) {
       if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return true;
-      if (rounds == 0 || (errno != ENOTEMPTY && errno != EEXIST)) return Fail(name);
+      if (!recursive || (errno != ENOTEMPTY && errno != EEXIST)) return Fail(name);
+      if (emptied && repeats > MostRepeats) return Fail(name);
       if (level == MostLevels) return Lift(folder, name);
+      const long before = lifted;
+      const auto begin = std::chrono::steady_clock::now();
       if (!Empty(folder, name, level)) return false;
-      if (level != 0 || lifted == before) --rounds;
+      if (emptied) repeats += std::chrono::steady_clock::now() - begin;
+      emptied = level != 0 || lifted == before;
     }
   }
 };
