@@ -66,6 +66,14 @@ std::string StoredText(Session& ses, bool deleting) {
   return axo_file::Read(copy);
 }
 
+/// Whether an administrator keeps some addresses from being led to HTTPS. His condition counts for the next rule only,
+/// and another one for what is sent would lead it there.
+bool KeepsFromHttps(const std::string& text) {
+  const size_t rule = text.find("\n\tRewriteRule \"^\" \"https:");
+  if (rule == std::string::npos || rule == 0) return false;
+  return text.find("RewriteCond", text.rfind('\n', rule - 1) + 1) < rule;
+}
+
 }  // namespace
 
 VHost::VHost(Session& ses, bool skip_no_file)
@@ -206,6 +214,7 @@ void VHost::ProcessSSL(bool on) {
   const std::string own = QuotePath(ses_.IParam("ssl_crt")), chain = ses_.IParam("ssl_bundle");
   // Without HTTPS the site had that in a file beside its own.
   const std::string text = Apache.ReadConfig(ses_) + axo_file::ReadE(Apache.LiveFile(ses_) + web::CertbotsEnding);
+  Set("RESEND", str::OnOff(!KeepsFromHttps(text)));
   const auto [crt, key] = web::NextCertificate(ses_, text, {own, QuotePath(ses_.IParam("ssl_key"))});
   parser_.SetValue("SSL_CRT", previous.crt, crt);
   parser_.SetValue("SSL_KEY", previous.key, key);

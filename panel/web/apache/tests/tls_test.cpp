@@ -99,8 +99,12 @@ TEST_F(ApacheTls, WhatIsSentIsNotLostOnTheWayToHttps) {
   Sh("cd /etc/apache2/vhosts/bob && sed -i -e '/REQUEST_METHOD/,+1d' "
      "-e 's|^\tRewriteRule \"^\"|\tRewriteCond \"%{REQUEST_URI}\" !^/device\\n&|' device.example");
   Sh("PACKAGES_ON='httpd-itk logrotate' etc/features/panvera-pkg-httpd.sh on && apachectl graceful");
-  EXPECT_TRUE(Answers("http://device.example/device", " 404 "));
-  EXPECT_THAT(Get("http://device.example/"), HasSubstr(" 301 "));
+  for (const std::string port : {"443", "8443", "443"}) {
+    EXPECT_TRUE(Answers("http://device.example/device", " 404 "));
+    EXPECT_THAT(Get("http://device.example/device", "-d sent=1"), HasSubstr(" 404 "));
+    EXPECT_THAT(Get("http://device.example/"), HasSubstr(" 301 "));
+    Edit("device.example", "ssl_port=" + port);
+  }
 }
 
 TEST_F(ApacheTls, EverySiteAnswersAChallenge) {
