@@ -222,8 +222,9 @@ void ActionPHPConf::Set(Session& ses, const std::string& name) const {
     const std::string field = other.empty() ? prefix + "value" : other, text = ses.Param(field);
     const auto old = param.values.find(mode);
     if (old == param.values.end() || IsFixed(old->second) || !ses.Has(field)) continue;
-    // Without a form there is no old value: a script may pin the one that holds, and may empty it.
-    if (text == ses.OldValue(field) && text == Shown(old->second)) continue;
+    // Without a form there is no old value: a script may pin the one that holds, and may empty it. What the panel sets
+    // for everybody comes along, too, and isn't the user's to change.
+    if (text == Shown(old->second) && (text == ses.OldValue(field) || !other.empty())) continue;
     if (!ses.conn.isInternal() && IsTinySize(name, text)) throw axo_err::Value(field, text, "phpunit", "");
     if (!ses.conn.isInternal() && LosesFields(name, text)) throw axo_err::Value(field, text, "phpfields", "");
     if (ses.auth.level() < axo_access::Super && StartsAsRoot(ses, name, text))
