@@ -65,6 +65,12 @@ std::string AsRegex(const std::string& text, bool is_pattern) {
   return regex;
 }
 
+/// An address as letters have it: "info@müller.de" comes as "info@xn--mller-kva.de".
+std::string AsSent(const std::string& address) {
+  const size_t domain = address.find('@') + 1;  // or all of it
+  return address.substr(0, domain) + str::puny::TryEncode(address.substr(domain)).value_or(address.substr(domain));
+}
+
 std::string Test(const Clause& condition) {
   const std::string what = condition["what"];
   if (what == "size") return "size :" + condition["compare"] + " " + condition["size"] + "K";
@@ -73,15 +79,20 @@ std::string Test(const Clause& condition) {
   if (negated) match.erase(0, 4);
   const std::string headers = what == "to" ? R"(["to", "cc"])" : Quoted(what == "header" ? condition["header"] : what);
   // As a whole, a sender is his address, without the name before it.
-  const bool address = (what == "from" || what == "to") && match != "contains";
-  std::string text = condition["text"];
+  const bool of_people = what == "from" || what == "to", address = of_people && match != "contains";
+  const std::string text = condition["text"];
+  std::string wanted = Quoted(text);
   if (const bool is_pattern = match == "matches"; is_pattern || HasOtherLetters(text)) {
-    text = AsRegex(text, is_pattern);
-    if (match != "contains") text = "^" + text + "$";
+    const auto regex = [&](const std::string& form) {
+      const std::string part = AsRegex(form, is_pattern);
+      return Quoted(match == "contains" ? part : "^" + part + "$");
+    };
+    wanted = regex(text);
+    if (of_people && HasOtherLetters(text)) wanted = "[" + wanted + ", " + regex(AsSent(text)) + "]";
     match = "regex";
   }
   return std::string(negated ? "not " : "") + (address ? "address :" : "header :") + match + " " + headers + " " +
-         Quoted(text);
+         wanted;
 }
 
 std::string Command(const Clause& action) {

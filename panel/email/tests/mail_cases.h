@@ -121,7 +121,8 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   Must(add + R"( name=bills what_1=subject 'text_1=b"i\ll' deed_1=stop deed_2=fileinto folder_2=Work.Bills)");
   Must(add +
        " name=junk allany=anyof what_1=subject match_1=matches 'text_1=*ll' what_2=size size_2=900 what_3=subject"
-       " match_3=matches 'text_3=?unk*' what_4=subject text_4=счЁт deed_1=discard");
+       " match_3=matches 'text_3=?unk*' what_4=subject text_4=счЁт what_5=from match_5=is text_5=spam@Müller.example"
+       " deed_1=discard");
   Must(add + " name=boss what_1=header header_1=X-Rank match_1=is text_1=high what_2=from match_2=is text_2=" +
        Stranger + " deed_1=redirect address_1=boss@sort.example deed_2=keep");
   for (const std::string other : {"b", "c", "d", "e"})
@@ -130,6 +131,7 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   ASSERT_TRUE(Settled());
   ASSERT_TRUE(Sent(box, "plain"));
   for (const char* junk : {"swill", "'=?UTF-8?B?0JLQsNGIINCh0KfRkdGC?='"}) ASSERT_TRUE(Sent(box, junk));
+  ASSERT_TRUE(Sent(box, "offer", "--h-From spam@xn--mller-kva.example"));
   ASSERT_TRUE(Sent(box, R"('b"i\ll')"));
   ASSERT_TRUE(Sent(box, "urgent", "--h-X-Rank high"));
   EXPECT_TRUE(Delivered(Fetch(box, "Work.Bills"), "Subject: b"));
