@@ -4,6 +4,8 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
 
+#include <algorithm>
+#include <array>
 #include <bit>
 #include <cerrno>
 #include <cstdlib>
@@ -141,10 +143,11 @@ std::optional<std::string> Convert(Conversion conversion, const std::string& nam
   return output;
 }
 
-/// These have been letters of their own since 2010. Before, they stood for "ss" and "σ": straße.de is another domain
-/// than strasse.de, and browsers and mail servers go there.
+/// These have been letters of their own since 2010. Before, they stood for "ss", "σ" and nothing: straße.de is another
+/// domain than strasse.de, and browsers and mail servers go there. The last two say how Persian and Sinhala ones join.
 bool HasLateLetter(const std::string& name) {
-  return name.find("ß") != name.npos || name.find("ς") != name.npos;
+  return std::ranges::any_of(std::array{"ß", "ς", "\u200c", "\u200d"},
+                             [&](const char* letter) { return name.find(letter) != name.npos; });
 }
 
 std::string Require(const std::optional<std::string>& result, const char* object, const std::string& name) {
