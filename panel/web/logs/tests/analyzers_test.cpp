@@ -156,6 +156,7 @@ TEST_F(Analyzers, AStrangersScriptsDontRunInAReport) {
     As("bob", "/etc/webanalyzer.d/bob/" + site);
     browser.Open("http://" + site + "/webstat/" + page);
     EXPECT_THAT(browser.Eval("document.title"), HasSubstr(site));
+    EXPECT_EQ(browser.Eval("document.characterSet"), "UTF-8");
   }
 }
 

@@ -2,9 +2,10 @@
 set -eu
 [ "$1" = on ] || exit 0
 
-# Earlier versions made the sites' files without this line.
+# Earlier versions made the sites' files without these lines.
 for conf in /etc/webanalyzer.conf.d/webalizer/*.conf; do
   [ ! -e "$conf" ] || grep -q '^TopUsers' "$conf" || echo 'TopUsers 0' >>"$conf"
+  [ ! -e "$conf" ] || grep -q '^HTMLHead' "$conf" || echo 'HTMLHead <meta charset="utf-8">' >>"$conf"
 done
 
 echo "Analyzer webalizer {"
