@@ -206,7 +206,8 @@ keep_logs() {
 }
 
 # part_php WHAT MODE: in that mode no user's PHP reaches another's "cache" of compiled scripts, or its "lock". All versions.
-# With "extensions", compiled scripts notice which of them come and go; with "mail", no mail server loses lines of a letter.
+# With "extensions", compiled scripts notice which of them come and go; with "mail", no mail server loses lines of a letter;
+# with "links", a site's new version runs.
 part_php() {
   for folder in /etc/php/*/"$2"/conf.d; do
     [ ! -d "$folder" ] || put "etc/features/php/own-$1.ini" "$folder/99-panvera-own-$1.ini"

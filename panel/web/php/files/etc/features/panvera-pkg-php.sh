@@ -23,6 +23,7 @@ guard_cleaner
 for mode in cli apache2; do part_php lock $mode; done
 take_uploads "/etc/php/$version/cgi/php.ini"
 part_php lock cgi
+part_php links cgi
 part_php mail cgi
 part_php mail cli
 # From another source each upgrade can bring a newer PHP, without the extensions that sites have: as it comes, customers'

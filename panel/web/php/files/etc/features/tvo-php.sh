@@ -9,7 +9,7 @@ etc=$(etc_of "$version")
 [ -e "$etc/php.ini" ] || exit 0 # the panel passes it over, too
 
 take_uploads "$etc/php.ini"
-for what in lock extensions mail; do
+for what in lock links extensions mail; do
   put "etc/features/php/own-$what.ini" "$etc/php.d/99-panvera-own-$what.ini"
 done
 case $version in
