@@ -153,12 +153,12 @@ void Describe(const Request& request, const tvo_api::Authen& who) {
 // when it throws.
 axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
   while (true) {
+    std::optional<Share> share;  // it counts until all is taken back, too
     try {
       who = tvo_api::Authenticate(request);
       Describe(request, who);
       const std::string func = Admit(request, who);
       // What another request waits for has its thread already.
-      std::optional<Share> share;
       if (!request.isAdmin()) share.emplace(who);
       AXO_LOG(logger, INFO, "%s",
               ("Request [" + request.env("REMOTE_ADDR") + "][" + who.name() + "] " +

@@ -7,6 +7,7 @@
 #include <libaxo/axothread_state.h>
 #include <stdio.h>
 
+#include <exception>
 #include <optional>
 #include <string>
 #include <vector>
@@ -107,7 +108,7 @@ class Change {
         Attempt("Rollback",
                 [&] { Return(aside ? *aside_ : *source_, *destination_, backup_ ? &*backup_ : nullptr, !renamed_); });
       if (aside) PutBack(*aside_, *source_);
-      if (!aside_ && !destination_) Delete(*source_);
+      if (!aside_ && !destination_) Discard(*source_);
     });
   }
 
@@ -138,6 +139,16 @@ class Change {
     std::string failed;
     if (!axo_file::raw::Remove(entry.folder(), entry.name(), true, &failed))
       throw axo_file::raw::Failed("remove", failed);
+  }
+
+  /// For an undo. A customer who goes on writing in a folder that was made in vain keeps nobody else waiting. In the
+  /// server's own places, which jobs name by their paths, nobody does so, and an older job's undo can still move them.
+  static void Discard(const Entry& entry) {
+    const bool at_once = entry.folder() == AT_FDCWD || geteuid() != 0 || std::uncaught_exceptions() != 0;
+    if (at_once || !IsFolder(entry)) return Delete(entry);
+    const Entry hidden = entry.Hidden();
+    if (!Rename(entry, hidden)) return Delete(entry);
+    AfterAllJobs([hidden] { Delete(hidden); });
   }
 
   static bool Rename(const Entry& from, const Entry& to, unsigned flags = 0) {
@@ -198,8 +209,8 @@ class Change {
   /// Takes away what stands at the place now, whatever it is, and puts the hidden entry there. Readers of the place see
   /// the one or the other where the file system can swap them.
   static void PutBack(const Entry& hidden, const Entry& place) {
-    if (Rename(hidden, place, RENAME_EXCHANGE)) return Delete(hidden);
-    Attempt("Rollback", [&] { Delete(place); });
+    if (Rename(hidden, place, RENAME_EXCHANGE)) return Discard(hidden);
+    Attempt("Rollback", [&] { Discard(place); });
     if (Rename(hidden, place)) return;
     hidden.CopyTo(place);
     Delete(hidden);

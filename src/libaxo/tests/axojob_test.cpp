@@ -238,6 +238,14 @@ TEST_F(FileJob, EmptiesAFolderWhenTheLocksAreGone) {
   EXPECT_NE(meanwhile.find("a.conf"), std::string::npos) << meanwhile;
   EXPECT_NE(meanwhile.find("new.html"), std::string::npos) << meanwhile;
   EXPECT_EQ(Snapshot(root).find("todelete"), std::string::npos) << Snapshot(root);
+
+  // One that was made in vain can have been filled by its owner meanwhile.
+  new safe::CreateDir(Folder(root), "vain", axo_file::Attrs(0755));
+  WriteFile(root + "/vain/his.txt", "");
+  axo_job::AfterAllJobs([&] { meanwhile = Snapshot(root); });
+  axo_job::Rollback();
+  EXPECT_NE(meanwhile.find("his.txt"), std::string::npos) << meanwhile;
+  EXPECT_EQ(Snapshot(root).find("vain"), std::string::npos) << Snapshot(root);
 }
 
 // With each further file that the disk takes, another step is the one that fails.
