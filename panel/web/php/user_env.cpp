@@ -223,7 +223,10 @@ class MergeOnCommit : public axo_job::SafeJob {
     fresh.Write(IniFor(user, server, in_home ? ReadUserFile(in_home, DotIni) : ""));
     // The old name goes first. Left as the file's only one, it would pass for a php.ini that is to be kept.
     const bool linked = !secure_.empty() && in_home;
-    if (linked) in_home.Remove(Ini, true);
+    // In a folder of that name he can write without end, while all others wait: it only gets out of the way.
+    if (linked && in_home.Info(Ini).IsDir())
+      in_home.Move(Ini, in_home, axo_job::safe::RemoveFile::TmpName(in_home, Ini));
+    if (linked) in_home.Remove(Ini, false);
     const File ini = fresh.Move(folder, Ini);
     if (linked) ini.MkHardLink(in_home, Ini);
   }

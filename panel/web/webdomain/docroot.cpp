@@ -173,9 +173,11 @@ Folder OpenParent(const UserCursor& owner, const std::string& docroot) {
 
 StringVector NameLinks(const Folder& parent, const std::string& site) {
   AXO_DEBUG(logger, "Checking directory: %s", parent.name().c_str());
-  constexpr size_t most = 100;  // else it is no link of the panel's, but one of thousands that he has made
+  constexpr size_t most = 100;      // else it is no link of the panel's, but one of thousands that he has made
+  constexpr int most_read = 10000;  // nor one among so many: all others wait
   StringVector links;
-  for (auto dir = parent.GetDir(); links.size() < most && dir.Read();) {
+  int read = 0;
+  for (auto dir = parent.GetDir(); links.size() < most && ++read <= most_read && dir.Read();) {
     const auto entry = parent.Info(dir.name());
     if (!entry.IsMissed() && entry.IsLink() && parent.ReadLink(dir.name()) == site) links.push_back(dir.name());
   }
