@@ -51,7 +51,7 @@ TEST_F(Settings, GoAlongToAnotherKindOfPhp) {
   AddUser("ann", rights);
   AddSites("own", "php_mode_cgi", {"ann"});
   Must("phpconf.settings sok=ok su=ann memory_limit=78");
-  Must("phpconf.edit sok=ok su=ann elid=max_input_time fpm_value=88");  // as it comes from another server
+  Must("phpconf.edit sok=ok su=ann elid=max_input_time fpm_value=88");         // as it comes from another server
   Must("phpconf.edit sok=ok su=ann elid=session.gc_probability fpm_value=1");  // the panel's own, for everybody
   // PHP ends this word earlier than the panel does. An administrator may leave any name to customers.
   const std::string odd = testkit::Quote("'x\\'] = 1\ruser = bin\r;'");
