@@ -88,7 +88,9 @@ std::string Test(const Clause& condition) {
       return Quoted(match == "contains" ? part : "^" + part + "$");
     };
     wanted = regex(text);
-    if (of_people && HasOtherLetters(text)) wanted = "[" + wanted + ", " + regex(AsSent(text)) + "]";
+    // Not where it becomes plain letters: who throws away what comes from "𝐅𝐑𝐄𝐄" would lose all from freenet.de.
+    if (const std::string sent = AsSent(text); of_people && HasOtherLetters(text) && sent.find("xn--") != sent.npos)
+      wanted = "[" + wanted + ", " + regex(sent) + "]";
     match = "regex";
   }
   return std::string(negated ? "not " : "") + (address ? "address :" : "header :") + match + " " + headers + " " +

@@ -122,7 +122,7 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   Must(add +
        " name=junk allany=anyof what_1=subject match_1=matches 'text_1=*ll' what_2=size size_2=900 what_3=subject"
        " match_3=matches 'text_3=?unk*' what_4=subject text_4=счЁт what_5=from match_5=is text_5=spam@Müller.example"
-       " deed_1=discard");
+       " what_6=from text_6=𝐒𝐄𝐍𝐃 deed_1=discard");
   Must(add + " name=boss what_1=header header_1=X-Rank match_1=is text_1=high what_2=from match_2=is text_2=" +
        Stranger + " deed_1=redirect address_1=boss@sort.example deed_2=keep");
   for (const std::string other : {"b", "c", "d", "e"})
