@@ -30,7 +30,7 @@ bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused)
     refused.certificate = std::exchange(cert->second, "selfsigned");
     return true;
   }
-  constexpr size_t most = 20;
+  constexpr size_t most = 100;
   auto names = str::Split<StringVector>(site["aliases"], " ");
   std::string refused_name = error.value();
   const auto is_in = [](const std::string& name, const std::string& domain) {
