@@ -70,8 +70,8 @@ std::string StoredText(Session& ses, bool deleting) {
 /// and another one for what is sent would lead it there.
 bool KeepsFromHttps(const std::string& text) {
   const size_t rule = text.find("\n\tRewriteRule \"^\" \"https:");
-  if (rule == std::string::npos || rule == 0) return false;
-  return text.find("RewriteCond", text.rfind('\n', rule - 1) + 1) < rule;
+  const size_t before = rule == text.npos ? rule : text.rfind("Rewrite", rule);
+  return before != text.npos && text.compare(before, 11, "RewriteCond") == 0;
 }
 
 }  // namespace

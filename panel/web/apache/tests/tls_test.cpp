@@ -97,7 +97,7 @@ TEST_F(ApacheTls, WhatIsSentIsNotLostOnTheWayToHttps) {
   // An administrator keeps a device that can't do HTTPS out of this.
   AddSite("device.example", "secure=on redirect_http=on");
   Sh("cd /etc/apache2/vhosts/bob && sed -i -e '/REQUEST_METHOD/,+1d' "
-     "-e 's|^\tRewriteRule \"^\"|\tRewriteCond \"%{REQUEST_URI}\" !^/device\\n&|' device.example");
+     "-e 's|^\tRewriteRule \"^\"|\tRewriteCond \"%{REQUEST_URI}\" !^/device\\n\t# Old ones\\n&|' device.example");
   Sh("PACKAGES_ON='httpd-itk logrotate' etc/features/panvera-pkg-httpd.sh on && apachectl graceful");
   for (const std::string port : {"443", "8443", "443"}) {
     EXPECT_TRUE(Answers("http://device.example/device", " 404 "));
