@@ -149,7 +149,8 @@ constexpr int MostLevels = 100;
 
 // Others may still write there, as the scripts of a customer who is deleted do while visitors come: what they add after
 // a folder was read keeps it, and it is emptied again. With that somebody could keep root busy for as long as he likes.
-constexpr std::chrono::seconds MostRepeats(10);
+// Lifting needs repeats, too, and with folders as deep as that he could do the same.
+constexpr std::chrono::seconds MostRepeats(10), MostLifting(600);
 
 struct Removal {
   std::string* failed;
@@ -192,15 +193,15 @@ struct Removal {
     axo_thread::SetStateC("file.remove");
     if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT || errno == ENOTDIR) return true;
     if (errno != EISDIR) return Fail(name);
-    for (bool emptied = false;;) {
+    for (bool emptied = false, again = false;; again = true) {
       if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return true;
       if (!recursive || (errno != ENOTEMPTY && errno != EEXIST)) return Fail(name);
-      if (emptied && repeats > MostRepeats) return Fail(name);
+      if (repeats > (emptied ? MostRepeats : MostLifting)) return Fail(name);
       if (level == MostLevels) return Lift(folder, name);
       const long before = lifted;
       const auto begin = std::chrono::steady_clock::now();
       if (!Empty(folder, name, level)) return false;
-      if (emptied) repeats += std::chrono::steady_clock::now() - begin;
+      if (again) repeats += std::chrono::steady_clock::now() - begin;
       emptied = level != 0 || lifted == before;
     }
   }
