@@ -295,8 +295,8 @@ const prepare = form => {
   // Who presses Enter, or a button at once, wants what follows from his last change, too. No answer is waited for long.
   // Until then the browser must not refuse the form for a field that the answer fills in.
   const answers = new Set();
-  const follow = input => {
-    const answer = Promise.race([refresh(input), new Promise(done => setTimeout(done, 5000))]).finally(() => {
+  const follow = reply => {
+    const answer = Promise.race([reply, new Promise(done => setTimeout(done, 5000))]).finally(() => {
       answers.delete(answer);
       form.noValidate = answers.size > 0;
     });
@@ -330,10 +330,7 @@ const prepare = form => {
   form.addEventListener('input', () => { if (ended?.hidden && Date.now() - stayed > 60000) greet(); });
   form.addEventListener('submit', event => {
     if (unread) return event.preventDefault(), warn();
-    if (ended && (!ended.hidden || Date.now() - stayed > 60000)) {
-      const greeted = greet().finally(() => answers.delete(greeted));
-      answers.add(greeted);
-    }
+    if (ended && (!ended.hidden || Date.now() - stayed > 60000)) follow(greet());
     if (!answers.size || !form.requestSubmit) return;
     event.preventDefault();
     held = event;
@@ -399,14 +396,16 @@ const prepare = form => {
     try { await refresh(button); } finally { button.disabled = false; }
   });
   form.addEventListener('change', event => {
-    // What is pasted often ends with a blank. One that is typed can be meant, as the two around a word in a mail rule.
-    if (event.target.pasted && event.target.type === 'text') event.target.value = event.target.value.trim();
-    // A mail's blanks can be others that nobody sees, and an SPF record doesn't hold with them.
-    if (event.target.type === 'text') event.target.value = event.target.value.replaceAll('\u00a0', ' ');
+    // A mail's blanks can be others that nobody sees, and an SPF record doesn't hold with them. What is pasted often ends
+    // with one, but a typed one can be meant, as the two around a word in a mail rule.
+    if (event.target.type === 'text') {
+      const text = event.target.value.replaceAll('\u00a0', ' ');
+      event.target.value = event.target.pasted ? text.trim() : text;
+    }
     apply();
     if (event.target.dataset.check) check(event.target);
     if (event.target.selectedOptions?.[0]?.dataset.collapsed) unfold(event.target);
-    if (event.target.dataset.setvalues) follow(event.target);
+    if (event.target.dataset.setvalues) follow(refresh(event.target));
   });
   apply();
 };
