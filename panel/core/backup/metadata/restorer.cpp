@@ -96,7 +96,9 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   const Xml reply = Send(name, saved);
   report.SaveMetadataReport(reply, elid, name);
   if (reply.GetNode("/doc/error")) {
-    // One that is here stays as it is. A site's files come all the same, and need the passwords of their folders.
+    // One that is here stays as it is, with its own settings. But a site's files come all the same, and need the
+    // passwords that are listed below it.
+    std::erase_if(children, [](const auto& child) { return child.first.Name() != "list"; });
     if (exists && elem.GetProp("norestorechild") != "yes") RestoreChildren(children, elid, plid, report);
     return false;
   }
