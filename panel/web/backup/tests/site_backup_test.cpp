@@ -136,6 +136,7 @@ TEST_F(SiteBackup, WhatIsMissingHereCostsNoSiteAndOpensNoFolder) {
     Must("webdomain.delete elid=less.example");
   }
   AddSite("less.example", "", "tom");
+  EXPECT_THAT(Call("restore.webdomain name=less.example owner=tom nginx_data=x email=a@b@c").text, HasSubstr("a@b@c"));
   EXPECT_NE(Call("restore.webdomain.diraccess plid=less.example owner=tom 'path=/a{b'").code, 0);
   EXPECT_THAT(Must("webdomain.edit elid=less.example"), HasSubstr("active: off"));
 }
