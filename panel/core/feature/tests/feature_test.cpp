@@ -309,6 +309,12 @@ TEST_F(FeatureTest, EndsNothingThatWasServedBeforeThePanel) {
       "echo 'Alias /doc /srv/doc' >doc.conf && echo 'Alias /phpmyadmin /srv/phpmyadmin' | tee tool.conf "
       ">/etc/phpmyadmin/apache.conf && ln -s /etc/phpmyadmin/apache.conf phpmyadmin.conf");
   EXPECT_THAT(InPanel("etc/features/handmade.sh httpd").text, HasSubstr("&& mv tool.conf ../sites-ended"));
+  InPanel(
+      "mkdir -p /etc/apache2/conf-available /etc/apache2/sites-enabled && touch "
+      "/etc/apache2/conf-available/panvera.conf && "
+      "cd /etc/apache2/sites-enabled && echo '<VirtualHost *:80>' | tee 000-default.conf >shop.conf && "
+      "echo '<VirtualHost *:8088>' >status.conf; systemd-run -u apache2 sleep 99");
+  EXPECT_THAT(InPanel("etc/features/handmade.sh nginx").text, HasSubstr("&& mv shop.conf ../sites-ended"));
 }
 
 }  // namespace

@@ -56,6 +56,10 @@ for package; do
     }
     ;;
   nginx)
+    # It takes the ports 80 and 443 from Apache, and with them what an administrator has written there beside the panel's.
+    [ ! -e /etc/apache2/conf-available/panvera.conf ] || [ -e /etc/apache2/panvera-backend.nft ] || ! runs apache2 ||
+      sites Apache /etc/apache2/sites-enabled "$(cd /etc/apache2/sites-enabled 2>/dev/null &&
+        grep -lsiE '^[[:blank:]]*<VirtualHost.*(:80|:443|\*)"?[[:blank:]]*>' -- *.conf | grep -vE '^(000-)?default')"
     [ -e /etc/nginx/vhosts ] || {
       sites nginx /etc/nginx/sites-enabled '*'
       # Where other systems have theirs. Those without a domain are a monitoring's.
