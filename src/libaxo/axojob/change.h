@@ -143,8 +143,10 @@ class Change {
 
   /// For an undo. A customer who goes on writing in a folder that was made in vain keeps nobody else waiting. In the
   /// server's own places, which jobs name by their paths, nobody does so, and an older job's undo can still move them.
-  static void Discard(const Entry& entry) {
-    const bool at_once = entry.folder() == AT_FDCWD || geteuid() != 0 || std::uncaught_exceptions() != 0;
+  /// The backup of a move has to be empty at its end.
+  void Discard(const Entry& entry) const {
+    const bool at_once =
+        destination_ || entry.folder() == AT_FDCWD || geteuid() != 0 || std::uncaught_exceptions() != 0;
     if (at_once || !IsFolder(entry)) return Delete(entry);
     const Entry hidden = entry.Hidden();
     if (!Rename(entry, hidden)) return Delete(entry);
@@ -208,7 +210,7 @@ class Change {
 
   /// Takes away what stands at the place now, whatever it is, and puts the hidden entry there. Readers of the place see
   /// the one or the other where the file system can swap them.
-  static void PutBack(const Entry& hidden, const Entry& place) {
+  void PutBack(const Entry& hidden, const Entry& place) const {
     if (Rename(hidden, place, RENAME_EXCHANGE)) return Discard(hidden);
     Attempt("Rollback", [&] { Discard(place); });
     if (Rename(hidden, place)) return;
