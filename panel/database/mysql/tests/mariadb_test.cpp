@@ -180,6 +180,11 @@ TEST_F(MariaDb, NobodyElseCanMakeItsTemporaryFiles) {
   const auto tried =
       InPanel("folder=$(mariadb -Ne 'SELECT @@tmpdir') && ls $folder && ! runuser -u bob touch $folder/file");
   EXPECT_EQ(tried.code, 0) << tried.text;
+  // Who needs room may empty all caches.
+  EXPECT_EQ(
+      InPanel("rm -r /var/cache/panvera-*; sbin/keeprules.sh; runuser -u mysql touch /var/cache/panvera-mariadb/file")
+          .code,
+      0);
   // Nor does root work in its folder, where the daemon's account could change what root is about to run.
   EXPECT_EQ(InPanel("tr '\\0' '\\n' </proc/$(pidof mariadbd)/environ | grep ^TMPDIR").text, "");
   // An administrator may have given it another disk.

@@ -4,9 +4,8 @@
 # to them. The rules of the page "Firewall" wait for a boot: whoever is shut out by one may have flushed them for that.
 PATH=/usr/sbin:$PATH
 exec 2>/dev/null # cron would mail it each minute: a container may not have rules, or an administrator's file has a mistake
-for log in /etc/tmpfiles.d/panvera-log-*.conf; do
-  folder=${log##*-log-}
-  [ ! -e "$log" ] || [ -d "/var/log/${folder%.conf}" ] || systemd-tmpfiles --create "$log" # see keep_logs in common.sh
+for kept in /etc/tmpfiles.d/panvera-log-*.conf /etc/tmpfiles.d/panvera-cache-*.conf; do
+  [ ! -e "$kept" ] || [ -d "$(cut -d ' ' -f 2 "$kept")" ] || systemd-tmpfiles --create "$kept" # see keep_folder in common.sh
 done
 there=$(nft list tables) || exit 0
 sed -n 's/^ExecStopPost=-.* //p' /etc/systemd/system/nftables.service.d/panvera-*.conf | while read -r file; do

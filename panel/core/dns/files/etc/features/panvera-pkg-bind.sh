@@ -8,6 +8,7 @@ set -eu
 
 # Debian's package gives BIND this folder only once, and takes it along when BIND goes without having run.
 install -d -m 775 -g bind /var/cache/bind
+keep_folder cache/bind 775 root bind
 take_zones bind pdns
 state_zones bind
 # Earlier versions gave the keys to BIND, which doesn't need them, and root works in there.

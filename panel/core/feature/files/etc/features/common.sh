@@ -199,10 +199,11 @@ free_ports() {
   nft delete table inet "panvera_$1" >&2 || true
 }
 
-# keep_logs FOLDER MODE OWNER GROUP: whoever needs room on a full disk deletes all of /var/log, and without its folder there
-# a server doesn't start, and Exim takes no mail. It comes back at a boot, and by sbin/keeprules.sh.
-keep_logs() {
-  echo "d /var/log/$1 :$2 :$3 :$4" | put - "/etc/tmpfiles.d/panvera-log-$1.conf"
+# keep_folder FOLDER MODE OWNER GROUP: whoever needs room on a full disk deletes all of /var/log and /var/cache, and without
+# its folder there a server doesn't start, Exim takes no mail, and MariaDB sorts no larger table. FOLDER, below /var, comes
+# back at a boot, and by sbin/keeprules.sh.
+keep_folder() {
+  echo "d /var/$1 :$2 :$3 :$4" | put - "/etc/tmpfiles.d/panvera-$(echo "$1" | tr / -).conf"
 }
 
 # part_php WHAT MODE: in that mode no user's PHP reaches another's "cache" of compiled scripts, or its "lock". All versions.

@@ -24,7 +24,7 @@ sed -i '/^AllowChrootSymlinks off$/d' /etc/proftpd/proftpd.conf
 install -d -m 700 /var/lib/panvera-proftpd
 # Everybody could read in there what others send and fetch, and from where.
 install -d -m 750 -g adm /var/log/proftpd
-keep_logs proftpd 750 root adm
+keep_folder log/proftpd 750 root adm
 add_settings etc/features/ftp/proftpd.conf /etc/proftpd/proftpd.conf
 # It looks up the server's own name, and doesn't start without an answer: "hostnamectl set-hostname" leaves the name out of
 # /etc/hosts, and after a boot the DNS can be late. With this address it serves all others, too.

@@ -13,6 +13,7 @@ on)
   spare_databases
   bound_guests mariadb 3306 60 mysql
   put etc/features/mysql/temporary.conf /etc/systemd/system/mariadb.service.d/panvera-temporary.conf
+  keep_folder cache/panvera-mariadb 700 mysql mysql
   # A customer's table can have 8,192 parts with two files each. As it comes, two such tables take all that the server may
   # open, also once nobody uses them: nobody else gets a connection, a new table, or the answer to a larger query.
   # And when scripts take all memory, the kernel ends the largest process: on a small server that is this one, for all

@@ -22,7 +22,7 @@ if [ "$1" != on ]; then
   exit
 fi
 
-keep_logs clamav 755 clamav clamav
+keep_folder log/clamav 755 clamav clamav
 # Exim has it read the message in its spool.
 if is_on exim && ! id -nG clamav | grep -qw Debian-exim; then
   usermod -aG Debian-exim clamav

@@ -21,7 +21,7 @@ if [ "$1" != on ]; then
   exit
 fi
 
-keep_logs exim4 2750 Debian-exim adm
+keep_folder log/exim4 2750 Debian-exim adm
 default_certificate
 put_once "$mail_cert" /etc/exim4/exim.crt
 put_once "$mail_key" /etc/exim4/exim.key 640 root:Debian-exim

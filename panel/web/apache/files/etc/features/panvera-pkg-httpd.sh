@@ -131,7 +131,7 @@ grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
 # With ITK, too: it reads a site's files as their owner, but looks for .htaccess as root.
 guard_homes $root/envvars haltguard lostowner matchguard
 bound_customers apache2
-keep_logs apache2 750 root adm
+keep_folder log/apache2 750 root adm
 # Everybody may write to the folder around it. After a boot a customer's job would make it before Apache does, and then have
 # the locks by which Apache counts its processes.
 locks=/run/lock/apache2

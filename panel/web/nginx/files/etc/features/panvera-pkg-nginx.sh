@@ -9,7 +9,7 @@ set -eu
 from=etc/features/nginx
 limits=/etc/systemd/system/nginx.service.d/panvera.conf
 
-keep_logs nginx 755 root adm
+keep_folder log/nginx 755 root adm
 # Where Apache showed /var/www/html before, Debian's first site would show the text of its scripts.
 first=/etc/nginx/sites-available/default
 [ -e /etc/nginx/vhosts ] || [ ! -e $first ] || dpkg --verify nginx-common | grep -q $first$ ||
