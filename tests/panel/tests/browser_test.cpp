@@ -139,7 +139,8 @@ TEST_F(BrowserTest, SaysThatALoginHasEnded) {
   browser.Open(PanelUrl + "?func=preset.edit");
   browser.Type("[name=name]", "late");
   const std::string end =
-      "session.delete elid=\"$(sbin/axoctl -m panvera -o xml session | grep -o '<id>[^<]*' | cut -c5- | paste -sd, | sed 's/,/, /g')\"";
+      "session.delete elid=\"$(sbin/axoctl -m panvera -o xml session | grep -o '<id>[^<]*' | cut -c5- | paste -sd, | "
+      "sed 's/,/, /g')\"";
   ASSERT_EQ(Call(end).code, 0);
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text(".notice.bad"), testing::HasSubstr("login has ended"));
@@ -152,7 +153,9 @@ TEST_F(BrowserTest, SaysThatALoginHasEnded) {
   browser.Open(PanelUrl + "?func=preset.edit");
   browser.Type("[name=name]", "late");
   ASSERT_EQ(Call(end).code, 0);
-  browser.Eval("{ const now = Date.now() + 4e6; Date.now = () => now; document.querySelector('form.sheet .main').click(); ''; }");
+  browser.Eval(
+      "{ const now = Date.now() + 4e6; Date.now = () => now; document.querySelector('form.sheet .main').click(); ''; "
+      "}");
   browser.Await(".ended:not([hidden])");
   browser.Eval("fetch('?', {method: 'POST', body: new URLSearchParams({func: 'auth', username: 'root', password: " +
                testkit::Browser::Js(RootPassword) + "})}).then(() => { document.body.id = 'again'; }), ''");
