@@ -3,6 +3,7 @@
 #include <libaxo/axoregex.h>
 #include <libaxo/axostr.h>
 #include <regex.h>
+#include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 #include <web/php/action_phpconf.h>
 #include <web/php/error_reporting.h>
@@ -41,12 +42,14 @@ bool IsZone(const std::string& zone) {
   return zone == "UTC" || (RegExMatch(zone, name) && axo_file::ReadE(Zones + zone).starts_with("TZif"));
 }
 
-/// The one value that stands for all modes. Nothing when this PHP doesn't have the directive.
+/// The one value that stands for all modes: without Apache, sites run by PHP-FPM, and a save of another setting would
+/// lead theirs to what nobody uses. Nothing when this PHP doesn't have the directive.
 std::optional<std::string> MainValue(const Params& params, const std::string& name) {
   const auto found = params.find(name);
   if (found == params.end() || found->second.values.empty()) return {};
   const php::ParamValues& values = found->second.values;
-  return Shown(values.contains("cgi") ? values.at("cgi") : values.begin()->second);
+  const auto main = values.find(tvo_api::HasFeature("apache") ? "cgi" : "fpm");
+  return Shown((main != values.end() ? main : values.begin())->second);
 }
 
 ErrorFlags FlagsOf(const Session& ses) {

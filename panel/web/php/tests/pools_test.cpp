@@ -309,4 +309,9 @@ TEST_F(Pools, NobodyElseGoesWithoutPhpWhenAnAccountWasRemovedByHand) {
   EXPECT_EQ(Sh("systemctl is-active php8.2-fpm"), "active\n");
 }
 
+TEST_F(Pools, TheMainSettingsAreThoseOfTheSites) {
+  Sh("sed -i 's/^memory_limit.*/memory_limit = 512M/' /etc/php/8.2/fpm/php.ini");
+  EXPECT_THAT(Must("phpconf.settings"), HasSubstr("memory_limit: 512"));
+}
+
 }  // namespace
