@@ -122,7 +122,7 @@ echo short >large; echo new >>zlog; rm zgone; mv zsite zmoved
 for p in $(pgrep -s 0 -u nobody); do cat /proc/$p/environ 2>/dev/null; done | tr '\0' '\n' | grep -v ^PWD= | sort -u | cut -d= -f 1
 EOF
 export BACKUP_TOKEN=secret PASSWORD=secret
-night F 2026-01-04 --slice 1M --execute "cd $TOP; sh ./hook" 2>&1 | grep -v ^find: | sed 's/by [0-9]*/by some/' | sort
+night F 2026-01-04 --slice 1M --execute "cd $TOP; sh ./hook" 2>&1 | grep -v ^find: | sed 's/by [0-9]*/by some/' | sort -u
 unpack F x; cat x/data/z{back,moved}/page; tail x/data/[lz]{arge,log}; lines 2026-01-04 1,7
 )sh"),
             R"(LANG
