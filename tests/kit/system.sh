@@ -19,7 +19,7 @@ mkdir -p $cache/mnt $cache/debs/partial $cache/none/partial
 # Only in a mount name space of its own.
 overlay() {
   mount --make-rprivate /
-  mount -t tmpfs -o size=8g,mode=755 tmpfs $cache/mnt
+  if [ -n "${DISK:-}" ]; then mount -o loop "$DISK" $cache/mnt; else mount -t tmpfs -o size=8g,mode=755 tmpfs $cache/mnt; fi
   mkdir $up $cache/mnt/work $root
   [ -z "$1" ] || "${tar[@]}" -C $up -xpf "$1"
   mount -t overlay overlay -o "lowerdir=/,upperdir=$up,workdir=$cache/mnt/work" $root
