@@ -115,6 +115,14 @@ TEST_F(Wrappers, AUsersPhpThatNeverAnswersHoldsNobodyUp) {
   As("eve", "sed -i /library/d " + own);
 }
 
+TEST_F(Wrappers, NoSiteWaitsForAnothersScriptWhenApacheReloads) {
+  Put("bob.fcgi", "long.php", "<?php $end = time() + 6; while (time() < $end) sleep(1); echo 'All ', 'done';");
+  Put("bob.fcgi", "page.html", "Here");
+  Sh("(" + Curl("http://bob.fcgi/long.php") + " >/root/long) >/dev/null 2>&1 & sleep 1; sbin/apachectl.sh graceful");
+  EXPECT_THAT(Get("http://bob.fcgi/page.html", "-m 3"), HasSubstr("Here"));
+  EXPECT_TRUE(Soon("cat /root/long", "All done"));
+}
+
 TEST_F(Wrappers, AfterARestoreAnIntrudersScriptsAreForgotten) {
   const auto put = [](const std::string& text) {
     Put("bob.fcgi", "old.php", "<?php echo '" + text + "';");
