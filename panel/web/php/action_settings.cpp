@@ -42,13 +42,14 @@ bool IsZone(const std::string& zone) {
   return zone == "UTC" || (RegExMatch(zone, name) && axo_file::ReadE(Zones + zone).starts_with("TZif"));
 }
 
-/// The one value that stands for all modes: without Apache, sites run by PHP-FPM, and a save of another setting would
-/// lead theirs to what nobody uses. Nothing when this PHP doesn't have the directive.
+/// The one value that stands for all modes: that of most sites. Nothing when this PHP doesn't have the directive.
 std::optional<std::string> MainValue(const Params& params, const std::string& name) {
   const auto found = params.find(name);
   if (found == params.end() || found->second.values.empty()) return {};
   const php::ParamValues& values = found->second.values;
-  const auto main = values.find(tvo_api::HasFeature("apache") ? "cgi" : "fpm");
+  const auto main = values.find(tvo_api::HasFeature("php_mod")  ? "apache"
+                                : tvo_api::HasFeature("apache") ? "cgi"
+                                                                : "fpm");
   return Shown((main != values.end() ? main : values.begin())->second);
 }
 
@@ -198,7 +199,8 @@ class Saver {
                   const std::function<bool(const std::string&)>& means_the_same = {}) const {
     const auto same = [&](const std::string& old) { return old == text || (means_the_same && means_the_same(old)); };
     const auto shown = MainValue(params_, name);
-    if (!shown || (same(*shown) && IsWithheld(ses_, name))) return;  // a locked field is sent as it was shown
+    // A page sends all its fields as they were shown, and where PHP runs in several ways, they show only one's.
+    if (!shown || (same(*shown) && (ses_.Has("made_for") || IsWithheld(ses_, name)))) return;
     php::ParamValues changed;
     for (const auto& [mode, old] : params_.at(name).values) {
       if (IsFixed(old) || same(Shown(old))) continue;

@@ -32,7 +32,8 @@ TEST_F(Settings, EachValueReachesJustThoseWhomItConcerns) {
   Must("phpconf.settings sok=ok su=bob memory_limit=77 max_execution_time=31 post_max_size=99 upload_max_filesize=99");
   EXPECT_THAT(OwnValues("bob"), Not(HasSubstr("log_errors"))) << "boxes that weren't sent stay";
   Must("phpconf.edit sok=ok elid=memory_limit apache_value=201M cgi_value=202M fpm_value=203M");
-  Must("phpconf.set_param elid=memory_limit cgi_value=204M");  // the other modes keep theirs
+  Must("phpconf.set_param elid=memory_limit cgi_value=204M");                            // the other modes keep theirs
+  Must("phpconf.settings sok=ok made_for=root memory_limit=201 max_execution_time=32");  // a page about something else
   for (const auto& [site, value] :
        {std::pair{"bob.fpm", "77M"}, {"bob.cgi", "77M"}, {"bob.mod", "201M"}, {"eve.fpm", "203M"}, {"eve.cgi", "204M"}})
     EXPECT_TRUE(Shows(site, "memory_limit", value)) << site;
