@@ -40,7 +40,8 @@ class Input {
   Input(const Session& ses, Clause stored, const std::string& suffix = "")
       : ses_(ses), stored_(std::move(stored)), suffix_(suffix) {}
 
-  std::string Text(const std::string& field) const { return str::Trim(Sent(ses_, field + suffix_, stored_[field])); }
+  std::string Typed(const std::string& field) const { return Sent(ses_, field + suffix_, stored_[field]); }
+  std::string Text(const std::string& field) const { return str::Trim(Typed(field)); }
 
   std::string Choice(const std::string& field) const {
     const std::string value = Text(field);
@@ -72,6 +73,9 @@ StringMap ReadCondition(const Input& input) {
     return {{"what", what}, {"compare", input.Choice("compare")}, {"size", size}};
   }
   StringMap fields = {{"what", what}, {"match", input.Choice("match")}, {"text", input.Line("text")}};
+  // A word with a blank on each side stands by itself: " sex " isn't in a letter about Essex.
+  const std::string word = " " + fields["text"] + " ";
+  if (Holds(fields["match"], "contains") && input.Typed("text") == word) fields["text"] = word;
   if (what == "header") {
     const std::string header = fields["header"] = input.Line("header");
     if (!std::ranges::all_of(header, [](char c) { return c > ' ' && c < 127 && c != ':'; }))

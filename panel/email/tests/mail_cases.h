@@ -122,7 +122,7 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   Must(add +
        " name=junk allany=anyof what_1=subject match_1=matches 'text_1=*ll' what_2=size size_2=900 what_3=subject"
        " match_3=matches 'text_3=?unk*' what_4=subject text_4=счЁт what_5=from match_5=is text_5=spam@Müller.example"
-       " what_6=from text_6=𝐒𝐄𝐍𝐃 deed_1=discard");
+       " what_6=from text_6=𝐒𝐄𝐍𝐃 what_7=subject 'text_7= lain ' deed_1=discard");
   Must(add + " name=boss what_1=header header_1=X-Rank match_1=is text_1=high what_2=from match_2=is text_2=" +
        Stranger + " deed_1=redirect address_1=boss@sort.example deed_2=keep");
   for (const std::string other : {"b", "c", "d", "e"})
@@ -139,7 +139,8 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   EXPECT_TRUE(Delivered(Subjects(box), "[plain urgent]"));
 
   // A hundred deliveries that wait for her would be all that Dovecot makes at once.
-  Sh("cd \"$(grep -m1 '^" + box + ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm .dovecot.svbin && "
+  Sh("cd \"$(grep -m1 '^" + box +
+     ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm .dovecot.svbin && "
      "runuser -u ann -- mkfifo .dovecot.svbin");
   ASSERT_TRUE(Sent(box, "later"));
   EXPECT_TRUE(Delivered(Subjects(box), "[later plain urgent]"));
@@ -147,7 +148,8 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   // Root's process would follow whatever she has compiled herself. What an administrator has compiled for all counts.
   Sh("cd /etc/dovecot && echo 'keep;' >all.sieve && sievec all.sieve && "
      "printf 'plugin {\\n sieve_before = /etc/dovecot/all.sieve\\n}\\n' >conf.d/90-all.conf && doveadm reload");
-  Sh("cd \"$(grep -m1 '^" + box + ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm -f .dovecot.svbin && "
+  Sh("cd \"$(grep -m1 '^" + box +
+     ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm -f .dovecot.svbin && "
      "mv .dovecot.sieve own && echo 'discard;' >.dovecot.sieve && sievec .dovecot.sieve .dovecot.svbin && "
      "mv own .dovecot.sieve && chown ann: .dovecot.svbin && touch -d 2020-01-01 .dovecot.sieve");
   ASSERT_TRUE(Sent(box, "last"));
@@ -160,12 +162,10 @@ TEST_F(MailTest, ADomainShowsItsOwnCertificate) {
   AddDomain("tls.example", "secure=on");
   std::vector<int> ports = {993};
   if (server.software != "sendmail") ports.push_back(465);
-  for (const int port : ports)
-    EXPECT_TRUE(Soon(Shown("mail.tls.example", port), "mail.tls.example")) << port;
+  for (const int port : ports) EXPECT_TRUE(Soon(Shown("mail.tls.example", port), "mail.tls.example")) << port;
   Sh("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=renewed.example -keyout /tmp/key -out /tmp/crt");
   Must("sslcert.hardreplace elid=ann%#%mail.tls.example \"crt=$(cat /tmp/crt)\" \"key=$(cat /tmp/key)\"");
-  for (const int port : ports)
-    EXPECT_TRUE(Soon(Shown("mail.tls.example", port), "renewed.example")) << port;
+  for (const int port : ports) EXPECT_TRUE(Soon(Shown("mail.tls.example", port), "renewed.example")) << port;
   // Many authorities and programs hand out both in one file.
   Must("sslcert.hardreplace elid=ann%#%mail.tls.example \"crt=$(cat /tmp/crt /tmp/key)\" \"key=$(cat /tmp/key)\"");
   if (server.software == "postfix") {
@@ -234,8 +234,9 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   EXPECT_THAT(Sh(imap + "'LSUB \"\" *'"), HasSubstr(R"(* LSUB (\Sent) "." Sent)"));
   // The server has lost an hour, as when its hoster has put a snapshot back. Mail programs may know the next numbers.
   // A box that Dovecot is just busy with can need another try.
-  EXPECT_TRUE(Soon("touch -d '1 hour ago' var/email.minute; sbin/axoctl -m panvera dovecot.numbers; "
-                   "grep -E '^3 .* N[0-9]{9}' ~ann/email/full.example/sender/.maildir/dovecot-uidlist"));
+  EXPECT_TRUE(
+      Soon("touch -d '1 hour ago' var/email.minute; sbin/axoctl -m panvera dovecot.numbers; "
+           "grep -E '^3 .* N[0-9]{9}' ~ann/email/full.example/sender/.maildir/dovecot-uidlist"));
   // Dovecot looks there with the next letter.
   ASSERT_TRUE(Sent("sender@full.example", "next"));
   EXPECT_TRUE(
@@ -289,7 +290,8 @@ TEST_F(MailTest, LettersWaitWhileTheDiskIsFull) {
 TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
   if (server.software == "sendmail") return;
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
-  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp; "
+  Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far +
+     "smtp; "
      "head -c 800000 /dev/urandom | base64 >/tmp/most");
   AddDomain("away.example");
   AddBox("sender@away.example");
@@ -307,7 +309,8 @@ TEST_F(MailTest, AFullBoxThatIsForwardedReturnsNothing) {
   Sh("systemctl stop far far-dns");
 }
 
-// No SPF record names the server's IPv6 address, and it seldom has a name: others refuse for good what comes from there.
+// No SPF record names the server's IPv6 address, and it seldom has a name: others refuse for good what comes from
+// there.
 TEST_F(MailTest, ALetterThatIsToComeAgainLaterDoesNotComeByIPv6AtOnce) {
   if (server.software == "sendmail") return;
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
@@ -324,8 +327,8 @@ TEST_F(MailTest, ALetterThatIsToComeAgainLaterDoesNotComeByIPv6AtOnce) {
   }
   // The next cases count what waits.
   const std::string ids = "find /var/spool/exim4/input -name '*-H' | sed 's|.*/||; s|-H||'";
-  EXPECT_TRUE(Soon(server.software == "exim" ? ids + " | xargs -r exim4 -Mrm; test $(exim4 -bpc) = 0"
-                                             : "postsuper -d ALL"));
+  EXPECT_TRUE(
+      Soon(server.software == "exim" ? ids + " | xargs -r exim4 -Mrm; test $(exim4 -bpc) = 0" : "postsuper -d ALL"));
   Sh("systemctl stop far far-dns");
 }
 
@@ -449,7 +452,8 @@ TEST_F(MailTest, NoFileOfAUsersRunsAProgram) {
   EXPECT_NE(InPanel("cat /tmp/ran").code, 0);
 }
 
-// What was taken and is returned goes to its sender, and that can be anybody: this server would send what a stranger likes.
+// What was taken and is returned goes to its sender, and that can be anybody: this server would send what a stranger
+// likes.
 TEST_F(MailTest, NoLetterGoesToWhomeverAStrangerNames) {
   for (const std::string name : {"mailer-daemon", "_apt"}) {
     ASSERT_TRUE(Sent(name + "@server.example", "for-" + name));
@@ -475,9 +479,9 @@ TEST_F(MailTest, NoUserLearnsWhereOthersMailIsForwarded) {
   Sh("timeout 20 sendmail -q");  // other cases look at the queue
 
   // Nor does a stranger, who could also have the reports sent to others.
-  const auto asked = Sh(
-      "ip netns exec outside python3 -c 'import smtplib; server = smtplib.SMTP(\"198.51.100.1\"); server.ehlo();"
-      " server.mail(\"x@outside.example\"); print(server.rcpt(\"ann@led.example\", [\"NOTIFY=SUCCESS\"])[0])'");
+  const auto asked =
+      Sh("ip netns exec outside python3 -c 'import smtplib; server = smtplib.SMTP(\"198.51.100.1\"); server.ehlo();"
+         " server.mail(\"x@outside.example\"); print(server.rcpt(\"ann@led.example\", [\"NOTIFY=SUCCESS\"])[0])'");
   EXPECT_THAT(asked, testing::StartsWith("50"));
 }
 
@@ -522,8 +526,9 @@ TEST_F(MailTest, NoDeliveryBecomesRootAgainOnceItHasSeenABox) {
   ASSERT_TRUE(Sent("ann@index.example", "first"));
   EXPECT_TRUE(Holds("ann@index.example", "Subject: first"));
   const std::string box = "cd $(find /var/www -path '*/index.example/ann/.maildir'); ";
-  Sh(box + "setsid -f python3 -c \"import fcntl, time; file = open('dovecot.index.log', 'r+'); fcntl.lockf(file, 2); "
-           "time.sleep(5)\" >/dev/null 2>&1; sleep 0.3");
+  Sh(box +
+     "setsid -f python3 -c \"import fcntl, time; file = open('dovecot.index.log', 'r+'); fcntl.lockf(file, 2); "
+     "time.sleep(5)\" >/dev/null 2>&1; sleep 0.3");
   ASSERT_TRUE(Sent("ann@index.example", "held"));
   EXPECT_EQ(Sh(box + R"sh(for i in $(seq 40); do ps -u $(stat -c %u .) -o ruid=,suid=,comm= |
       awk '/lmtp|dovecot-lda/ { print ($1 && $2) }' | grep -m1 . && break; sleep 0.1; done)sh"),
