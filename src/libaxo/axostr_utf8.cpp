@@ -5,12 +5,12 @@
 #include <libaxo/axostr_utf8.h>
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <initializer_list>
 #include <map>
 #include <stdexcept>
 
@@ -143,11 +143,18 @@ std::optional<std::string> Convert(Conversion conversion, const std::string& nam
   return output;
 }
 
-/// These have been letters of their own since 2010. Before, they stood for "ss", "σ" and nothing: straße.de is another
-/// domain than strasse.de, and browsers and mail servers go there. The last two say how Persian and Sinhala ones join.
-bool HasLateLetter(const std::string& name) {
-  return std::ranges::any_of(std::array{"ß", "ς", "\u200c", "\u200d"},
-                             [&](const char* letter) { return name.find(letter) != name.npos; });
+bool HasOne(const std::string& name, std::initializer_list<const char*> letters) {
+  return std::ranges::any_of(letters, [&](const char* letter) { return name.find(letter) != name.npos; });
+}
+
+/// Since 2010 "ß" and "ς" have been letters of their own, which stood for "ss" and "σ" before: straße.de is another
+/// domain than strasse.de, and browsers and mail servers go there. The same holds for the two signs that say how
+/// Persian and Sinhala letters join. Elsewhere they mean nothing, and nobody sees them in what he pastes.
+std::optional<std::string> ToAscii(const std::string& name) {
+  const bool late = HasOne(name, {"ß", "ς"});
+  if (late || HasOne(name, {"\u200c", "\u200d"}))
+    if (const auto ascii = Convert(&idn2_to_ascii_8z, name); ascii || late) return ascii;
+  return Convert(&idna_to_ascii_8z, name);
 }
 
 std::string Require(const std::optional<std::string>& result, const char* object, const std::string& name) {
@@ -160,7 +167,7 @@ std::string Require(const std::optional<std::string>& result, const char* object
 std::optional<std::string> TryEncode(const std::string& name) {
   if (name == "*") return name;
   const bool dot = StartsWith(name, ".");
-  auto ascii = Convert(HasLateLetter(name) ? &idn2_to_ascii_8z : &idna_to_ascii_8z, name.substr(dot));
+  auto ascii = ToAscii(name.substr(dot));
   if (ascii && dot) ascii->insert(0, ".");
   return ascii;
 }

@@ -40,6 +40,7 @@ TEST(Puny, ConvertsNamesBothWays) {
   EXPECT_EQ(str::puny::Encode("*"), "*");
   EXPECT_EQ(str::puny::Encode(".φούρνος.gr"), ".xn--yxadbght4c.gr");
   EXPECT_EQ(str::puny::Encode("نامه\u200cای.ir"), "xn--mgba3gch31f060k.ir");
+  EXPECT_EQ(str::puny::Encode("shop\u200c.de"), "shop.de");
   EXPECT_EQ(str::puny::Decode("xn--yxadbght4c.gr"), "xn--yxadbght4c.gr");
   // "a。b" as one label.
   EXPECT_EQ(str::puny::Encode(str::puny::Decode("xn--ab-r13a.zz")), "xn--ab-r13a.zz");
