@@ -212,9 +212,11 @@ void ActionPHPConf::Set(Session& ses, const std::string& name) const {
   const ParamDesc param = config->GetParam(name);
   const StringMap prefixes = FieldPrefixes(*config);
   // An account that comes from a server where PHP runs in another way keeps its settings: a shop would run out of
-  // memory, and of scripts with short tags visitors would read the text.
+  // memory, and of scripts with short tags visitors would read the text. Without Apache, those for CGI are nobody's.
   std::string other;
-  if (std::ranges::none_of(prefixes, [&](const auto& entry) { return ses.Has(entry.second + "value"); }))
+  if (std::ranges::none_of(prefixes, [&](const auto& entry) {
+        return ses.Has(entry.second + "value") && (entry.second != "cgi_" || tvo_api::HasFeature("apache"));
+      }))
     for (const std::string field : {"value", "apache_value", "cgi_value", "fpm_value"})
       if (ses.Has(field)) other = field;
   php::ParamValues changed;

@@ -312,6 +312,8 @@ TEST_F(Pools, NobodyElseGoesWithoutPhpWhenAnAccountWasRemovedByHand) {
 TEST_F(Pools, TheMainSettingsAreThoseOfTheSites) {
   Sh("sed -i 's/^memory_limit.*/memory_limit = 512M/' /etc/php/8.2/fpm/php.ini");
   EXPECT_THAT(Must("phpconf.settings"), HasSubstr("memory_limit: 512"));
+  Must("phpconf.edit sok=ok elid=max_input_time cgi_value=88");  // as it comes from a server with Apache
+  EXPECT_THAT(Must("-o xml phpconf"), HasSubstr("<fpm_value>88<"));
 }
 
 }  // namespace
