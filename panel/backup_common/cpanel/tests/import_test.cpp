@@ -164,7 +164,7 @@ TEST_F(ImportTest, ASmallPlanHasTheMainSite) {
   const std::string parked =
       "'\"$(for n in 1 2 3 4 5 6 7 8; do echo -n mail.p$n.test p$n.test www.p$n.test ''; done)\"'";
   EXPECT_THAT(Import("acct", "sed 's/main.test/a.test/g' dnszones/main.test.db >dnszones/a.test.db;" + aliases +
-                                 "a.test " + parked + "/' userdata/main.test*"),
+                                 parked + "a.test/' userdata/main.test*"),
               HasSubstr("backup2_webdomain_alias"));
   const std::string get = "curl -sS -m 20 --connect-to ::192.0.2.1: http://main.test/";
   EXPECT_TRUE(Soon(get, "Hello from main"));

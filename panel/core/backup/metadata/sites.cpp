@@ -1,7 +1,10 @@
 #include <backup_common/kit/arrival.h>
 #include <core/backup/metadata/kinds.h>
+#include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
+
+#include <algorithm>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -74,6 +77,8 @@ class WebDomainRestorer : public BaseRestorer {
     for (StringMap sent = query.params;; query.params = sent) {
       const Xml reply = query.Call(name);
       const XmlNode error = reply.GetNode("/doc/error");
+      const bool too_many = error && error.GetProp("object") == "limit_domains";
+      if (too_many && refused_.aliases.empty() && !sent.contains("elid")) PutOthersLast(sent["aliases"]);
       if (!error || !backup2::DropRefused(sent, axo_err::Error(error), refused_)) return reply;
     }
   }
@@ -89,6 +94,18 @@ class WebDomainRestorer : public BaseRestorer {
       AddError(report, elid, elem.GetProp("name"), type, params);
     }
   };
+
+  /// Of a new site's names the last ones go first, and those stay for whose domains he had room.
+  void PutOthersLast(std::string& aliases) const {
+    const StringSet his = backup2::NamesOf(query.user, "domain", "user");
+    auto names = str::Split<StringVector>(aliases, " ");
+    std::ranges::stable_partition(names, [&](const std::string& name) {
+      return std::ranges::any_of(his, [dotted = "." + backup2::InAscii(name)](const std::string& domain) {
+        return !domain.empty() && dotted.ends_with("." + domain);
+      });
+    });
+    aliases = str::Join(names, " ");
+  }
 
   static void FitStatistics(const Site& site) {
     const std::string analyzer = ParamText(site.elem, "analyzer");
