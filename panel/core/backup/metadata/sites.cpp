@@ -77,8 +77,7 @@ class WebDomainRestorer : public BaseRestorer {
     for (StringMap sent = query.params;; query.params = sent) {
       const Xml reply = query.Call(name);
       const XmlNode error = reply.GetNode("/doc/error");
-      const bool too_many = error && error.GetProp("object") == "limit_domains";
-      if (too_many && refused_.aliases.empty() && !sent.contains("elid")) PutOthersLast(sent["aliases"]);
+      if (error && error.GetProp("object") == "limit_domains" && refused_.aliases.empty()) KeepHisOwn(sent);
       if (!error || !backup2::DropRefused(sent, axo_err::Error(error), refused_)) return reply;
     }
   }
@@ -95,16 +94,19 @@ class WebDomainRestorer : public BaseRestorer {
     }
   };
 
-  /// Of a new site's names the last ones go first, and those stay for whose domains he had room.
-  void PutOthersLast(std::string& aliases) const {
-    const StringSet his = backup2::NamesOf(query.user, "domain", "user");
-    auto names = str::Split<StringVector>(aliases, " ");
-    std::ranges::stable_partition(names, [&](const std::string& name) {
-      return std::ranges::any_of(his, [dotted = "." + backup2::InAscii(name)](const std::string& domain) {
+  /// Of a new site's names the last ones go first, and of others' the first ones. Those stay for whose domains he had
+  /// room.
+  void KeepHisOwn(StringMap& site) const {
+    const StringSet domains = backup2::NamesOf(query.user, "domain", "user");
+    const auto is_his = [&](const std::string& name) {
+      return std::ranges::any_of(domains, [dotted = "." + backup2::InAscii(name)](const std::string& domain) {
         return !domain.empty() && dotted.ends_with("." + domain);
       });
-    });
-    aliases = str::Join(names, " ");
+    };
+    auto names = str::Split<StringVector>(site["aliases"], " ");
+    const auto others = std::ranges::stable_partition(names, is_his);
+    if (site.contains("elid")) std::rotate(names.begin(), others.begin(), names.end());
+    site["aliases"] = str::Join(names, " ");
   }
 
   static void FitStatistics(const Site& site) {
