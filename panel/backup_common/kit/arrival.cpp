@@ -22,7 +22,7 @@ std::string InAscii(const std::string& domain) {
   return str::Lower(str::puny::TryEncode(domain).value_or(domain));
 }
 
-bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused) {
+bool DropRefused(StringMap& site, const std::string& user, const axo_err::Error& error, Refused& refused) {
   const auto cert = site.find("ssl_cert");
   const bool is_certificate =
       error.type() == "cert_weak" || error.object() == "configtest" || error.object() == "sslcert";
@@ -38,13 +38,16 @@ bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused)
   };
   const bool too_many = error.object() == "limit_domains";  // it tells only how many domains there would be
   if (too_many) {
-    // What a site has here already stands last, and is tried last. Of a new one the first domains have just come.
+    // Those stay for whose domains he had room. What a site has here already stands last, and is tried last.
+    if (refused.domains.empty()) refused.domains = NamesOf(user, "domain", "user");
+    const auto is_his = [&](const std::string& name) {
+      for (std::string domain = InAscii(name); !domain.empty(); str::GetWord(domain, "."))
+        if (refused.domains.contains(domain)) return true;
+      return false;
+    };
     StringSet later;
-    for (const std::string& alias : std::views::reverse(names)) {
-      if (!later.insert(alias).second || is_in(alias, site["name"])) continue;
-      refused_name = alias;
-      if (!site.contains("elid")) break;
-    }
+    for (const std::string& alias : std::views::reverse(names))
+      if (later.insert(alias).second && !is_in(alias, site["name"]) && !is_his(alias)) refused_name = alias;
     for (const std::string& alias : names)
       if (is_in(refused_name, alias)) refused_name = alias;  // "www." and "mail." go with their domain
   }

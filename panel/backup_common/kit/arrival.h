@@ -26,12 +26,13 @@ bool IsFree(const std::string& certificate);
 struct Refused {
   std::string certificate;  // it has a self-signed one then
   StringVector aliases;
+  StringSet domains;  // he has these here
 };
 
 /// Takes out of a site's fields what the panel has refused with that error: a certificate that is gone, or too weak for
 /// today's web servers, or a name that is somebody else's here, or in a domain more than the user may have, must not
 /// cost the whole site. False when it was none of these, or there are too many such names.
-bool DropRefused(StringMap& site, const axo_err::Error& error, Refused& refused);
+bool DropRefused(StringMap& site, const std::string& user, const axo_err::Error& error, Refused& refused);
 
 /// What a user has in a list of the panel, whose column `owner` names him. Nothing when this server has no such list.
 StringSet NamesOf(const std::string& user, const std::string& list, const char* owner);

@@ -58,7 +58,7 @@ class SiteStep : public IAInternal {
         IAInternal::DoExecute();
         break;
       } catch (const axo_err::Error& error) {
-        if (!backup2::DropRefused(params_, error, refused)) throw;
+        if (!backup2::DropRefused(params_, params_["su"], error, refused)) throw;
       }
     if (!refused.certificate.empty())
       owner_->PushError(

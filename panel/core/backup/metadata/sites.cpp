@@ -1,10 +1,7 @@
 #include <backup_common/kit/arrival.h>
 #include <core/backup/metadata/kinds.h>
-#include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
-
-#include <algorithm>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -77,8 +74,7 @@ class WebDomainRestorer : public BaseRestorer {
     for (StringMap sent = query.params;; query.params = sent) {
       const Xml reply = query.Call(name);
       const XmlNode error = reply.GetNode("/doc/error");
-      if (error && error.GetProp("object") == "limit_domains" && refused_.aliases.empty()) KeepHisOwn(sent);
-      if (!error || !backup2::DropRefused(sent, axo_err::Error(error), refused_)) return reply;
+      if (!error || !backup2::DropRefused(sent, query.user, axo_err::Error(error), refused_)) return reply;
     }
   }
 
@@ -93,21 +89,6 @@ class WebDomainRestorer : public BaseRestorer {
       AddError(report, elid, elem.GetProp("name"), type, params);
     }
   };
-
-  /// Of a new site's names the last ones go first, and of others' the first ones. Those stay for whose domains he had
-  /// room.
-  void KeepHisOwn(StringMap& site) const {
-    const StringSet domains = backup2::NamesOf(query.user, "domain", "user");
-    const auto is_his = [&](const std::string& name) {
-      return std::ranges::any_of(domains, [dotted = "." + backup2::InAscii(name)](const std::string& domain) {
-        return !domain.empty() && dotted.ends_with("." + domain);
-      });
-    };
-    auto names = str::Split<StringVector>(site["aliases"], " ");
-    const auto others = std::ranges::stable_partition(names, is_his);
-    if (site.contains("elid")) std::rotate(names.begin(), others.begin(), names.end());
-    site["aliases"] = str::Join(names, " ");
-  }
 
   static void FitStatistics(const Site& site) {
     const std::string analyzer = ParamText(site.elem, "analyzer");
