@@ -133,15 +133,24 @@ int close(int fd) {
 /// Here Apache waits for what a visitor sends. A school or a mobile network has one address for many people, whose
 /// browsers keep six connections each for their next request.
 int poll(pollfd* files, nfds_t count, int timeout) {
-  static const auto wait = reinterpret_cast<int (*)(pollfd*, nfds_t, int)>(dlsym(RTLD_NEXT, "poll"));
+  static const auto wait_once = reinterpret_cast<int (*)(pollfd*, nfds_t, int)>(dlsym(RTLD_NEXT, "poll"));
+  // A reload's signal ends the wait for a next request. It would also break off an upload, a visit that just begins by
+  // HTTPS, and what another server is yet to answer.
+  const bool goes_on = takes_visitors && (timeout < 0 || timeout > 5'000);
+  const auto wait = [&](int time) {
+    int ready;
+    do ready = wait_once(files, count, time);
+    while (ready < 0 && errno == EINTR && goes_on);
+    return ready;
+  };
   const bool is_visitor = count == 1 && visitor.socket >= 0 && files->fd == visitor.socket && files->events & POLLIN;
-  if (!is_visitor || timeout < 0) return wait(files, count, timeout);
+  if (!is_visitor || timeout < 0) return wait(timeout);
   // For the body of a request, which may have a long way too, Apache waits 10 seconds; for a next request 5.
-  if (timeout > 5'000 && timeout < 15'000) return wait(files, count, timeout);
+  if (timeout > 5'000 && timeout < 15'000) return wait(timeout);
   // Whoever has yet to ask for a first page may have a long way. For him Apache waits 20 seconds or more.
   const int silence = timeout < 15'000 ? 300 : 2'000;
   while (true) {
-    const int ready = wait(files, 1, std::min(timeout, silence));
+    const int ready = wait(std::min(timeout, silence));
     timeout -= silence;
     if (ready || timeout <= 0 || IsToMakeRoom()) return ready;
   }
