@@ -1,4 +1,5 @@
 #pragma once
+#include <poll.h>
 #include <sys/types.h>
 
 /// Apache's processes. With ITK one becomes the owner of the site that it serves, and what he loads into it must find
@@ -27,5 +28,8 @@ void LeavePlaces();
 
 /// To be called before the first visitor. See LeaveSharedMemory.
 void FindSharedMemory();
+
+/// What starts PHP as FastCGI waits here to be asked. When nobody is left who could, it ends.
+void EndAfterLastAsker(const pollfd& question);
 
 }  // namespace homeguard

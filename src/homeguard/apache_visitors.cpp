@@ -144,7 +144,11 @@ int poll(pollfd* files, nfds_t count, int timeout) {
     return ready;
   };
   const bool is_visitor = count == 1 && visitor.socket >= 0 && files->fd == visitor.socket && files->events & POLLIN;
-  if (!is_visitor || timeout < 0) return wait(timeout);
+  if (!is_visitor || timeout < 0) {
+    const int ready = wait(timeout);
+    if (ready > 0) EndAfterLastAsker(*files);
+    return ready;
+  }
   // For the body of a request, which may have a long way too, Apache waits 10 seconds; for a next request 5.
   if (timeout > 5'000 && timeout < 15'000) return wait(timeout);
   // Whoever has yet to ask for a first page may have a long way. For him Apache waits 20 seconds or more.

@@ -115,11 +115,17 @@ TEST_F(Wrappers, AUsersPhpThatNeverAnswersHoldsNobodyUp) {
   As("eve", "sed -i /library/d " + own);
 }
 
-TEST_F(Wrappers, NoSiteWaitsForAnothersScriptWhenApacheReloads) {
-  Put("bob.fcgi", "long.php", "<?php $end = time() + 6; while (time() < $end) sleep(1); echo 'All ', 'done';");
+TEST_F(Wrappers, AReloadOfApacheHoldsNobodyUpAndEndsNoScript) {
+  Put("bob.fcgi", "long.php", "<?php $end = time() + 11; while (time() < $end) sleep(1); echo 'All ', 'done';");
   Put("bob.fcgi", "page.html", "Here");
-  Sh("(" + Curl("http://bob.fcgi/long.php") + " >/root/long) >/dev/null 2>&1 & sleep 1; sbin/apachectl.sh graceful");
-  EXPECT_THAT(Get("http://bob.fcgi/page.html", "-m 3"), HasSubstr("Here"));
+  Put("eve.fcgi", "late.php", "<?php echo 'Got ', file_get_contents('php://input');", "eve");
+  // Who is still sending needs a script only when the reload is over.
+  Sh("(" + Curl("http://bob.fcgi/long.php") +
+     " >/root/long & (sleep 4; echo it) | "
+     "curl -sm 20 -T - -H 'Host: eve.fcgi' http://127.0.0.1:8080/late.php >/root/late) >/dev/null 2>&1 & sleep 1; "
+     "systemctl reload apache2");
+  EXPECT_THAT(Get("http://bob.fcgi/page.html", "-m 2"), HasSubstr("Here"));
+  EXPECT_TRUE(Soon("cat /root/late", "Got it"));
   EXPECT_TRUE(Soon("cat /root/long", "All done"));
 }
 

@@ -7,16 +7,6 @@ pidfile=/run/apache2/apache2.pid
 runs() { kill -0 "$(cat $pidfile)"; } 2>/dev/null
 stamp() { stat -c '%i %y' $pidfile 2>/dev/null || true; }
 
-# Apache waits for the process that minds PHP as FastCGI, which looks up every three seconds, and that for scripts that
-# still run, nine more: no site would answer meanwhile. So it is ended here, and they have their time without it.
-release_scripts() {
-  sleep 0.3 # one that is just being started
-  scripts=$(pgrep -P "$1") || true
-  kill -KILL "$1" 2>/dev/null && [ -n "$scripts" ] || return 0
-  kill $scripts 2>/dev/null || true # those that wait end at once, the others after their request
-  setsid sh -c 'sleep 9; kill -KILL "$@"' sh $scripts >/dev/null 2>&1 </dev/null &
-}
-
 # A reload only sends a signal. The panel changes no file while this script runs, so it stays until Apache has read
 # them all, and written its number anew.
 reload() {
@@ -25,9 +15,7 @@ reload() {
     return 1
   }
   before=$(stamp) began=$(date +%s)
-  minder=$(pgrep -P "$(cat $pidfile)" -U root -u www-data -x apache2) || true
   service apache2 reload
-  [ -z "$minder" ] || release_scripts "$minder"
 
   # The command has read the configuration too, which tells how long that takes.
   now=$(date +%s)

@@ -1,0 +1,87 @@
+// The process that starts and ends PHP as FastCGI for Apache (mod_fcgid).
+//
+// At each reload Apache ends it, and would wait until it has ended all scripts: no site would answer meanwhile. And
+// whom a former process of Apache's still serves, and who needs a script then, would wait for ever. So Apache knows
+// only a stand-in, which ends at once. The real one works on for the former processes, and ends with the last of them.
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdint>
+#include <string_view>
+
+#include "apache.h"
+#include "shared.h"
+
+namespace homeguard {
+namespace {
+
+/// In the real one, and 0 elsewhere.
+pid_t stand_in = 0;
+
+/// Apache's ports are no longer its own once it has given them up, as for another web server.
+void LeavePorts() {
+  constexpr int longest_gap = 64;
+  const int nowhere = Open("/dev/null", O_RDWR | O_CLOEXEC);
+  for (int fd = STDERR_FILENO + 1, gap = 0; nowhere >= 0 && gap < longest_gap; ++fd) {
+    int is_port = 0;
+    socklen_t size = sizeof is_port;
+    gap = fcntl(fd, F_GETFD) < 0 ? gap + 1 : 0;
+    if (!getsockopt(fd, SOL_SOCKET, SO_ACCEPTCONN, &is_port, &size) && is_port) dup3(nowhere, fd, O_CLOEXEC);
+  }
+  if (nowhere >= 0) close(nowhere);
+}
+
+}  // namespace
+
+void EndAfterLastAsker(const pollfd& question) {
+  if (stand_in && question.revents == POLLHUP) std::raise(SIGTERM);
+}
+
+}  // namespace homeguard
+
+using namespace homeguard;
+
+extern "C" {
+
+int apr_proc_fork(void* process, void* pool) {
+  static const auto start = reinterpret_cast<int (*)(void*, void*)>(dlsym(RTLD_NEXT, "apr_proc_fork"));
+  constexpr int in_child = 70001;
+  Dl_info caller{};
+  if (!IsApache() || !dladdr(__builtin_return_address(0), &caller) ||
+      !std::string_view(caller.dli_fname).ends_with("/mod_fcgid.so"))
+    return start(process, pool);
+
+  sigset_t ends, before;
+  sigemptyset(&ends);
+  for (const int signal : {SIGHUP, SIGTERM, SIGUSR1, SIGCHLD}) sigaddset(&ends, signal);
+  pthread_sigmask(SIG_BLOCK, &ends, &before);  // Apache's own answers to them would keep the stand-in
+  const int place = start(process, pool);
+  const pid_t self = getpid(), real = place == in_child ? fork() : -1;
+  if (real > 0) {
+    int signal = 0, status = 0;
+    do sigwait(&ends, &signal);
+    while (signal == SIGCHLD && !waitpid(real, &status, WNOHANG));
+    _exit(WEXITSTATUS(status));
+  }
+  if (!real) {
+    stand_in = self;
+    LeavePorts();
+  }
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  return place;
+}
+
+/// Once Apache has left it, the real one lives ten minutes ahead. So it ends at once those scripts that wait for
+/// visitors, as it does with all after five. Whoever of its few still needs one gets a new one.
+int64_t apr_time_now() {
+  static const auto now = reinterpret_cast<int64_t (*)()>(dlsym(RTLD_NEXT, "apr_time_now"));
+  constexpr int64_t ten_minutes = 600'000'000;
+  return now() + (stand_in && getppid() != stand_in ? ten_minutes : 0);
+}
+
+}  // extern "C"
