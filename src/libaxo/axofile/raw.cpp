@@ -178,7 +178,7 @@ struct Removal {
       const int error = errno;
       if (opened != -1) close(opened);
       errno = error;
-      return Fail(name);
+      return error == ENOENT || Fail(name);  // who writes there may also remove it first
     }
     if (level == 0) top = entries.fd();
     while (const char* entry = entries.Next()) {
