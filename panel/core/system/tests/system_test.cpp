@@ -120,6 +120,21 @@ TEST_F(SystemPages, OnAFullDiskTheDatabasesGoOnWithWhatWasLaidAside) {
       " systemctl daemon-reload");
 }
 
+TEST_F(SystemPages, OnADiskThatTakesNoMoreFilesTheDatabasesStart) {
+  InPanel(
+      "printf '[Service]\nType=oneshot\nRemainAfterExit=yes\nExecStart=test ! -e /var/lib/panvera-files\n'"
+      " >/etc/systemd/system/mariadb.service; systemctl daemon-reload; systemctl stop mariadb");
+  const auto with = [](const std::string& left) {
+    return InPanel("echo 'echo " + left +
+                   "' >/srv/df; chmod +x /srv/df; PATH=/srv:$PATH sbin/diskfull.sh; systemctl start mariadb;"
+                   " ls /var/lib/panvera-files | wc -l; systemctl is-active mariadb || true")
+        .text;
+  };
+  EXPECT_THAT(with("30000"), HasSubstr("1000\nfailed\n"));
+  EXPECT_THAT(with("9"), HasSubstr("\n0\nactive\n"));
+  InPanel("rm /srv/df /etc/systemd/system/mariadb.service; systemctl daemon-reload");
+}
+
 TEST_F(SystemPages, AnotherServersShareIsNotAskedForItsRoom) {
   ASSERT_EQ(InPanel("mount -t tmpfs //box.example/backup /mnt").code, 0);
   EXPECT_THAT(Call("sysinfo.disk").text, testing::AllOf(HasSubstr("/"), Not(HasSubstr("box.example"))));

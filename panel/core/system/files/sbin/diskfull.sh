@@ -48,6 +48,7 @@ has_room /tmp ||
 # A customer's table can take all that is left. Then MariaDB falls with the next large row of anybody else, PostgreSQL
 # with its next checkpoint, and neither starts any more. So a gigabyte is laid aside while there is room: with it they
 # go on, and the mail too, until an administrator has seen to the disk.
+fallen() { systemctl list-units --failed --plain --no-legend 'mariadb.service' 'postgresql@*' | cut -d ' ' -f 1; }
 spare=/var/lib/panvera-spare
 left=$(df -BM --output=pcent,avail /var/lib | awk 'END { print $2 + 0 }')
 if [ "$left" -gt 10000 ]; then
@@ -56,6 +57,17 @@ if [ "$left" -gt 10000 ]; then
 elif [ "$left" -lt 200 ] && [ -s $spare ]; then
   truncate -s -256M $spare
   echo "The disk is full: databases and mail got 256 MB that were laid aside for them."
-  systemctl list-units --failed --plain --no-legend 'mariadb.service' 'postgresql@*' | cut -d ' ' -f 1 |
-    xargs -r systemctl start
+  fallen | xargs -r systemctl start
+fi
+
+# A disk can also take no more files, with much room left: a site's cache can have millions. What runs goes on, but after a
+# boot neither a database nor the panel would start, where an administrator deletes them.
+files=/var/lib/panvera-files
+left=$(df --output=iavail /var/lib | awk 'END { print $1 + 0 }')
+if [ "$left" -gt 20000 ]; then
+  [ -d $files ] || { mkdir $files && (cd $files && seq 1000 | xargs touch); }
+elif [ "$left" -lt 100 ] && [ -d $files ] && { ! systemctl -q is-active panvera || [ -n "$(fallen)" ]; }; then
+  rm -r $files
+  echo "The disk takes no more files: databases and the panel got 1000 that were laid aside for them."
+  fallen | xargs -r systemctl start
 fi
