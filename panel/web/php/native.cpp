@@ -13,6 +13,7 @@
 #include <web/php/native_extensions.h>
 #include <web/php/readers.h>
 #include <web/php/report.h>
+#include <web/php/user_env.h>
 
 namespace tvopriv_php_native {
 namespace {
@@ -92,8 +93,18 @@ void Register(const std::shared_ptr<NativePHP>& system, const std::string& confd
   php::RegisterPHPModule(system);
 }
 
+/// Its set-up may have changed the values with which each user's PHP as CGI begins.
+struct EventSetUp : tvo_api::Event {
+  EventSetUp() : Event("feature.check", "php.native.set_up", After, "") {}
+
+  void AfterExecute(tvo_api::Session& ses) const override {
+    if (ses.Param("elid") == "panvera-pkg-php") php::MergeUserINIs(php::Native);
+  }
+};
+
 TVO_MODULE(php_native, "php php_cgi_based") {
   if (!HasFeature("php_load")) return;
+  new EventSetUp;
   axo_cf::SetPathDefault("php_cgi_ini", GetPath("php_ini"));
   if (axo_env::IsDebianFamily(axo_env::GetOsType())) {
     Register(std::make_shared<DebianPHP>(), "conf.d");

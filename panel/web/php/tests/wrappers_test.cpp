@@ -72,6 +72,16 @@ TEST_F(Wrappers, ANewVersionRunsOnceTheSitesLinkLeadsThere) {
   Sh("rm " + ini + "; systemctl restart apache2");
 }
 
+TEST_F(Wrappers, EachSiteMailsAsItselfThoughTheyShareOnePhp) {
+  for (const char* site : {"eve.cgi", "eve.fcgi"}) EXPECT_TRUE(MailsAsItself(site));
+  const std::string file = "/etc/apache2/vhosts/eve/eve.fcgi";
+  Sh("sed -i '/<IfModule fcgid/,+2d' " + file);  // an earlier version's
+  Sh("PACKAGES_ON='httpd nginx logrotate php phpfpm' etc/features/panvera-pkg-httpd.sh on");
+  EXPECT_TRUE(Answers("http://eve.fcgi/mail.php", "[-f webmaster@eve.fcgi -t -i]"));
+  Edit("eve.fcgi", "php=on");
+  EXPECT_EQ(Sh("grep -c FcgidInitialEnv " + file), Sh("grep -c SuexecUserGroup " + file));
+}
+
 TEST_F(Wrappers, NewUsersGetAModeThatKeepsPhpRunning) {
   EXPECT_THAT(Must("user.edit"), HasSubstr("limit_php_mode: php_mode_fcgi_apache"));
 }

@@ -109,6 +109,10 @@ grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts var/usrtmp/panvera/*/
   xargs -0r sed -i -e '/^\tRewriteCond "%{REQUEST_METHOD}" "=POST"$/d' -e '/^\tRewriteRule "^\/" "https:.* \[R=307,L]$/d' \
     -e '/^\tRewriteRule "^" "https:.* \[R=301,L]$/{x;/RewriteCond/!{x;s|^\tRewriteRule "^" \(.* \[R=30\)1,L]$|\tRewriteCond "%{REQUEST_METHOD}" "=POST"\n\tRewriteRule "^/" \17,L]\n&|;b};x}' \
     -e '/^<V\|^[[:blank:]]*Rewrite[CR]/h'
+# Nor did PHP as FastCGI know from whom to send a site's letters.
+[ -e etc/templates/apache2-vhosts.template ] ||
+  grep -rlsZ 'SetHandler fcgid-script$' $root/vhosts var/usrtmp/panvera/*/apache | xargs -0r grep -LZ FcgidInitialEnv |
+  xargs -0r sed -i 's|^\tServerAdmin \(.*\)$|&\n\t<IfModule fcgid_module>\n\t\tFcgidInitialEnv SERVER_ADMIN \1\n\t</IfModule>|'
 a2enconf -q panvera >&2
 put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
 # With mod_wsgi any .htaccess could have Apache itself run a program, as the account that reads all sites. Applications of

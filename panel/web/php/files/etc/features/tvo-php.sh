@@ -12,12 +12,8 @@ take_uploads "$etc/php.ini"
 for what in lock links extensions mail; do
   put "etc/features/php/own-$what.ini" "$etc/php.d/99-panvera-own-$what.ini"
 done
+name_senders "$etc/php.ini"
 case $version in
-  # These two can't do what own-mail.ini tells; it says why. With other kinds of PHP each site has that program anyway.
-  80 | 81)
-    grep -q '^sendmail_path *=' "$etc/php.ini" ||
-      sed -i "s|^\[PHP\]\$|&\nsendmail_path = \"$PWD/sbin/sitemail '' . -t -i\"|" "$etc/php.ini"
-    ;;
   5*) put - "$etc/php.d/99-panvera-own-cache.ini" <<END ;;
 ; Before version 7 PHP keeps compiled scripts only in memory, which all sites share in Apache's module.
 opcache.enable = 0

@@ -30,6 +30,13 @@ take_sizes() (
   done
 )
 
+# name_senders INI: as CGI and FastCGI PHP sends by a program that finds the site's webmaster, unless an administrator has
+# chosen another one. Letters from the server's own name have no SPF record, and large providers refuse them.
+name_senders() {
+  grep -q '^sendmail_path *=' "$1" ||
+    sed -i "s|^\[PHP\]\$|&\nsendmail_path = \"$PWD/sbin/sitemail '' . -t -i\"|" "$1"
+}
+
 # Debian's cleaner gives a new time to what processes named like PHP have open as a session. By a mount of his own a
 # customer gives any file such a name: with the note of apt's last update, the server would get no security updates.
 guard_cleaner() {
