@@ -55,14 +55,14 @@ std::string MakeTmp(const std::string& name, const std::function<int(const char*
   for (;;) {
     const std::string tmp = stem + "." + str::hex::Encode(str::Random(4)) + ".tmp";
     if (make(tmp.c_str()) != -1) return tmp;
-    if (errno != EEXIST) throw Fail("mktemp");
+    if (errno != EEXIST) throw raw::Failed("mktemp");
   }
 }
 
 File Folder::MkFile(const std::string& name, const Attrs& attrs) const {
   constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
   const File file(openat(handle_, CheckName(name).c_str(), flags, CreationMode(attrs, 0666)), handle_, name);
-  if (!file) throw Fail("create", name);
+  if (!file) throw raw::Failed("create", name);
   attrs.Set(file.fd());
   return file;
 }
@@ -73,7 +73,7 @@ Folder Folder::MkFolder(const std::string& path, const Attrs& attrs) const {
   do {
     const std::string name = str::GetWord(rest, '/');
     if (mkdirat(folder.handle_, name.c_str(), CreationMode(attrs, 0777)) != 0 && errno != EEXIST)
-      throw Fail("create", path);
+      throw raw::Failed("create", path);
     folder = folder.GetFolder(name);
     attrs.Set(folder.handle_);
   } while (!rest.empty());

@@ -51,12 +51,12 @@ std::string File::Read(std::size_t largest) const {
 
 void File::Write(const std::string& data) const {
   Truncate(data.size());
-  if (lseek(handle_, 0, SEEK_SET) != 0 || !raw::WriteAll(handle_, data)) throw Fail("write", RealName());
+  if (lseek(handle_, 0, SEEK_SET) != 0 || !raw::WriteAll(handle_, data)) throw raw::Failed("write", RealName());
 }
 
 void File::Append(const std::string& data) const {
   axo_err::Assert(handle_, "Bad file handle");
-  if (lseek(handle_, 0, SEEK_END) == -1 || !raw::WriteAll(handle_, data)) throw Fail("write", RealName());
+  if (lseek(handle_, 0, SEEK_END) == -1 || !raw::WriteAll(handle_, data)) throw raw::Failed("write", RealName());
 }
 
 void File::Truncate(long length) const {

@@ -73,13 +73,15 @@ bool IsFull(const char* path) {
   return std::uint64_t{disk.f_bavail} * disk.f_frsize < least || (disk.f_files && !disk.f_favail);
 }
 
-// The tools and databases that a full disk stops seldom say so.
-bool IsForWantOfRoom(const axo_err::Error& error) {
+// The message that tells so, or nothing. The tools and databases that a full disk stops seldom say it.
+std::string WantOfRoom(const axo_err::Error& error) {
   static const StringSet callers = {"value", "missed", "exists", "access", "auth", "conflict", "extraconfirm"};
-  if (callers.contains(error.type()) || error.type().starts_with("limit")) return false;
-  if (error.xml().GetNode("/*/*/param[@name='fserr' and .='" + str::Str(ENOSPC) + "']")) return true;
+  if (callers.contains(error.type()) || error.type().starts_with("limit")) return "";
+  const auto number = error.xml().GetNode("/*/*/param[@name='fserr']");
+  const std::string reason = number ? number.Str() : "";
+  if (reason == str::Str(EDQUOT)) return "quota_full";
   const auto places = {"etc", "tmp", "var", "/etc", "/var"};
-  return std::ranges::any_of(places, IsFull);
+  return reason == str::Str(ENOSPC) || std::ranges::any_of(places, IsFull) ? "disk_full" : "";
 }
 
 }  // namespace
@@ -131,7 +133,8 @@ std::string GetErrorMessage(int level, const axo_err::Error& error, const std::s
     InsertValue(text, param.GetProp("name"), readable ? param.Str() : std::string());
     if (!readable) param.Unlink();
   }
-  if (IsForWantOfRoom(error)) str::inpl::Append(text, Messages(lang, "msgerror", true).Msg("disk_full"), " ");
+  if (const std::string reason = WantOfRoom(error); !reason.empty())
+    str::inpl::Append(text, Messages(lang, "msgerror", true).Msg(reason), " ");
   node.AppendChild("msg", text);
   return text;
 }
