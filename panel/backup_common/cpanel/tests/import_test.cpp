@@ -139,14 +139,19 @@ TEST_F(ImportTest, WhatIsMissingTakesThePlaceOfAFirstPage) {
   Call("user.delete elid=acct");
   AddUser("acct", Unlimited);
   for (const std::string site : {"shop.test", "main.test"})
-    Must("webdomain.edit sok=ok su=acct ipaddrs=192.0.2.1 name=" + site);
+    Must("webdomain.edit sok=ok su=acct ipaddrs=192.0.2.1 secure=on name=" + site);
   Must("db.edit sok=ok su=acct server=MySQL name=acct_shop user='*' username=acct_new password=New-secret-17");
   Must("domain.record.edit sok=ok su=acct plid=main.test name=mine rtype=a ip=198.51.100.7");
   const std::string own = R"(mine IN A 198.51.100.8\nmine IN AAAA 2001:db8::8\nmine IN NS ns.far.test.\n)"
                           R"(@ IN TXT proof=1\n@ IN MX 5 mx.far.test.\n)";
-  EXPECT_THAT(Import("acct", "printf '" + own + "' >>dnszones/main.test.db", "completed"),
+  const std::string issued =
+      "(openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=authority -keyout k -out ca; openssl req -x509 -CA ca "
+      "-CAkey k -newkey rsa:2048 -nodes -subj /CN=main.test -keyout key -out crt) 2>/dev/null; "
+      "cat key crt >apache_tls/main.test;";
+  EXPECT_THAT(Import("acct", issued + "printf '" + own + "' >>dnszones/main.test.db", "completed"),
               HasSubstr("main.test. MX 5 mx.far.test."))
       << "mail comes here now";
+  EXPECT_TRUE(Soon("openssl s_client -connect 192.0.2.1:443 -servername main.test </dev/null", "CN = authority"));
   EXPECT_TRUE(Soon("curl -sS -m 20 --connect-to ::192.0.2.1: http://shop.test/", "The shop"));
   EXPECT_EQ(Sh("mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'"), "green tea\n");
   EXPECT_TRUE(Soon("dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."));

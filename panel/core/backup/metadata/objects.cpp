@@ -1,5 +1,6 @@
 #include <core/backup/metadata/kinds.h>
 #include <core/ssl/cert.h>
+#include <libaxo/axocrypto.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
@@ -293,13 +294,29 @@ class SettledRestorer : public BaseRestorer {
   }
 };
 
-/// One that is there stays as it is.
+/// One that is there stays as it is, but for one that the panel has signed itself, as it does for each new site:
+/// browsers warn of that, and the one that they trust would be lost without a word.
 class BaseSslRestorer : public BaseRestorer {
  public:
   using BaseRestorer::BaseRestorer;
   bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
                    backup2::BackupReport& report) override {
-    return !exists && BaseRestorer::RestoreElem(elid, plid, elem, false, report);
+    if (!exists) return BaseRestorer::RestoreElem(elid, plid, elem, false, report);
+    const std::string own = "/doc/elem[type='ssl_selfsigned' and name=" + axo_xml::EscapePropValue(elid) + "]";
+    if (func != "sslcert.setcrt" || IsSelfSigned(ParamText(elem, "crt")) || !query.Call("sslcert").GetNode(own))
+      return false;
+    StringMap texts = {{"elid", query.user + sslcert::Separator + elid}};
+    for (const char* field : {"crt", "key", "cacrt"}) texts[field] = ParamText(elem, field);
+    report.SaveMetadataReport(Query().Call("sslcert.hardreplace", texts), elid, func);
+    return false;
+  }
+
+ private:
+  static bool IsSelfSigned(const std::string& text) try {
+    const auto cert = axo_crypto::x509::Decode(text);
+    return cert.GetSubject() == cert.GetIssuer();
+  } catch (const axo_err::Error&) {
+    return true;  // it is no certificate, and replaces nothing
   }
 };
 

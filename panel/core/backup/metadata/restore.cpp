@@ -117,6 +117,8 @@ bool IsPresent(const Xml& present, const std::string& list, const XmlNode& elem)
   if (elem.GetProp("name") == "letsencrypt.backup.set")
     return bool(
         present.GetNode("/doc/elem[name=" + axo_xml::EscapePropValue(key) + "][letsencrypt or letsencrypt_verifying]"));
+  if (list == "sslcert")  // one that the panel has signed itself may make way
+    return bool(present.GetNode("/doc/elem[name=" + axo_xml::EscapePropValue(key) + " and type!='ssl_selfsigned']"));
   if (list == "db") return Has(present, str::CGetWord(key, "->"));
   if (list == "scheduler")
     for (const auto& job : present.GetNodes("/doc/elem/command"))
