@@ -312,7 +312,7 @@ void ImportAxo5Remote::PlanMailRules(Session& ses, const std::string& there, con
   };
   const std::string box = Encode(there);
   if (const auto reply = ask("email.responder", box).GetRoot();
-      reply.Text("arenable") == "on" || (stays && reply.FindNode("arenable"))) {
+      reply.FindNode("arenable") && (stays || !(reply.Text("arsubj") + reply.Text("arbody")).empty())) {
     StringMap params = {{"sok", "ok"}, {"elid", address}};
     for (const char* field : {"arenable", "arsubj", "arbody"}) params[field] = reply.Text(field);
     Call(ses, nullptr, "email.responder", params, "email_rules", address);
