@@ -101,7 +101,9 @@ void Import4::ImportDatabase(Local& local, const Database& database, Logins logi
       return true;
     } catch (const axo_err::Error& e) {
       AXO_LOG(logger, WARNING, "failed to %s database '%s'", step, name.c_str());
-      Tell(problem, {{"username", username_}, {"value", name}}, GetError(e));
+      const bool is_full = e.type() == "file" && e.object() == "write";
+      Tell(problem, {{"username", username_}, {"value", name}},
+           is_full ? "This server's disk has no room for it." : GetError(e));
       return false;
     }
   };

@@ -119,6 +119,7 @@ int Import4::Run() {
     }
   };
   const bool databases = Checked("import_databases"), files = Checked("import_files");
+  attempt([&] { RemoveLeft(); });
   if (databases) attempt([&] { LoadRemoteDatabases(); });
   if (files)
     attempt([&] {
@@ -130,6 +131,14 @@ int Import4::Run() {
   attempt([&] { LetsencryptImport(); });
   if (files && databases) TellArrived();
   return status;
+}
+
+void Import4::RemoveLeft() const {
+  const auto home = axo_file::safe::OpenHome(username_, Param("userhomedir"));
+  StringVector left;
+  for (auto dir = home.GetDir(); dir.Read();)
+    if (dir.HasPrefix("userimport_") && dir.name().ends_with(".tmp")) left.push_back(dir.name());
+  for (const std::string& name : left) home.Remove(name, true);
 }
 
 bool Import4::CopyRemoteFiles() {

@@ -82,6 +82,8 @@ class Import4 : public ImportAbstract {
   /// The program of the source that gives a database's dump.
   virtual std::string GetDBDownloadUrl(const std::string& url) const;
   virtual void LoadRemoteDatabases();
+  /// What a run that was killed has left in his home: a database's dump can be as large as all the rest.
+  void RemoveLeft() const;
   /// False if what is missing comes by the next import.
   virtual bool CopyRemoteFiles();
   /// Files that protect folders name their password files by the source's paths.
