@@ -100,4 +100,25 @@ bool HasOwnLines(const std::string& text, const std::string& templates) {
   return false;
 }
 
+std::string WithTlsHost(const std::string& text, const std::string& templates, const std::string& site,
+                        const std::string& start) {
+  if (!HasOwnLines(text, templates)) return text;
+  const std::string host = "\n" + str::CGetWord(start, ' ') + " ";
+  // He may have a host for TLS already, such as certbot's. And Apache refuses a second daemon of a name.
+  const StringVector others = {host,        "ssl_certificate", "SSLCertificate",  "WSGIDaemonProcess",
+                               "https://$", "https://%",       "https://" + site, "https://www." + site};
+  for (const std::string& part : others)
+    if (text.find(part) != text.npos) return text;
+  if (!("\n" + text).starts_with(host)) return text;
+  std::string rest = text, copy = start + "\n";
+  str::GetWord(rest, '\n');
+  for (int depth = 1; depth > 0;) {
+    if (rest.empty()) return text;
+    const std::string line = str::GetWord(rest, '\n'), bare = str::Trim(line);
+    depth += Opens(bare) - Closes(bare);
+    if (!bare.starts_with("listen")) copy += line + "\n";
+  }
+  return text + "\n" + copy;
+}
+
 }  // namespace web

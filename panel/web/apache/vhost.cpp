@@ -9,6 +9,7 @@
 #include <web/apache/vhost.h>
 #include <web/bulk_change.h>
 #include <web/httpdtools/httpdtools.h>
+#include <web/own_lines.h>
 #include <web/site_values.h>
 #include <web/web_misc.h>
 
@@ -61,6 +62,10 @@ std::string StoredText(Session& ses, bool deleting) {
   if (web::BulkChange::IsOn() && stored.find("<VirtualHost " + behind_nginx + ">") != std::string::npos)
     ses.SetIParam("old_listen_on", behind_nginx);
   const std::string copy = CopyToRestore(ses);
+  if (copy.empty() && ses.IParam("enable_ssl") == "on" && !ses.Checked("nginx_frontend"))
+    return web::WithTlsHost(
+        stored, Apache.templates, Trusted(ses, "name"),
+        "<VirtualHost " + Binds(Addresses(ses.OldValue("ipaddrs")), ses.OldValue("ssl_port")) + ">");
   if (copy.empty()) return stored;
   AXO_DEBUG(logger, "restoring apache config from '%s'", copy.c_str());
   return axo_file::Read(copy);

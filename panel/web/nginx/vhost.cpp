@@ -9,6 +9,7 @@
 #include <web/fpm_pool.h>
 #include <web/nginx/fronttools.h>
 #include <web/nginx/vhost.h>
+#include <web/own_lines.h>
 #include <web/patterns.h>
 #include <web/site_values.h>
 #include <web/web_last.h>
@@ -59,7 +60,8 @@ bool HasOwnTemplate() {
 std::string StoredText(Session& ses) {
   const std::string stored = Nginx.ReadConfig(ses);
   if (stored.empty() || ses.IHas("handed_from")) ses.SetIParam("nginx_create_config", "on");
-  return stored;
+  if (ses.IParam("enable_ssl") != "on") return stored;
+  return web::WithTlsHost(stored, Nginx.templates, Trusted(ses, "name"), "server {\n\tssl_prefer_server_ciphers on;");
 }
 
 }  // namespace

@@ -123,6 +123,7 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   AddSite("hand.example");
   Sh("sed -i '2a location /hand {\\nreturn 200 \"By hand\";\\n}' " + File("hand.example"));
   Edit("hand.example", "secure=on aliases=hand2.example");
+  EXPECT_TRUE(Answers("https://hand2.example/hand", "By hand"));
   // certbot also leads all visitors to https://, where browsers would refuse the panel's own certificate.
   Sh("d=/etc/letsencrypt/live/hand.example; mkdir -p $d && openssl req -x509 -nodes -newkey rsa:2048 -subj "
      "/CN=hand.example -keyout $d/privkey.pem -out $d/fullchain.pem && sed -Ei \"s|^(\\s*ssl_certificate) .*|\\1 "
