@@ -10,6 +10,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <chrono>
 #include <csignal>
 #include <cstdint>
 #include <string_view>
@@ -19,6 +21,12 @@
 
 namespace homeguard {
 namespace {
+
+/// Whether that place in the code is mod_fcgid's.
+bool IsItsOwn(const void* place) {
+  Dl_info found{};
+  return dladdr(place, &found) && std::string_view(found.dli_fname).ends_with("/mod_fcgid.so");
+}
 
 /// In the real one, and 0 elsewhere.
 pid_t stand_in = 0;
@@ -51,10 +59,7 @@ extern "C" {
 int apr_proc_fork(void* process, void* pool) {
   static const auto start = reinterpret_cast<int (*)(void*, void*)>(dlsym(RTLD_NEXT, "apr_proc_fork"));
   constexpr int in_child = 70001;
-  Dl_info caller{};
-  if (!IsApache() || !dladdr(__builtin_return_address(0), &caller) ||
-      !std::string_view(caller.dli_fname).ends_with("/mod_fcgid.so"))
-    return start(process, pool);
+  if (!IsApache() || !IsItsOwn(__builtin_return_address(0))) return start(process, pool);
 
   sigset_t ends, before;
   sigemptyset(&ends);
@@ -82,6 +87,20 @@ int64_t apr_time_now() {
   static const auto now = reinterpret_cast<int64_t (*)()>(dlsym(RTLD_NEXT, "apr_time_now"));
   constexpr int64_t ten_minutes = 600'000'000;
   return now() + (stand_in && getppid() != stand_in ? ten_minutes : 0);
+}
+
+/// When all scripts of a site are busy, Apache looks for a free one or asks for another only after a second, 64 times
+/// at most. Mostly one is free a moment later: so it looks again soon at first, and then ever later.
+void apr_sleep(int64_t time) {
+  static const auto wait = reinterpret_cast<void (*)(int64_t)>(dlsym(RTLD_NEXT, "apr_sleep"));
+  constexpr int64_t shortest = 30'000, second = 1'000'000;
+  if (!takes_visitors || time != second || !IsItsOwn(__builtin_return_address(0))) return wait(time);
+  using Clock = std::chrono::steady_clock;
+  static int64_t pause = 0;
+  static Clock::time_point end;
+  pause = Clock::now() - end > std::chrono::milliseconds(500) ? shortest : std::min(2 * pause, second);
+  wait(pause);
+  end = Clock::now();
 }
 
 }  // extern "C"

@@ -139,6 +139,18 @@ TEST_F(Wrappers, AReloadOfApacheHoldsNobodyUpAndEndsNoScript) {
   EXPECT_TRUE(Soon("cat /root/long", "All done"));
 }
 
+TEST_F(Wrappers, WhoFindsAllScriptsBusyWaitsForNoSecond) {
+  Put("bob.fcgi", "busy.php", "<?php usleep(200000); echo 'Done';");
+  Sh("echo FcgidMaxProcessesPerClass 1 >/etc/apache2/conf-enabled/php-one.conf; systemctl restart apache2");
+  EXPECT_TRUE(Answers("http://bob.fcgi/busy.php", "Done"));
+  const std::string ask = Curl("http://bob.fcgi/busy.php") + " >/dev/null & ";
+  const std::string shortest = Sh("for round in 1 2 3 4; do began=$(date +%s%N); " + ask + ask +
+                                  "wait; echo $((($(date +%s%N) - began) / 1000000)); done | sort -n | head -1");
+  EXPECT_LT(std::stoi(shortest), 1000);
+  Sh("rm /etc/apache2/conf-enabled/php-one.conf; systemctl restart apache2");
+  EXPECT_TRUE(Answers("http://bob.fcgi/busy.php", "Done"));
+}
+
 TEST_F(Wrappers, AfterARestoreAnIntrudersScriptsAreForgotten) {
   const auto put = [](const std::string& text) {
     Put("bob.fcgi", "old.php", "<?php echo '" + text + "';");
