@@ -73,7 +73,11 @@ TEST_F(Wrappers, ANewVersionRunsOnceTheSitesLinkLeadsThere) {
 }
 
 TEST_F(Wrappers, EachSiteMailsAsItselfThoughTheyShareOnePhp) {
-  for (const char* site : {"eve.cgi", "eve.fcgi"}) EXPECT_TRUE(MailsAsItself(site));
+  EXPECT_TRUE(MailsAsItself("eve.cgi"));
+  const std::string job = "runuser -u eve -- php -r 'echo exec(ini_get(\"sendmail_path\") . \" 3>&1\");'";
+  EXPECT_EQ(Sh(job), "[-f webmaster@eve.cgi -t -i]");
+  EXPECT_TRUE(MailsAsItself("eve.fcgi"));
+  EXPECT_EQ(Sh(job), "[-t -i]") << "a user with several domains";
   const std::string file = "/etc/apache2/vhosts/eve/eve.fcgi";
   Sh("sed -i '/<IfModule fcgid/,+2d' " + file);  // an earlier version's
   Sh("PACKAGES_ON='httpd nginx logrotate php phpfpm' etc/features/panvera-pkg-httpd.sh on");

@@ -22,7 +22,7 @@ restart_apache() { ! is_on httpd httpd-itk || { apachectl -t >&2 && service_rest
 guard_cleaner
 for mode in cli apache2; do part_php lock $mode; done
 take_uploads "/etc/php/$version/cgi/php.ini"
-name_senders "/etc/php/$version/cgi/php.ini"
+for mode in cgi cli; do name_senders "/etc/php/$version/$mode/php.ini"; done
 part_php lock cgi
 part_php links cgi
 part_php mail cgi

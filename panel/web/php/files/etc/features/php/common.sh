@@ -30,8 +30,8 @@ take_sizes() (
   done
 )
 
-# name_senders INI: as CGI and FastCGI PHP sends by a program that finds the site's webmaster, unless an administrator has
-# chosen another one. Letters from the server's own name have no SPF record, and large providers refuse them.
+# name_senders INI: by this PHP as CGI, FastCGI and in jobs sends by a program that finds the site's webmaster, unless an
+# administrator has chosen another one. Letters from the server's own name have no SPF record, and large providers refuse them.
 name_senders() {
   grep -q '^sendmail_path *=' "$1" ||
     sed -i "s|^\[PHP\]\$|&\nsendmail_path = \"$PWD/sbin/sitemail '' . -t -i\"|" "$1"
