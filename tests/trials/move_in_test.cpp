@@ -157,6 +157,8 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
   EXPECT_EQ(New(key), Sh(key));
 
   // Again, when she lives here: nothing is doubled or taken back, and she stays on the net.
+  Sh("su -s /bin/sh amy -c 'cd && mkdir www/elsewhere/later && echo secret >www/elsewhere/later/a.txt'");
+  Call("webdomain.diraccess.add", "su=amy&plid=amy.example&path=/later&name=ann&passwd=amy-secret");
   New("sbin/axoctl -m panvera dnsparam sok=ok usednssec=on && "
       "echo newer >/var/www/amy/data/www/elsewhere/own.txt && "
       "sbin/axoctl -m panvera email.edit sok=ok elid=box@amy.example passwd=new-secret confirm=new-secret");
@@ -165,6 +167,10 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
                      "sleep 0.3; done >/tmp/seen"),
               testing::Not(testing::ContainsRegex("made: [1-9]|failed: [1-9]")));
   EXPECT_EQ(New("sort -u /tmp/seen"), "newer\n");
+  EXPECT_EQ(
+      New("curl -sSk --connect-to ::198.51.100.2: -o /dev/null -w '%{http_code}' https://amy.example/later/a.txt"),
+      "401")
+      << "what has come since isn't open to everybody";
   // Her registrar goes on vouching for the keys of the old server.
   const std::string anchors =
       Sh("dig @192.0.2.1 amy.example DNSKEY | dnssec-dsfromkey -2 -f - amy.example | "

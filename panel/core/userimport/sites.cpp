@@ -1,4 +1,5 @@
 // Sites with their redirects, error pages and protected folders.
+#include <core/backup/metadata/query.h>
 #include <libaxo/axofile_room.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -146,7 +147,9 @@ void ImportCommonTools::DeleteWWW(Session& ses, axo_xml::XPath& sites, const std
     if (known == here.end()) continue;
     const std::string root = site.Text("docroot");
     if (!replace_ && known->second == user_)
-      Call(ses, nullptr, "webdomain.firstpage.drop", {{"elid", id}, {"home", root}}, "webdomain_create", name);
+      IAInternal(this, nullptr, ses, "webdomain.firstpage.drop", {{"elid", id}, {"home", root}, {"su", user_}},
+                 "userimport", "webdomain_create", name)
+          .Execute();
     if (replace_ && known->second == user_) {
       // Where it lies is settled when a site is made.
       const std::string home = tvo_db::UserByName(user_)->Home;
@@ -248,14 +251,22 @@ void ImportAxo5Remote::PlanBelowSites(Session& ses, const axo_xml::XPath& sites,
 void ImportAxo5Remote::PrepareWWWDiraccess5(Session& ses, axo_xml::XPath& sites, const StringSet& skip) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const char missed[] = "rmissed_diraccess";
+  const StringMap& here = GetLocalList("webdomain", "name", "owner");
   for (const auto& site : sites) {
     const std::string id = IdOf(site), name = site.Text("name");
-    if (skip.contains(name)) continue;
+    const auto known = here.find(InAscii(id));
+    const bool stays = skip.contains(name);
+    if (stays && (replace_ || known == here.end() || known->second != user_)) continue;
     const auto folders = TryRemoteQuery(user_auth_id_, "func=webdomain.diraccess&elid=" + Encode(id), missed);
     for (const auto& folder : Completed(folders, "webdomain.diraccess.edit&plid=" + Encode(id), "path")) {
       StringMap params;
       userimport::FillParamsMap(folder, params, "id,webdomain,tlist,tpath,elid,plid", false);
       const std::string path = params["path"];
+      // What its owner has opened here stays open. But what only comes now must not be open to everybody.
+      const std::string closed = "webdomain.diraccess&su=" + Encode(user_) + "&elid=" + Encode(InAscii(id));
+      if (stays &&
+          (GetLocalList(closed, "path", "path").contains(path) || tvopriv_action_metadata::HasFiles(user_, id, path)))
+        continue;
       params["sok"] = "ok";
       params["plid"] = InAscii(id);
       Call(ses, nullptr, "webdomain.diraccess.edit", params, "webdomain_diraccess_create", name + path);

@@ -1,4 +1,6 @@
+#include <backup_common/kit/arrival.h>
 #include <core/backup/metadata/query.h>
+#include <libaxo/axofile_safe.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axosession_form.h>
@@ -121,6 +123,19 @@ StringVector Choices(const axo_xml::Xml& form, const std::string& field) {
 bool Offers(const axo_xml::Xml& form, const std::string& field, const std::string& choice) {
   const StringVector keys = Choices(form, field);
   return std::ranges::find(keys, choice) != keys.end();
+}
+
+bool HasFiles(const std::string& user, const std::string& site, const std::string& path) try {
+  const auto owner = tvo_db::UserByName(user);
+  const auto root =
+      tvo_db::GetCache()->Query("SELECT docroot FROM webdomain WHERE name=?", backup2::InAscii(site))->Str();
+  const auto folder = owner->GetHome().GetFolder(owner->GetHomeRelPath(axo_file::ConcatPath(root, path)));
+  if (!folder) return false;
+  for (auto dir = folder.GetDir(); dir.Read();)
+    if (dir.name() != "cgi-bin" && !dir.HasPrefix("webstat")) return true;  // the panel's own
+  return false;
+} catch (const axo_err::Error&) {  // a link on the way leads elsewhere
+  return true;
 }
 
 void AddError(backup2::BackupReport& report, const std::string& name, const std::string& func, const std::string& type,

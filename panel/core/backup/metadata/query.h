@@ -73,6 +73,10 @@ StringMap FormValues(const axo_xml::Xml& form);
 StringVector Choices(const axo_xml::Xml& form, const std::string& field);
 bool Offers(const axo_xml::Xml& form, const std::string& field, const std::string& choice);
 
+/// Whether there is anything in that folder of a site. What comes into one that is empty needs the password that it
+/// had.
+bool HasFiles(const std::string& user, const std::string& site, const std::string& path);
+
 /// Tells the one who restores what became of an object.
 void AddError(backup2::BackupReport& report, const std::string& name, const std::string& func, const std::string& type,
               const StringMap& params = {});

@@ -126,6 +126,21 @@ bool IsPresent(const Xml& present, const std::string& list, const XmlNode& elem)
   return BaseRestorer::RestoreObjectExist(present, key);
 }
 
+/// Folders of a site that is here get their passwords before their files come, but for those that are here, too: what
+/// their owner has opened stays open.
+void CloseMissing(const XmlNode& site, Query& query, backup2::BackupReport& report) {
+  const std::string name = site.GetProp("elid");
+  for (auto list = site.FirstChild(); list; list = list.Next()) {
+    if (!list.IsNode() || list.GetProp("name") != "webdomain.diraccess") continue;
+    for (auto folder = list.FirstChild(); folder;) {
+      const auto next = folder.Next();
+      if (folder.IsNode() && HasFiles(query.user, name, folder.GetProp("elid"))) folder.Unlink();
+      folder = next;
+    }
+    GetRestorer(query, list.GetProp("name"))->RestoreList(name, "", list, report);
+  }
+}
+
 /// Restores what the user lacks in a list. Of a mail domain that he has these are boxes, of a database its users, and
 /// of a zone records.
 void RestoreMissing(const XmlNode& list, const std::string& above, Query& query, backup2::BackupReport& report) {
@@ -141,8 +156,10 @@ void RestoreMissing(const XmlNode& list, const std::string& above, Query& query,
         if (kind == "domain.record")
           GetRestorer(query, kind)->RestoreList(elem.GetProp("elid"), "", child.SetProp("onlymissing", "yes"), report);
       }
-      if (name == "webdomain")
+      if (name == "webdomain") {
         query.Call("webdomain.firstpage.drop", {{"elid", elem.GetProp("elid")}, {"home", ParamText(elem, "home")}});
+        CloseMissing(elem, query, report);
+      }
       elem.Unlink();
     }
     elem = next;
