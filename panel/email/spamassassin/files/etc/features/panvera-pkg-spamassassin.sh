@@ -54,6 +54,8 @@ else
   take_over $ours/spamass-milter /etc/default/spamass-milter
   socket=$(filter_socket spamassassin spamass-milter)
   sed -i "s|^SOCKET=.*|SOCKET=$socket|" /etc/default/spamass-milter
+  put $ours/milter.conf /etc/systemd/system/spamass-milter.service.d/panvera-restart.conf
+  restarts_freely spamass-milter
   service_restart spamass-milter
   await test -S "$socket"
   exim_hook delivery spamassassin
