@@ -257,6 +257,7 @@ TVO_MODULE(services, "srvcs") {
   new EventNoFalseSuccess("services.resume");
   new EventNoFalseSuccess("services.suspend");
   new ServicesRestartAction;
+  new EventNoFalseSuccess("services.restart");
   new ServicesDisableAction;
   new ServicesEnableAction;
   RegisterMonitoringPages();
