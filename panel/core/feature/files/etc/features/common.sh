@@ -64,9 +64,10 @@ systemctl() {
 trap read_units EXIT
 
 # put_once SOURCE FILE [MODE [OWNER:GROUP]]: the same unless the file is there. For what the panel or an administrator
-# edits later; an empty table is `put_once /dev/null FILE`.
+# edits later; an empty table is `put_once /dev/null FILE`. One that stays gets its owner again: whose package was purged
+# comes back with another number.
 put_once() {
-  [ -e "$2" ] || put "$@"
+  if [ ! -e "$2" ]; then put "$@"; elif [ -n "${4-}" ]; then chown -h "$4" "$2"; fi
 }
 
 # guard_homes FILE [LIBRARY...]: FILE is read by the shell or the systemd that starts a daemon. Loads lib/homeguard.so into

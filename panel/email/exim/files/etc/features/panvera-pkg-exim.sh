@@ -37,7 +37,8 @@ for table in $tables dnsbllist; do
   chmod g+r "/etc/exim4/$table"
 done
 system_aliases
-install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
+install -d -m 700 /etc/exim4/ssl
+chown -hR Debian-exim:Debian-exim /etc/exim4/ssl
 # Exim takes no option twice, so those that the administrator has set are left out here. Whoever has it judge letters by their
 # signatures keeps these checked.
 put_once /dev/null /etc/exim4/local.conf
