@@ -18,7 +18,8 @@ put_once etc/features/dns/pdns-tcp.conf /etc/powerdns/pdns.d/panvera-tcp.conf 64
 echo max-packet-cache-entries=10000 | put_once - /etc/powerdns/pdns.d/panvera-cache.conf 640 root:pdns
 
 keys=/var/lib/powerdns/dnssec
-install -d -m 700 -o pdns -g pdns $keys
+install -d -m 700 $keys
+chown -hR pdns:pdns $keys
 if [ ! -e $keys/keys.sqlite3 ]; then
   rm -f $keys/new
   runuser -u pdns -- pdnsutil create-bind-db $keys/new >&2

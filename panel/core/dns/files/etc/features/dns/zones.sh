@@ -30,6 +30,7 @@ take_zones() (
   places "$1"
   # Customers have accounts on this server, and must not read each other's zones.
   install -d -m 750 -o root -g "$group" "$zones" "$zones/signed"
+  chgrp -hR "$group" "$zones" # it has another number once the package was purged and has come back
   put_once /dev/null "$statements"
   [ -e "$old_statements" ] || exit 0
 
