@@ -20,10 +20,11 @@ install -d -m 750 -g mail /var/lib/panvera-responder /var/lib/panvera-responder/
 install -d -m 700 -o mail -g mail /var/lib/panvera-responder/answered
 
 # After the loss of a server its files may name another mail server's sockets. Dovecot doesn't start while their user is
-# missing.
+# missing, or their folder, as once Postfix was purged. The mail server brings its file back.
 for mta in Debian-exim postfix; do
   id "$mta" >/dev/null 2>&1 || rm -f "/etc/dovecot/conf.d/99-panvera-${mta#Debian-}.conf"
 done
+[ -d /var/spool/postfix/panvera-dovecot ] || rm -f /etc/dovecot/conf.d/99-panvera-postfix.conf
 
 restarts_freely dovecot
 bound_guests dovecot '{ 110, 143, 993, 995 }' 1000 # an office of 50 with two boxes each, of ten sessions
