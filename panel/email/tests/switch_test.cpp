@@ -50,6 +50,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     else
       Sh("sed -Ei '/^(admin.*|root):/d' /etc/aliases; useradd admin; "
          "printf 'root: admin@localhost\nstaff: administrator@elsewhere.example\n' >>/etc/aliases");
+    Sh("chgrp games /etc/dovecot/dovecot.passwd");  // Dovecot was purged, and its group has another number now
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     if (next == "postfix") Sh("apt-get -y purge sendmail-base");  // somebody tidies up
     Must("email.movein");
