@@ -163,22 +163,24 @@ bool Letters::Refuse(const std::string& path) {
 }
 
 /// Whether the path is one of the panel's scripts, and the box has some. Its folder tells them from what a customer has
-/// written himself. The same for what Dovecot keeps about a mailbox, and for the times of its folders: by them it sees
-/// that letters have come. Mail programs hide the folders that "subscriptions" doesn't name, such as those made since.
+/// written himself. The same for what Dovecot keeps about a mailbox, and always for the times of its folders: by them
+/// it sees that letters have come. Mail programs hide the folders that "subscriptions" doesn't name, such as those made
+/// since.
 bool Letters::Stays(const std::string& path) {
-  constexpr size_t most = 10'000;  // he can make a million
+  constexpr size_t most = 30'000;  // he can make a million
   auto [box, name] = axo_file::SplitPath(path);
   const bool is_rule = name.starts_with("panvera-rule-") && box.ends_with("/.sieve");
-  if (!is_rule && name != ".dovecot.sieve" && !name.starts_with("dovecot") && name != "subscriptions" &&
-      name != "cur" && name != "new")
+  const bool has_times = name == "cur" || name == "new";
+  if (!is_rule && !has_times && name != ".dovecot.sieve" && !name.starts_with("dovecot") && name != "subscriptions")
     return false;
   if (is_rule) box = axo_file::SplitPath(box).first;
+  if (has_times) box = path;
   const auto known = kept_.find(box);
   if (known != kept_.end() || kept_.size() == most) return known != kept_.end() && known->second;
   bool& kept = kept_[box];
   try {
     if (const auto place = axo_file::safe::GetFolder(home_, box))
-      kept = IsInUse(place) || (place.GetFolder(".sieve") && !place.Info(".dovecot.sieve").IsMissed());
+      kept = has_times || IsInUse(place) || (place.GetFolder(".sieve") && !place.Info(".dovecot.sieve").IsMissed());
   } catch (const axo_err::Error&) {  // a link leads out of his home
   }
   return kept;

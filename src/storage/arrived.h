@@ -63,7 +63,7 @@ class Letters {
   const axo_file::safe::Folder home_;
   std::string box_;
   StringMap names_;                   // of its letters, by what comes before the colon, with their folder
-  std::map<std::string, bool> kept_;  // boxes, and whether what is about their letters stays
+  std::map<std::string, bool> kept_;  // boxes and their folders, and whether what is about their letters stays
 };
 
 }  // namespace backup2

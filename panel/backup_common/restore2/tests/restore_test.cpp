@@ -236,6 +236,10 @@ save nobody F 2026-01-04 home data; rm -r home/data/*)sh"),
   Run("cd home/data/a*; echo 3 V1798492501 N9 Gff >dovecot-uidlist; touch -d 2026-01-05 new");
   Restore("--user nobody --date 2026-01-04", {Place("home")});
   EXPECT_EQ(Run("cd home/data/a*; cat dovecot-uidlist; date -r new +%F"), "3 V1798492501 N9 Gff\n2026-01-05\n");
+  // The same in a box that was made anew.
+  Run("rm home/data/a*/dovecot-uidlist");
+  Restore("--user nobody --date 2026-01-04", {Place("home")});
+  EXPECT_EQ(Run("date -r home/data/a*/new +%F"), "2026-01-05\n");
 }
 
 /// Mail programs show only the folders that stand in the list.
