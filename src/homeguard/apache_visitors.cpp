@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
@@ -27,6 +28,14 @@ struct Visitor {
 } visitor;
 
 constexpr char VisitorsPlaces[] = "/var/lock/apache2/visitors";
+
+/// The connection that this process serves, and its place among those that wait for the customer's scripts.
+int served = -1, script = -1;
+
+void LeaveScript() {
+  if (script > 0) syscall(SYS_close, script);
+  script = -1;
+}
 
 /// Whether his connection is only kept for a next request, while more than a quarter of his address's places, which are
 /// taken in turn, is in use.
@@ -58,16 +67,27 @@ const char* HttpsScheme(const void*) {
   return came_by_https ? "https" : nullptr;
 }
 
-/// PHP as CGI or FastCGI runs by a redirect to its own program, for which Apache forgets an automatic subdomain's folder:
-/// scripts would take the main site's for theirs. The site's own name leads to that by a link, and keeps its path.
-int KeepRoot(void* request) {
+/// PHP as CGI or FastCGI runs by a redirect to its own program, for which Apache forgets an automatic subdomain's
+/// folder: scripts would take the main site's for theirs. The site's own name leads to that by a link, and keeps its
+/// path.
+///
+/// And one whose scripts hang, as while a payment provider is silent, would take all processes from the others' sites.
+int BeginScript(void* request) {
   static const auto root = reinterpret_cast<const char* (*)(void*)>(dlsym(RTLD_DEFAULT, "ap_document_root"));
   static const auto set = reinterpret_cast<void (*)(void*, const char*)>(dlsym(RTLD_DEFAULT, "ap_set_document_root"));
+  constexpr int goes_on = -1, unavailable = 503;
   void* const redirected = static_cast<void**>(request)[4];  // request_rec::prev
-  struct stat site {}, folder {};
-  if (redirected && !stat(root(request), &site) && !stat(root(redirected), &folder) && site.st_ino != folder.st_ino)
-    set(request, root(redirected));
-  return -1;  // Apache goes on
+  struct stat site {
+  }, folder{};
+  if (!redirected || stat(root(request), &site)) return goes_on;
+  if (!stat(root(redirected), &folder) && site.st_ino != folder.st_ino) set(request, root(redirected));
+  LeaveScript();
+  if (is_owner) return goes_on;  // with ITK he has places for all that he does
+  const int places = Places("PANVERA_PLACES") + Places("PANVERA_VISITOR_PLACES");  // only one of them is set
+  script = TakePlace(places, "/var/lock/apache2/scripts", site.st_uid);
+  if (script >= 0) return goes_on;
+  dprintf(STDERR_FILENO, "The scripts of user %u have no more places in envvars: a request is refused.\n", site.st_uid);
+  return unavailable;
 }
 
 /// Asks that function of ours before all others.
@@ -111,6 +131,7 @@ int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
   if (fd < 0 || !IsApache() || getpeername(fd, reinterpret_cast<sockaddr*>(&from), &room)) return fd;
   if (!takes_visitors) FindSharedMemory();
   takes_visitors = true;
+  served = fd;
   came_by_https = Ip4(from) == HttpsSource;
   const off_t number = VisitorsNumber(from);
   const int count = Places("PANVERA_VISITOR_PLACES");
@@ -123,6 +144,10 @@ int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
 }
 
 int close(int fd) {
+  if (fd >= 0 && fd == served) {
+    LeaveScript();
+    served = -1;
+  }
   if (fd >= 0 && fd == visitor.socket) {
     syscall(SYS_close, visitor.place);
     visitor = {};
@@ -151,6 +176,7 @@ int poll(pollfd* files, nfds_t count, int timeout) {
   }
   // For the body of a request, which may have a long way too, Apache waits 10 seconds; for a next request 5.
   if (timeout > 5'000 && timeout < 15'000) return wait(timeout);
+  LeaveScript();
   // Whoever has yet to ask for a first page may have a long way. For him Apache waits 20 seconds or more.
   const int silence = timeout < 15'000 ? 300 : 2'000;
   while (true) {
@@ -167,7 +193,7 @@ void* apr_dynamic_fn_retrieve(const char* name) {
   if (std::strcmp(name, "ssl_is_https")) return find(name);
   const bool behind_nginx = std::getenv("PANVERA_PLACES");
   if (const auto sort = reinterpret_cast<void (*)()>(dlsym(RTLD_DEFAULT, "apr_hook_sort_all"))) {
-    Hook("ap_hook_fixups", KeepRoot);
+    Hook("ap_hook_fixups", BeginScript);
     if (behind_nginx) {
       Hook("ap_hook_default_port", HttpsPort);
       Hook("ap_hook_http_scheme", HttpsScheme);
@@ -191,8 +217,8 @@ int apr_file_gets(char* line, int room, void* file) {
 }
 
 /// By "exec:" a .htaccess names a program that tells a password, as for a log-in by LDAP. It would run as the server's
-/// own account, which reads all sites. Others start here too: the hooks of an administrator's Subversion, and what mod_md
-/// tells of its certificates.
+/// own account, which reads all sites. Others start here too: the hooks of an administrator's Subversion, and what
+/// mod_md tells of its certificates.
 int apr_proc_create(void* process, const char* program, const char* const* arguments, const char* const* environment,
                     void* attributes, void* pool) {
   static const auto create = reinterpret_cast<decltype(apr_proc_create)*>(dlsym(RTLD_NEXT, "apr_proc_create"));

@@ -155,6 +155,22 @@ TEST_F(Wrappers, WhoFindsAllScriptsBusyWaitsForNoSecond) {
   EXPECT_TRUE(Answers("http://bob.fcgi/busy.php", "Done"));
 }
 
+TEST_F(Wrappers, ASiteWhoseScriptsHangOrCrashLeavesApacheToOthers) {
+  Put("bob.fcgi", "hang.php", "<?php sleep(60);");
+  Put("bob.fcgi", "crash.php", "<?php posix_kill(getmypid(), 11);");
+  Put("eve.fcgi", "calm.php", "<?php echo 'Ca', 'lm';", "eve");
+  ASSERT_TRUE(Answers("http://eve.fcgi/calm.php", "Calm"));
+  const std::string code = Curl("http://bob.fcgi/crash.php", "-m 5 -o /dev/null -w '%{http_code} '");
+  EXPECT_EQ(Sh("for i in 1 2 3 4 5 6; do " + code + "; done"), "500 500 500 500 500 500 ");
+
+  const std::string places = "cd /etc/apache2 && sed -i 's/PANVERA_PLACES=[0-9]*/PANVERA_PLACES=";
+  Sh(places + "2/' envvars && systemctl restart apache2");
+  Sh("for i in 1 2; do " + Curl("http://bob.fcgi/hang.php") + " >/dev/null 2>&1 & done; sleep 1");
+  EXPECT_THAT(Get("http://bob.fcgi/hang.php", "-m 5"), HasSubstr("Service Unavailable"));
+  EXPECT_THAT(Get("http://eve.fcgi/calm.php", "-m 5"), HasSubstr("Calm"));
+  Sh(places + "100/' envvars && systemctl restart apache2");
+}
+
 TEST_F(Wrappers, AfterARestoreAnIntrudersScriptsAreForgotten) {
   const auto put = [](const std::string& text) {
     Put("bob.fcgi", "old.php", "<?php echo '" + text + "';");

@@ -52,6 +52,8 @@ elif is_on httpd; then
   put_once etc/features/php/fcgid.conf $apache/conf-available/panvera-fcgid.conf
   # An earlier version's.
   sed -i 's/FcgidMaxRequestLen 1073741824$/FcgidMaxRequestLen 17179869184/; s/FcgidIOTimeout 300$/FcgidIOTimeout 3600\n\tFcgidBusyTimeout 3600/' $apache/conf-available/panvera-fcgid.conf
+  grep -q FcgidSpawnScoreUpLimit $apache/conf-available/panvera-fcgid.conf ||
+    sed -i 's/^\tFcgidMaxProcessesPerClass .*/&\n\tFcgidSpawnScoreUpLimit 1000000/' $apache/conf-available/panvera-fcgid.conf
   a2enconf -q panvera-fcgid >&2
   a2enmod -q fcgid >&2
 fi
