@@ -282,12 +282,21 @@ struct SolveLostAddresses : tvo_api::Problem {
   }
 };
 
+/// An administrator changes and saves them one by one.
+struct SolveDroppedSites : tvo_api::Problem {
+  SolveDroppedSites() : Problem("web_reconfigure", axo_access::AccessAdmin) {}
+  bool Solve(Session&, const std::string&, const tvo_api::ProblemParams&) const override {
+    return !tvo_db::GetCache()->Query("SELECT count(*) FROM webdomain WHERE dropped_down='on'")->Int();
+  }
+};
+
 TVO_MODULE(weblostaddresses, "webreconfigure problems") {
   tvo_api::WatchLostAddresses(LostAddresses, SitesWithoutAddress);
 }
 
 TVO_MODULE(webreconfigure, "webdomain") {
   new SolveLostAddresses;
+  new SolveDroppedSites;
   new ActionWebReconfigureInitialize;
   new ActionWebReconfigureFinalize;
   new ActionWebReconfigureRestore;

@@ -152,6 +152,12 @@ TEST_F(Reconfigure, ARefusedSiteStaysDroppedAloneUntilTheNextAttempt) {
   Sh("rm /etc/nginx/vhosts-resources/*/own.conf");
   EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
   EXPECT_TRUE(Answers("http://xn--bcher-kva.example/", "cher.example"));
+  const std::string problems = "sqlite3 etc/panvera_problems.db ";
+  Sh(problems + "\"UPDATE problems SET date_lastsolve='2020-01-01 00:00:00'\"");
+  Must("problems.autosolve");
+  EXPECT_TRUE(
+      Soon(problems + "\"SELECT 'Left: ' || count(*) FROM problems WHERE name='web_reconfigure' AND solved='off'\"",
+           "Left: 0"));
 }
 
 TEST_F(Reconfigure, SitesFollowEveryChangeOfTheServersWithTheLinesOfTheAdministrator) {
