@@ -64,6 +64,16 @@ void WarnOfMissingChain(Session& ses, const SiteCursor& site) {
     ses.NewBanner("webdomain_unchained", Session::Banner::Warning).SetParam("domain", str::puny::Decode(site->Name));
 }
 
+/// As when somebody enters last year's again.
+void WarnOfEnded(Session& ses, const SiteCursor& site) {
+  if (ses.conn.isInternal()) return;
+  const auto end = axo_crypto::x509::Decode(axo_file::Read(ses.IParam("ssl_crt"))).GetNotAfter();
+  if (end > axo_date::DateTime()) return;
+  ses.NewBanner("webdomain_ended", Session::Banner::Warning)
+      .SetParam("domain", str::puny::Decode(site->Name))
+      .SetParam("end", end.AsDate());
+}
+
 /// As by a second domain that leads here later. Their visitors came to http:// before, and see a warning now.
 void WarnOfMissingNames(Session& ses, const SiteCursor& site, bool all) {
   if (ses.conn.isInternal() || !site->RedirectHttp) return;
@@ -109,6 +119,7 @@ void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& o
   for (const auto& [file, path] : GetCertificateFiles(owner->Name, name)) ses.SetIParam(file, path);
   if (is_chosen || ses.OldValue("redirect_http") != "on") WarnOfSelfSigned(ses, site);
   if (is_chosen) WarnOfMissingChain(ses, site);
+  if (is_chosen) WarnOfEnded(ses, site);
   WarnOfMissingNames(ses, site, is_chosen || ses.OldValue("redirect_http") != "on");
 
   const std::string http2 = tvo_db::GetProp("http2_global");

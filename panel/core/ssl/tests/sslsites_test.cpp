@@ -5,6 +5,7 @@
 namespace {
 
 using testing::AllOf;
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -61,8 +62,14 @@ TEST_F(CertsOnSites, WhoForgetsTheChainIsTold) {
   Must("sslcert.prolong sok=ok su=bob elid=bare" + Pem("crt", "bare.crt") + Pem("cacrt", "chain.crt"));
   EXPECT_TRUE(Shows("bare.example", "bare"));
   Edit("bare.example", "secure=off");
-  EXPECT_EQ(Must("webdomain.edit sok=ok elid=bare.example secure=on ssl_cert=bare").find("unchained"),
-            std::string::npos);
+  EXPECT_THAT(Must("webdomain.edit sok=ok elid=bare.example secure=on ssl_cert=bare"),
+              Not(AnyOf(HasSubstr("unchained"), HasSubstr("webdomain_ended"))));
+
+  Sh("cd /root/ca && openssl req -new -key a.key -subj /CN=bare.example | openssl x509 -req -days -1 -CA chain.crt "
+     "-CAkey chain.key -set_serial 7 -out past.crt");
+  Must(Import("bob", "past", "past", "a"));
+  EXPECT_THAT(Must("webdomain.edit sok=ok elid=bare.example ssl_cert=past"), HasSubstr("webdomain_ended"));
+  Must("webdomain.delete elid=bare.example");
 }
 
 TEST_F(CertsOnSites, WhoSendsVisitorsOfANameWithoutACertificateToHttpsIsTold) {
