@@ -77,6 +77,8 @@ class Converter {
   /// Passwords of those database accounts, which the archive has in no form that helps: the programs that log in by
   /// them name them in their settings. `roots` are the sites' folders below the home.
   StringMap FindPasswords(const std::string& home, const StringSet& roots, const StringSet& accounts) const;
+  /// Those of the names that stand in the settings of the program in that folder.
+  StringSet NamedBy(const std::string& root, const StringSet& names) const;
 
   /// What links, and the files that Apache and PHP read as settings, say of paths is true afterwards. To be called
   /// after those above, and once. `folders` are the old places of what has moved, with the new ones.

@@ -291,6 +291,23 @@ bool Converter::StaysThere(const std::string& home, const std::string& root) {
   return known->second;
 }
 
+StringSet Converter::NamedBy(const std::string& root, const StringSet& names) const {
+  StringSet named, places{root};
+  for (const std::string& name : SettingsFolders) places.insert(root + "/" + name);
+  for (const std::string& place : places) try {
+      const auto folder = work_.GetFolder(place);
+      if (!folder) continue;
+      for (auto dir = folder.GetDir(); dir.Read();) {
+        const bool php = dir.name().ends_with("php");
+        if ((!php && !IsProgramsSettings(dir.name())) || !dir.Info().IsFile() || dir.Info().Size() >= 1 << 20) continue;
+        for (const auto& [key, value] : ReadSettings(ReadText(folder, dir.name()), php))
+          if (names.contains(value)) named.insert(value);
+      }
+    } catch (const axo_file::Fail&) {  // a link that leads elsewhere
+    }
+  return named;
+}
+
 StringMap Converter::FindPasswords(const std::string& home, const StringSet& roots, const StringSet& accounts) const {
   // Programs have them in a site's folder, in the one that holds it, or a little below. Further down lies what
   // strangers may have sent under names of their own: they must not choose a password.

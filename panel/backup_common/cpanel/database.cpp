@@ -5,6 +5,8 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 
+#include <algorithm>
+
 #include "cpanel.h"
 
 namespace {
@@ -115,10 +117,17 @@ void CpanelConv::ConvertDB() {
   for (const auto& [key, user] : db_users_.users)
     for (const auto& [pattern, privileges] : user.databases)
       if (!str::EndsWith(pattern, "%")) lacking.insert(pattern);
-  for (const std::string& file : convert::Names(backup_, "mysql")) {
-    if (!str::EndsWith(file, ".sql")) continue;
-    AXO_LOG(logger, EXTINFO, "Process: '%s'", file.c_str());
-    const std::string name = file.substr(0, file.size() - 4);
+  StringSet names;
+  for (const std::string& file : convert::Names(backup_, "mysql"))
+    if (str::EndsWith(file, ".sql")) names.insert(file.substr(0, file.size() - 4));
+  // Where he may have fewer than there, his main site goes on.
+  const auto main = sites_.find(cp_["DNS"]);
+  const bool has_files = !home_.empty() && main != sites_.end() && !main->second.docroot.empty();
+  const StringSet needed = has_files ? NamedBy(home_ + main->second.docroot, names) : StringSet();
+  StringVector ordered(names.begin(), names.end());
+  std::ranges::stable_partition(ordered, [&needed](const auto& name) { return needed.contains(name); });
+  for (const std::string& name : ordered) {
+    AXO_LOG(logger, EXTINFO, "Process: '%s'", name.c_str());
     lacking.erase(name);
 
     std::map<std::string, std::pair<const DBUserData::User*, const StringMap*>> granted;
@@ -132,7 +141,7 @@ void CpanelConv::ConvertDB() {
       if (name != OldWebmail) Missing("db", name);
       continue;
     }
-    SafeMove(axo_file::ConcatPath(root_, "mysql", file), ".system/db.mysql." + name);
+    SafeMove(axo_file::ConcatPath(root_, "mysql", name + ".sql"), ".system/db.mysql." + name);
     const axo_xml::XmlNode users = convert::AddDatabase(list, name);
     for (const auto& [user, rights] : granted) {
       const bool known = !rights.first->password.empty();

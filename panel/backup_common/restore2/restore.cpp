@@ -524,13 +524,19 @@ class Way {
   /// Those that have gone are made anew.
   void Databases() {
     std::vector<std::unique_ptr<Dump>> failed;
+    StringVector items;
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) {
       if (!dir.Info(axo_file::NoFollow).IsFile()) continue;
       if (dir.HasPrefix(backup2::Unsaved))
         Try("Database " + dir.name().substr(std::strlen(backup2::Unsaved)),
             [&] { throw std::runtime_error("The backup doesn't have it. " + Reason(dir)); });
-      if (!dir.HasPrefix("db.")) continue;
-      const std::string item = dir.name().substr(3);
+      if (dir.HasPrefix("db.")) items.push_back(dir.name().substr(3));
+    }
+    // Where he may have fewer than there, those that stand first in the document are the ones that he needs most.
+    std::ranges::stable_sort(items, {}, [this](const std::string& item) {
+      return std::ranges::find_first_of(order_, KeysOf(item)) - order_.begin();
+    });
+    for (const std::string& item : items)
       Try("Database " + item, [&] {
         auto dump = HandOver(item);
         try {
@@ -539,7 +545,6 @@ class Way {
           failed.push_back(std::move(dump));
         }
       });
-    }
     // A view can lead into a database that came after its own.
     for (const auto& dump : failed) Try("Database " + dump->item, [&] { Load(*dump); });
   }
@@ -609,7 +614,8 @@ class Way {
     has_sites_ = bool(document.GetNode("//list[@name='webdomain']/elem"));
     for (const auto& mode : document.GetNodes("//list[@name='webdomain']/elem/param[.='php_mode_fcgi_nginxfpm']"))
       str::inpl::Append(fpm_sites_, mode.Parent().GetProp("elid"), " ");
-    for (const auto& elem : document.GetNodes("//list[@name='db']/elem")) known_[elem.GetProp("elid")];
+    for (const auto& elem : document.GetNodes("//list[@name='db']/elem")) order_.push_back(elem.GetProp("elid"));
+    for (const std::string& key : order_) known_[key];
     for (const auto& type : document.GetNodes("//list[@name='db']/elem/param[@name='type']"))
       known_[type.Parent().GetProp("elid")] = type.Str();
   } catch (const std::exception& error) {
@@ -666,6 +672,7 @@ class Way {
   std::string fpm_sites_;
   bool has_gaps_ = true;  // not all files have come
   StringSet cut_;         // files that have come in part
+  StringVector order_;    // of the document's databases
   StringMap known_;       // databases of the document, by their keys, with the types of their servers if it tells them
   StringSet made_;        // by their keys, too
   StoredBackup backup_;

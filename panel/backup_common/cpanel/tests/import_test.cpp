@@ -168,7 +168,10 @@ TEST_F(ImportTest, ASmallPlanHasTheMainSite) {
   // Each parked domain has three names there.
   const std::string parked =
       "'\"$(for n in 1 2 3 4 5 6 7 8; do echo -n mail.p$n.test p$n.test www.p$n.test ''; done)\"'";
-  EXPECT_THAT(Import("acct", "sed 's/main.test/a.test/g' dnszones/main.test.db >dnszones/a.test.db;" + aliases +
+  const std::string copy =  // of a database, which no site needs
+      "echo 'CREATE TABLE t (x int);' >mysql/acct_copy.sql;"
+      "echo '<?php define(\"DB_NAME\", \"acct_shop\");' >homedir/public_html/wp-config.php;";
+  EXPECT_THAT(Import("acct", copy + "sed 's/main.test/a.test/g' dnszones/main.test.db >dnszones/a.test.db;" + aliases +
                                  parked + "a.test/' userdata/main.test*"),
               HasSubstr("backup2_webdomain_alias"));
   const std::string get = "curl -sS -m 20 --connect-to ::192.0.2.1: http://main.test/";
