@@ -122,8 +122,8 @@ TEST_F(SystemPages, OnAFullDiskTheDatabasesGoOnWithWhatWasLaidAside) {
 
 TEST_F(SystemPages, OnADiskThatTakesNoMoreFilesTheDatabasesStart) {
   InPanel(
-      "printf '[Service]\nType=oneshot\nRemainAfterExit=yes\nExecStart=test ! -e /var/lib/panvera-files\n'"
-      " >/etc/systemd/system/mariadb.service; systemctl daemon-reload; systemctl stop mariadb");
+      "printf '[Service]\nType=oneshot\nRemainAfterExit=yes\nExecStart=sh -c \"! ls /var/lib/panvera-files |"
+      " sed -n 900p | grep .\"\n' >/etc/systemd/system/mariadb.service; systemctl daemon-reload; systemctl stop mariadb");
   const auto with = [](const std::string& left) {
     return InPanel("echo 'echo " + left +
                    "' >/srv/df; chmod +x /srv/df; PATH=/srv:$PATH sbin/diskfull.sh; systemctl start mariadb;"
@@ -131,7 +131,7 @@ TEST_F(SystemPages, OnADiskThatTakesNoMoreFilesTheDatabasesStart) {
         .text;
   };
   EXPECT_THAT(with("30000"), HasSubstr("1000\nfailed\n"));
-  EXPECT_THAT(with("9"), HasSubstr("\n0\nactive\n"));
+  EXPECT_THAT(with("9"), HasSubstr("\n750\nactive\n"));
   InPanel("rm /srv/df /etc/systemd/system/mariadb.service; systemctl daemon-reload");
 }
 

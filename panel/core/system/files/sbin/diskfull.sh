@@ -63,11 +63,12 @@ fi
 # A disk can also take no more files, with much room left: a site's cache can have millions. What runs goes on, but after a
 # boot neither a database nor the panel would start, where an administrator deletes them.
 files=/var/lib/panvera-files
+kept=$(find $files -type f 2>/dev/null | wc -l)
 left=$(df --output=iavail /var/lib | awk 'END { print $1 + 0 }')
 if [ "$left" -gt 20000 ]; then
-  [ -d $files ] || { mkdir $files && (cd $files && seq 1000 | xargs touch); }
-elif [ "$left" -lt 100 ] && [ -d $files ] && { ! systemctl -q is-active panvera || [ -n "$(fallen)" ]; }; then
-  rm -r $files
-  echo "The disk takes no more files: databases and the panel got 1000 that were laid aside for them."
+  [ "$kept" = 1000 ] || { mkdir -p $files && (cd $files && seq 1000 | xargs touch); }
+elif [ "$left" -lt 100 ] && [ "$kept" != 0 ] && { ! systemctl -q is-active panvera || [ -n "$(fallen)" ]; }; then
+  find $files -type f | head -n 250 | xargs rm
+  echo "The disk takes no more files: databases and the panel got 250 that were laid aside for them."
   fallen | xargs -r systemctl start
 fi
