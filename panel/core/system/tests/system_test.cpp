@@ -123,7 +123,8 @@ TEST_F(SystemPages, OnAFullDiskTheDatabasesGoOnWithWhatWasLaidAside) {
 TEST_F(SystemPages, OnADiskThatTakesNoMoreFilesTheDatabasesStart) {
   InPanel(
       "printf '[Service]\nType=oneshot\nRemainAfterExit=yes\nExecStart=sh -c \"! ls /var/lib/panvera-files |"
-      " sed -n 900p | grep .\"\n' >/etc/systemd/system/mariadb.service; systemctl daemon-reload; systemctl stop mariadb");
+      " sed -n 900p | grep .\"\n' >/etc/systemd/system/mariadb.service; systemctl daemon-reload;"
+      " systemctl stop mariadb");
   const auto with = [](const std::string& left) {
     return InPanel("echo 'echo " + left +
                    "' >/srv/df; chmod +x /srv/df; PATH=/srv:$PATH sbin/diskfull.sh; systemctl start mariadb;"
