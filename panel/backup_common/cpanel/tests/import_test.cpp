@@ -152,6 +152,7 @@ TEST_F(ImportTest, WhatIsMissingTakesThePlaceOfAFirstPage) {
               HasSubstr("main.test. MX 5 mx.far.test."))
       << "mail comes here now";
   EXPECT_TRUE(Soon("openssl s_client -connect 192.0.2.1:443 -servername main.test </dev/null", "CN = authority"));
+  EXPECT_TRUE(Soon("curl -sS -m 20 --connect-to ::192.0.2.1: http://main.test/secret/plan.txt", "401"));
   EXPECT_TRUE(Soon("curl -sS -m 20 --connect-to ::192.0.2.1: http://shop.test/", "The shop"));
   EXPECT_EQ(Sh("mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'"), "green tea\n");
   EXPECT_TRUE(Soon("dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."));
