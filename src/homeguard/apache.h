@@ -29,7 +29,8 @@ void LeavePlaces();
 /// To be called before the first visitor. See LeaveSharedMemory.
 void FindSharedMemory();
 
-/// What starts PHP as FastCGI waits here to be asked. When nobody is left who could, it ends.
-void EndAfterLastAsker(const pollfd& question);
+/// What starts PHP as FastCGI waits here to be asked. When nobody is left who could, it ends. And a signal that ends it
+/// passes for silence: it would wait on for three seconds, and Apache for it.
+int LookUp(int ready, const pollfd* question);
 
 }  // namespace homeguard

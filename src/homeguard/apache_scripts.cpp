@@ -14,6 +14,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdint>
+#include <cstdlib>
 #include <string_view>
 
 #include "apache.h"
@@ -31,6 +32,12 @@ bool IsItsOwn(const void* place) {
 /// In the real one, and 0 elsewhere.
 pid_t stand_in = 0;
 
+/// Apache removes this file before it ends.
+bool DoesApacheEnd() {
+  const char* const file = std::getenv("APACHE_PID_FILE");
+  return !file || access(file, F_OK);
+}
+
 /// Apache's ports are no longer its own once it has given them up, as for another web server.
 void LeavePorts() {
   constexpr int longest_gap = 64;
@@ -46,8 +53,9 @@ void LeavePorts() {
 
 }  // namespace
 
-void EndAfterLastAsker(const pollfd& question) {
-  if (stand_in && question.revents == POLLHUP) std::raise(SIGTERM);
+int LookUp(int ready, const pollfd* question) {
+  if (stand_in && ready > 0 && question->revents == POLLHUP) std::raise(SIGTERM);
+  return stand_in && ready < 0 ? 0 : ready;
 }
 
 }  // namespace homeguard
@@ -68,9 +76,10 @@ int apr_proc_fork(void* process, void* pool) {
   const int place = start(process, pool);
   const pid_t self = getpid(), real = place == in_child ? fork() : -1;
   if (real > 0) {
+    setpgid(0, 0);  // when Apache ends it first tells its whole group, and then waits for the stand-in
     int signal = 0, status = 0;
     do sigwait(&ends, &signal);
-    while (signal == SIGCHLD && !waitpid(real, &status, WNOHANG));
+    while (signal == SIGCHLD ? !waitpid(real, &status, WNOHANG) : DoesApacheEnd() && !kill(real, SIGTERM));
     _exit(WEXITSTATUS(status));
   }
   if (!real) {

@@ -169,11 +169,7 @@ int poll(pollfd* files, nfds_t count, int timeout) {
     return ready;
   };
   const bool is_visitor = count == 1 && visitor.socket >= 0 && files->fd == visitor.socket && files->events & POLLIN;
-  if (!is_visitor || timeout < 0) {
-    const int ready = wait(timeout);
-    if (ready > 0) EndAfterLastAsker(*files);
-    return ready;
-  }
+  if (!is_visitor || timeout < 0) return LookUp(wait(timeout), files);
   // For the body of a request, which may have a long way too, Apache waits 10 seconds; for a next request 5.
   if (timeout > 5'000 && timeout < 15'000) return wait(timeout);
   LeaveScript();

@@ -141,6 +141,11 @@ TEST_F(Wrappers, AReloadOfApacheHoldsNobodyUpAndEndsNoScript) {
   EXPECT_THAT(Get("http://bob.fcgi/page.html", "-m 2"), HasSubstr("Here"));
   EXPECT_TRUE(Soon("cat /root/late", "Got it"));
   EXPECT_TRUE(Soon("cat /root/long", "All done"));
+  // It may just be writing an order.
+  Put("bob.fcgi", "order.php",
+      "<?php for ($i = 0; $i < 20; ++$i) usleep(100000); file_put_contents('order', 'Whole');");
+  Sh("(" + Curl("http://bob.fcgi/order.php") + " >/dev/null 2>&1 &); sleep 1; systemctl restart apache2");
+  EXPECT_EQ(Sh("cat " + Root("bob.fcgi") + "/order"), "Whole");
 }
 
 TEST_F(Wrappers, WhoFindsAllScriptsBusyWaitsForNoSecond) {
