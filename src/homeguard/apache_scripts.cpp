@@ -6,6 +6,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -29,8 +30,9 @@ bool IsItsOwn(const void* place) {
   return dladdr(place, &found) && std::string_view(found.dli_fname).ends_with("/mod_fcgid.so");
 }
 
-/// In the real one, and 0 elsewhere.
-pid_t stand_in = 0;
+/// Of the real one, by the order in which Apache starts them, and 0 elsewhere. And that of the last one, which all see.
+int number = 0;
+const int* last = &number;
 
 /// Apache removes this file before it ends.
 bool DoesApacheEnd() {
@@ -54,8 +56,8 @@ void LeavePorts() {
 }  // namespace
 
 int LookUp(int ready, const pollfd* question) {
-  if (stand_in && ready > 0 && question->revents == POLLHUP) std::raise(SIGTERM);
-  return stand_in && ready < 0 ? 0 : ready;
+  if (number && ready > 0 && question->revents == POLLHUP) std::raise(SIGTERM);
+  return number && ready < 0 ? 0 : ready;
 }
 
 }  // namespace homeguard
@@ -68,13 +70,17 @@ int apr_proc_fork(void* process, void* pool) {
   static const auto start = reinterpret_cast<int (*)(void*, void*)>(dlsym(RTLD_NEXT, "apr_proc_fork"));
   constexpr int in_child = 70001;
   if (!IsApache() || !IsItsOwn(__builtin_return_address(0))) return start(process, pool);
+  static void* const shared = mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  static int alone = 0;
+  int& count = shared == MAP_FAILED ? alone : *static_cast<int*>(shared);
+  ++count;
 
   sigset_t ends, before;
   sigemptyset(&ends);
   for (const int signal : {SIGHUP, SIGTERM, SIGUSR1, SIGCHLD}) sigaddset(&ends, signal);
   pthread_sigmask(SIG_BLOCK, &ends, &before);  // Apache's own answers to them would keep the stand-in
   const int place = start(process, pool);
-  const pid_t self = getpid(), real = place == in_child ? fork() : -1;
+  const pid_t real = place == in_child ? fork() : -1;
   if (real > 0) {
     setpgid(0, 0);  // when Apache ends it first tells its whole group, and then waits for the stand-in
     int signal = 0, status = 0;
@@ -83,19 +89,22 @@ int apr_proc_fork(void* process, void* pool) {
     _exit(WEXITSTATUS(status));
   }
   if (!real) {
-    stand_in = self;
+    number = count;
+    last = &count;
     LeavePorts();
   }
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
   return place;
 }
 
-/// Once Apache has left it, the real one lives ten minutes ahead. So it ends at once those scripts that wait for
-/// visitors, as it does with all after five. Whoever of its few still needs one gets a new one.
+/// Once Apache has left it, the real one lives ahead. So it ends at once those scripts that wait for visitors, as it
+/// does with all after five minutes. Whoever of its few still needs one gets a new one. Scripts that hang end after an
+/// hour: they would add up with each reload, so from the third one on that is three minutes.
 int64_t apr_time_now() {
   static const auto now = reinterpret_cast<int64_t (*)()>(dlsym(RTLD_NEXT, "apr_time_now"));
-  constexpr int64_t ten_minutes = 600'000'000;
-  return now() + (stand_in && getppid() != stand_in ? ten_minutes : 0);
+  constexpr int64_t minute = 60'000'000;
+  const bool is_ahead = number && IsItsOwn(__builtin_return_address(0));  // and not the log
+  return now() + (is_ahead ? std::min(*last - number, 3) * 19 * minute : 0);
 }
 
 /// When all scripts of a site are busy, Apache looks for a free one or asks for another only after a second, 64 times
