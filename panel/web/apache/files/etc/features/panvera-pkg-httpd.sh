@@ -139,7 +139,9 @@ keep_folder log/apache2 750 root adm
 # Everybody may write to the folder around it. After a boot a customer's job would make it before Apache does, and then have
 # the locks by which Apache counts its processes.
 locks=/run/lock/apache2
-echo "d $locks 0755 www-data root" | put - /etc/tmpfiles.d/panvera-apache.conf
+# And PHP as FastCGI leaves some empty files at each reload, of which those in use stay.
+printf '%s\n' "d $locks 0755 www-data root" 'e /var/lib/apache2/fcgid/sock - - - 1d' |
+  put - /etc/tmpfiles.d/panvera-apache.conf
 [ "$(stat -c %U $locks 2>/dev/null)" = www-data ] || rm -rf $locks
 ! has_systemd || systemd-tmpfiles --create /etc/tmpfiles.d/panvera-apache.conf >&2
 keep_copy $root/mods-available/mpm_prefork.conf
