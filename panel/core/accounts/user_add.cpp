@@ -97,11 +97,11 @@ class ActionUserAdd : public Wizard {
   }
 };
 
-/// "Bob" is made as "bob", and the further steps have to find him.
+/// "Bob " is made as "bob", and the further steps have to find him.
 struct EventName : tvo_api::Event {
   EventName() : Event("user.add", "name", Before, "") {}
   void BeforeExecute(Session& ses) const override {
-    if (std::string name = ses.Param("name"); test::UnixUserName(name)) ses.SetParam("name", name);
+    if (std::string name = str::Trim(ses.Param("name")); test::UnixUserName(name)) ses.SetParam("name", name);
   }
   void AfterExecute(Session& ses) const override {
     if (ses.xml.GetNode("/doc/ok")) account::WarnOfLittleSpace(ses);

@@ -41,6 +41,6 @@ TEST_F(Wizard, MakesNoSiteUnaskedAndNoUserWhenHisSiteFails) {
 
 TEST_F(Wizard, MakesAUserWithHisSiteInOneCall) {
   Must("preset.edit sok=ok name=gold limit_webdomains=");
-  Must("user.add sok=ok name=Ivy passwd=secret1 preset=gold webdomain=on webdomain_name=ivy.example");
+  Must("user.add sok=ok 'name=Ivy ' passwd=secret1 preset=gold webdomain=on webdomain_name=ivy.example");
   EXPECT_THAT(Must("webdomain su=ivy"), HasSubstr("ivy.example"));
 }
