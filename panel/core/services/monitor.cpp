@@ -85,6 +85,7 @@ class ActionMonitor : public tvo_api::Action {
     for (const auto& [service, entry] : failed) verdicts.emplace(service, Revive(service));
     // Only now: the database has one writer, and a restart can take minutes.
     Report(verdicts);
+    WatchAgain();
     if (!MonitoringPeriod().empty()) Discover();
   }
 
@@ -96,6 +97,17 @@ class ActionMonitor : public tvo_api::Action {
       interface()->GetServiceList(known, false);
     } catch (const axo_err::Error& error) {
       AXO_LOG(logger, WARNING, "The monitor can't look for new services: %s", error.what());
+    }
+  }
+
+  /// What was stopped on the page, and runs again, as after a boot, is to come back from its next crash.
+  static void WatchAgain() {
+    const services::ServiceMap monitored = ServMonitor().entries();
+    for (const auto& [name, entry] : monitored) {
+      const auto row = entry.enable ? nullptr : services::FindRow(name);
+      if (!row || !row->IsMon || interface()->ConditionOf(name) != Condition::Active) continue;
+      SetWatched(name, true);
+      MarkPaused(name, false);
     }
   }
 

@@ -104,6 +104,11 @@ TEST_F(SystemServicesTest, TheMonitorRestartsOnlyWhatFails) {
   EXPECT_THAT(InPanel(Row("nginx")).text, testing::ContainsRegex("state=stopped.*mon_disable=on"));
   Must("services.resume elid=nginx");
   EXPECT_TRUE(Soon(Row("nginx"), " mon=on"));
+
+  Must("services.suspend elid=nginx");
+  InPanel("systemctl start nginx");  // as the next boot does
+  Monitor();
+  EXPECT_THAT(InPanel(Row("nginx")).text, HasSubstr(" mon=on"));
 }
 
 TEST_F(SystemServicesTest, TheMonitorReportsWhatStaysSilent) {
