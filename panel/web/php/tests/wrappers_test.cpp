@@ -144,7 +144,7 @@ TEST_F(Wrappers, AReloadOfApacheHoldsNobodyUpAndEndsNoScript) {
   // It may just be writing an order.
   Put("bob.fcgi", "order.php",
       "<?php for ($i = 0; $i < 20; ++$i) usleep(100000); file_put_contents('order', 'Whole');");
-  Sh("(" + Curl("http://bob.fcgi/order.php") + " >/dev/null 2>&1 &); sleep 1; systemctl restart apache2");
+  Sh("(" + Curl("http://bob.fcgi/order.php") + " >/dev/null 2>&1 &); sleep 1; sbin/apachectl.sh restart");
   EXPECT_EQ(Sh("cat " + Root("bob.fcgi") + "/order"), "Whole");
 }
 
@@ -194,7 +194,7 @@ TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
       "RewriteEngine On\nRewriteRule ^ \"unix:/run/php/php8.2-fpm.sock|fcgi://x%{REQUEST_FILENAME}\" [P]\n", "eve");
   ASSERT_TRUE(Answers("http://eve.cgi/who.php", "Run by eve"));
   EXPECT_THAT(Get("http://eve.cgi/pool/who.php"), Not(HasSubstr("Run by www-data")));
-  Sh("a2enmod -q proxy_fcgi && systemctl restart apache2");  // the package advises it at each upgrade again
+  Sh("a2enmod -q proxy_fcgi && sbin/apachectl.sh restart");  // the package advises it at each upgrade again
   EXPECT_TRUE(Answers("http://eve.cgi/pool/who.php", " 503 "));
   // Without the module the text of an administrator's own scripts would show.
   Sh("cp -r " + Root("eve.cgi", "eve") +
