@@ -101,6 +101,21 @@ RewriteCond %{DOCUMENT_ROOT}/index.php -f
 RewriteRule !\.ph(p\d*|tml)$ /index.php [L]
 )";
 
+/// Where a network of WordPress has its sites in folders, they share its files. On nginx htaccess.php knows that.
+std::string ReadableAddresses(const axo_file::safe::Folder& root) {
+  const std::string config = "wp-config.php";
+  const auto info = root.Info(config);
+  if (!info.IsFile() || info.Size() > 1 << 20) return Rules;
+  const std::string text = root.GetFile(config).Read(1 << 20);
+  const size_t way = text.find("SUBDOMAIN_INSTALL");
+  if (way == text.npos || text.substr(way, 30).find("false") == text.npos) return Rules;
+  return str::Replace(Rules, "RewriteEngine On\n", R"(RewriteEngine On
+RewriteCond %{REQUEST_FILENAME} !-f
+RewriteCond %{REQUEST_FILENAME} !-d
+RewriteRule ^[\w-]+/(wp-(content|admin|includes)/.*|[^/]+\.php)$ /$1 [L]
+)");
+}
+
 /// Whether a ".htaccess" says which page answers for addresses that are none. WordPress answers for what others don't.
 bool NamesPage(const std::string& text, bool is_wordpress) {
   std::istringstream lines(str::Lower(text));
@@ -247,11 +262,11 @@ void ChoosePlace(Session& ses, const SiteCursor& site, const UserCursor& owner) 
 void KeepReadableAddresses(const axo_file::safe::Folder& root, const UserCursor& owner) {
   const std::string name = ".htaccess", mark = "\xEF\xBB\xBF";
   const auto info = root.Info(name);
-  if (info.IsMissed()) new axo_job::safe::CreateFile(root, name, Rules, OwnedBy(owner, 0644));
+  if (info.IsMissed()) new axo_job::safe::CreateFile(root, name, ReadableAddresses(root), OwnedBy(owner, 0644));
   if (!info.IsFile() || info.Size() > 1 << 20) return;
   const std::string old = root.GetFile(name).Read(1 << 20);
   std::string text = old.substr(old.starts_with(mark) ? mark.size() : 0);  // of some editors, with which Apache fails
-  if (!NamesPage(text, root.Info("wp-load.php").IsFile())) text += std::string("\n") + Rules;
+  if (!NamesPage(text, root.Info("wp-load.php").IsFile())) text += "\n" + ReadableAddresses(root);
   if (text != old) PutAtOnce(root, name, text, owner, info.GetAttrs().mode());
 }
 

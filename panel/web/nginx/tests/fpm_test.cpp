@@ -353,6 +353,11 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
     EXPECT_THAT(Get(std::string("http://a.example") + file), HasSubstr("Run by bob")) << file;
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   EXPECT_THAT(Get("http://a.example/app/wp-sitemap.xsl"), HasSubstr("App at"));
+  // A network of WordPress has its sites in folders, and WordPress writes its rules only for Apache.
+  Put("a.example", "net/wp-load.php", "<?php");
+  Put("a.example", "net/wp-config.php", "<?php\ndefine( 'SUBDOMAIN_INSTALL', false );");
+  Put("a.example", "net/wp-admin/index.php", "<?php echo 'Office of ', $_SERVER['REQUEST_URI'];");
+  EXPECT_THAT(Get("http://a.example/net/shop/wp-admin/"), HasSubstr("Office of /net/shop/"));
   // What a Grav and a Roundcube keep to themselves, where the upload has left out their .htaccess.
   for (const char* file : {"system/defines.php", "user/accounts/ann.yaml", "user/pages/a.txt.png", "backup/all.zip"})
     Put("b.example", std::string("cms/") + file, "Of a Grav");

@@ -329,7 +329,7 @@ class Address {
 			if ($part !== '') $folder .= "$part/";
 			$own = read_rules("$this->file/.htaccess", $this->uri);
 			// WordPress writes its own only where it sees Apache. Those of a site around it aren't for its pages.
-			if (is_file("$this->file/wp-load.php")) $own += array('on' => true);
+			if (is_file("$this->file/wp-load.php")) $own += array('on' => true, 'rules' => self::network_rules($this->file));
 			if (isset($own['on']) || isset($own['rules']))
 				$own += array('rules' => array(), 'folder' => $folder, 'base' => $folder);
 			if (isset($own['redirects'])) $own['redirects'] = array_merge($own['redirects'], $found['redirects']);
@@ -339,6 +339,16 @@ class Address {
 		$page = isset($found['missing_page']) ? $found['missing_page'] : '';
 		if (is_file($this->root . $page)) $this->missing_page = $page;
 		return $found;
+	}
+
+	/** Where a network of WordPress has its sites in folders, they share its files: /shop/wp-admin/ is /wp-admin/. */
+	private static function network_rules($folder) {
+		$config = is_file("$folder/wp-config.php") ? "$folder/wp-config.php" : dirname($folder) . '/wp-config.php';
+		$has_folders = is_file($config) &&
+			preg_match('/^\s*define\(\s*[\'"]SUBDOMAIN_INSTALL[\'"]\s*,\s*false/mi', file_get_contents($config));
+		$is_missing = array(array('%{REQUEST_FILENAME}', '!-f', array()), array('%{REQUEST_FILENAME}', '!-d', array()));
+		$rule = array('^[\w-]+/(wp-(content|admin|includes)/.*|[^/]+\.php)$', '$1', array('L' => ''), $is_missing);
+		return $has_folders ? array($rule) : array();
 	}
 
 	/** Makes of the address what the rules say. False if Apache wouldn't read them again. */
