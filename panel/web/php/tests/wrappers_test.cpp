@@ -86,6 +86,16 @@ TEST_F(Wrappers, EachSiteMailsAsItselfThoughTheyShareOnePhp) {
   EXPECT_EQ(Sh("grep -c FcgidInitialEnv " + file), Sh("grep -c SuexecUserGroup " + file));
 }
 
+// As a Mac's Finder and many a webhook send them. nginx would tell Apache the length.
+TEST_F(Wrappers, ScriptsGetWhatIsSentWithoutItsLength) {
+  for (const std::string site : {"bob.cgi", "bob.fcgi"}) {
+    Put(site, "take.php", "<?php echo '[', file_get_contents('php://input'), ']';");
+    for (const std::string method : {"PUT", "POST"})
+      EXPECT_TRUE(Soon("echo -n whole | curl -s -T - -X " + method + " -H 'Host: " + site + "' 127.0.0.1:8080/take.php",
+                       "[whole]"));
+  }
+}
+
 TEST_F(Wrappers, NewUsersGetAModeThatKeepsPhpRunning) {
   EXPECT_THAT(Must("user.edit"), HasSubstr("limit_php_mode: php_mode_fcgi_apache"));
 }
