@@ -355,6 +355,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("http://a.example/app/wp-sitemap.xsl"), HasSubstr("App at"));
   // A network of WordPress has its sites in folders, and WordPress writes its rules only for Apache.
   Put("a.example", "net/wp-load.php", "<?php");
+  Put("a.example", "net/.htaccess",  // from before it was one
+      "RewriteEngine On\nRewriteCond %{REQUEST_FILENAME} !-d\nRewriteRule . /net/index.php [L]\n");
   Put("a.example", "net/wp-config.php", "<?php\ndefine( 'SUBDOMAIN_INSTALL', false );");
   Put("a.example", "net/wp-admin/index.php", "<?php echo 'Office of ', $_SERVER['REQUEST_URI'];");
   EXPECT_THAT(Get("http://a.example/net/shop/wp-admin/"), HasSubstr("Office of /net/shop/"));

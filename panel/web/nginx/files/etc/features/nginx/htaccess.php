@@ -329,7 +329,10 @@ class Address {
 			if ($part !== '') $folder .= "$part/";
 			$own = read_rules("$this->file/.htaccess", $this->uri);
 			// WordPress writes its own only where it sees Apache. Those of a site around it aren't for its pages.
-			if (is_file("$this->file/wp-load.php")) $own += array('on' => true, 'rules' => self::network_rules($this->file));
+			if (is_file("$this->file/wp-load.php")) {
+				$own += array('on' => true, 'rules' => array());
+				$own['rules'] = array_merge(self::network_rules($this->file), $own['rules']);
+			}
 			if (isset($own['on']) || isset($own['rules']))
 				$own += array('rules' => array(), 'folder' => $folder, 'base' => $folder);
 			if (isset($own['redirects'])) $own['redirects'] = array_merge($own['redirects'], $found['redirects']);
