@@ -34,14 +34,15 @@ class EventWebExt : public Event {
 
   void AfterExecute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    PageRoute.Merge(ses, [this](ParserTemplate& parser) { Execute(parser); });
+    PageRoute.Merge(ses, [&](ParserTemplate& parser) {
+      // A redirect's. RedirectMatch encodes "%" once more.
+      const bool exact = ses.IParam("leads_below") == "on" && ses.Param("url").find('%') == std::string::npos;
+      parser.SetValue("EXACT", NullValue(), str::OnOff(exact));
+      web::ApplyTemplate(parser.SetValue(value_, NullValue(), state_), template_);
+    });
   }
 
  private:
-  void Execute(ParserTemplate& parser) const {
-    web::ApplyTemplate(parser.SetValue(value_, NullValue(), state_), template_);
-  }
-
   const std::string template_, value_, state_;
 };
 

@@ -106,9 +106,12 @@ void DescribeHost(axo_xml::XmlNode site, apache::Host& host) {
   }
   auto& redirects = host.Redirect;
   for (redirects.First(); !redirects.Eof(); redirects.Next()) {
+    std::string path = Text(redirects.path);
+    if (path.empty()) continue;
+    if (path.starts_with("^\\Q")) path = str::CGetWord(path.substr(3), '\\');
     auto node = site.AppendChild("redirect");
-    for (const dd::Field* field : {&redirects.path, &redirects.url, &redirects.status})
-      node.AppendChild(field->name(), Text(*field));
+    node.AppendChild("path", path);
+    for (const dd::Field* field : {&redirects.url, &redirects.status}) node.AppendChild(field->name(), Text(*field));
   }
 }
 

@@ -87,7 +87,8 @@ bool Host::dsRedirect::Create(const std::string& key) {
 }
 
 bool Host::dsRedirect::Parse(Cf& cf) const {
-  if (!cf.Is("Redirect")) return false;
+  const bool is_pattern = cf.Is("RedirectMatch");
+  if (!is_pattern && !cf.Is("Redirect")) return false;
   cf.CacheMissing(status, " ");
   cf.Rest();
   const std::string_view line = cf.token();
@@ -98,7 +99,9 @@ bool Host::dsRedirect::Parse(Cf& cf) const {
     at = std::min(line.find_first_not_of(" \t", at + length), line.size());
   };
   if (line.substr(0, ArgumentLength(line)).find('/') == line.npos) take(status);
+  const bool is_path = !is_pattern || line.substr(at).starts_with("\"^\\Q/");
   take(path);
+  if (!is_path) cf.CacheMissing(path, " ");
   if (at < line.size()) {
     cf.CacheField(url, at, line.size() - at);
   } else {

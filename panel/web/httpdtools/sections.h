@@ -78,7 +78,7 @@ struct Host : Section {
     explicit dsInclude(ConfDataSet* parent) : ChildDataSet("include", parent) {}
     dd::Field file{this, "file"};
   };
-  /// Its key is the path; the status may be missing.
+  /// Its key is the path; the status may be missing. A RedirectMatch has a path if it stands for one page: "^\Q/en\E$".
   struct dsRedirect : ChildDataSet {
     explicit dsRedirect(ConfDataSet* parent) : ChildDataSet("Redirect", parent) {}
     dd::Field status{this, "status"}, path{this, "path"}, url{this, "url"};

@@ -49,6 +49,20 @@ TEST_F(Lists, ARedirectOfAllLeavesThoseWithin) {
   expect("written anew");
 }
 
+TEST_F(Lists, APageCanLeadToOneBelowIt) {
+  Add("languages.example");
+  const std::string before = Configuration(), page = "http://languages.example/en", edit = " plid=languages.example";
+  Must("webdomain.redirect.edit sok=ok path=/en url=http://languages.example/de" + edit);
+  Must("webdomain.redirect.edit sok=ok elid=/en url=" + page + "/home" + edit);
+  EXPECT_TRUE(Answers(page, "Location: " + page + "/home\r"));
+  EXPECT_THAT(Get(page + "/home"), Not(HasSubstr("Location:")));
+  Must("webdomain.redirect.edit sok=ok elid=/en path=/fr status=302 url=" + page + edit);
+  EXPECT_TRUE(Answers("http://languages.example/fr", "Location: " + page + "\r"));
+  EXPECT_THAT(Get(page), Not(HasSubstr("Location:")));
+  Must("webdomain.redirect.delete elid=/fr" + edit);
+  EXPECT_EQ(Configuration(), before);
+}
+
 TEST_F(Lists, TheyFollowTheirSite) {
   const std::string before = Configuration(), site = "follow.example";
   Add(site);

@@ -273,17 +273,15 @@ void ActionWebDomainRedirect::TableFormTune(Session& ses, const Record&) const {
 
 namespace {
 
-/// Whether the redirect also holds for the address to which it leads.
-bool LeadsToItself(const SiteCursor& site, const Redirect& redirect) {
+/// The path to which it leads on its own site, or nothing when it leads elsewhere.
+std::string PathHere(const SiteCursor& site, const Redirect& redirect) {
   std::string target = redirect.Url;
   str::GetWord(target, std::string("://"));
   std::string host = str::Lower(target.substr(0, target.find('/')));
   const std::string page = target.size() > host.size() ? DecodedPath(target.substr(host.size())) : "/";
   const std::string port = host.find(':') == std::string::npos ? "" : str::RGetWord(host, ':');
-  if (!port.empty() && port != "80" && port != site->SslPort.AsString()) return false;
-  if (!HasName(site, host)) return false;
-  const std::string path = redirect.Path;
-  return path.ends_with('/') ? page.starts_with(path) : page == path;
+  if (!port.empty() && port != "80" && port != site->SslPort.AsString()) return "";
+  return HasName(site, host) ? page : "";
 }
 
 }  // namespace
@@ -302,8 +300,10 @@ void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) con
   const std::string url = redirect->Url;
   if (redirect->Path.AsString().ends_with('/') && std::ranges::count(url, '/') == 2) redirect->Url = url + "/";
   const bool changed = stored->Eof() || stored->Url != redirect->Url || stored->Path != redirect->Path;
-  if (changed && LeadsToItself(GetDomain(ses, ses.Param("plid")), *redirect))
+  const std::string path = redirect->Path, target = PathHere(GetDomain(ses, ses.Param("plid")), *redirect);
+  if (changed && (path.ends_with('/') ? target.starts_with(path) : target == path))
     throw axo_err::Value("url", url, "site_loop", "");
+  ses.SetIParam("leads_below", str::OnOff(target.starts_with(path + "/")));
   DescribeOldValues(ses, *stored, {"status", "path", "url"});
   Accept(ses, redirect, stored);
 }

@@ -165,7 +165,9 @@ TEST_F(ApacheFiles, SettingsAreReadBack) {
   for (const std::string& path : {root + "/closed", root + "/*/closed", root + "2/closed", std::string("/srv")})
     sections += "<Directory \"" + path + "\">\n\tAuthUserFile \"/etc/passwords\"\n</Directory>\n";
   Write("read.example",
-        "\tDirectoryIndex hand.html\n\tErrorDocument 404 \"/a#b\"\n\tRedirect 301 \"/a b\" \"http://c/\"\n", sections);
+        "\tDirectoryIndex hand.html\n\tErrorDocument 404 \"/a#b\"\n\tRedirect 301 \"/a b\" \"http://c/\"\n"
+        "\tRedirectMatch 301 \"/old/(.*)\" \"http://c/$1\"\n\tRedirectMatch 301 \"^\\Q/en\\E$\" \"http://c/en/a\"\n",
+        sections);
   EXPECT_THAT(Ask("elid=read.example"),
               HasSubstr("index.html hand.html;log_access=on;log_error=off;cgi_ext=.pl;ssi=off;"));
 
@@ -173,6 +175,7 @@ TEST_F(ApacheFiles, SettingsAreReadBack) {
       "<alias>read.example</alias><alias>r1.example</alias><alias>r2.example</alias><ipaddr>192.0.2.1</ipaddr>"
       "<ipaddr>[2001:db8::1]</ipaddr><error><code>404</code><uri>/a#b</uri></error>"
       "<redirect><path>/a b</path><url>http://c/</url><status>301</status></redirect>"
+      "<redirect><path>/en</path><url>http://c/en/a</url><status>301</status></redirect>"
       "<diraccess><auth_file>/etc/passwords</auth_file><auth_dir>/closed</auth_dir></diraccess></webdomain>";
   EXPECT_THAT(Ask(""), HasSubstr(site));
   Must("webdomain.suspend elid=read.example");

@@ -79,9 +79,12 @@ TEST_F(ApacheTls, AHtaccessLeadsToHttpsOnlyOnce) {
 
 TEST_F(ApacheTls, WhatIsSentIsNotLostOnTheWayToHttps) {
   const std::string file = "/etc/apache2/vhosts/bob/sent.example";
-  AddSite("sent.example", "secure=on redirect_http=on");
+  AddSite("sent.example", "secure=on redirect_http=on aliases=www.sent.example");
+  Must("webdomain.redirect.edit sok=ok path=/en url=https://www.sent.example/en/home plid=sent.example");
+  Must("webdomain.redirect.edit sok=ok path=/shop url=https://other.example/shop/new plid=sent.example");
   const std::string fresh = Sh("cat " + file);
-  Sh("sed -i '/REQUEST_METHOD/,+1d' " + file);  // an earlier version's
+  // An earlier version's.
+  Sh("sed -i -e '/REQUEST_METHOD/,+1d' -e 's|Match 301 \"^.Q/en.E.\"| 301 \"/en\"|' " + file);
   Edit("sent.example", "email=a@b.example");
   Edit("sent.example", "email=webmaster@sent.example");
   Sh("PACKAGES_ON='httpd-itk logrotate' etc/features/panvera-pkg-httpd.sh on");

@@ -113,6 +113,12 @@ grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts var/usrtmp/panvera/*/
 [ -e etc/templates/apache2-vhosts.template ] ||
   grep -rlsZ 'SetHandler fcgid-script$' $root/vhosts var/usrtmp/panvera/*/apache | xargs -0r grep -LZ FcgidInitialEnv |
   xargs -0r sed -i 's|^\tServerAdmin \(.*\)$|&\n\t<IfModule fcgid_module>\n\t\tFcgidInitialEnv SERVER_ADMIN \1\n\t</IfModule>|'
+# And a redirect from a page to one below it never ended.
+[ -e etc/templates/apache2-redirect.template ] ||
+  grep -rlsZ 'Redirect 30. "\(/[^"]*[^/"]\)" "https\?://[^/"]*\1/' $root/vhosts var/usrtmp/panvera/*/apache |
+  xargs -0r sed -i -e '/^\tServerName /h' -e '/^\tRedirect 30/{G
+    s|^\tRedirect \(30.\) "\(/[^"]*[^/"]\)" "\(https\?://\(www\.\)\?\([^/"]*\)\2/[^"%]*\)"\n\tServerName \5$|\tRedirectMatch \1 "^\\Q\2\\E$" "\3"|
+    s/\n.*//}'
 a2enconf -q panvera >&2
 put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
 # With mod_wsgi any .htaccess could have Apache itself run a program, as the account that reads all sites. Applications of
