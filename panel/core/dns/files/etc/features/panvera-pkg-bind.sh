@@ -8,7 +8,7 @@ set -eu
 
 # Debian's package gives BIND this folder only once, and takes it along when BIND goes without having run.
 install -d -m 775 -g bind /var/cache/bind
-find /var/cache/bind -mindepth 1 -execdir chown -h bind:bind {} +
+find /var/cache/bind -mindepth 1 -execdir chown -fh bind:bind {} + || true # it may be writing there
 keep_folder cache/bind 775 root bind
 take_zones bind pdns
 state_zones bind

@@ -19,7 +19,7 @@ echo max-packet-cache-entries=10000 | put_once - /etc/powerdns/pdns.d/panvera-ca
 
 keys=/var/lib/powerdns/dnssec
 install -d -m 700 $keys
-chown -hR pdns:pdns $keys
+chown -fhR pdns:pdns $keys || true # its journal comes and goes
 if [ ! -e $keys/keys.sqlite3 ]; then
   rm -f $keys/new
   runuser -u pdns -- pdnsutil create-bind-db $keys/new >&2

@@ -39,8 +39,8 @@ done
 system_aliases
 install -d -m 700 /etc/exim4/ssl
 install -d -m 750 /var/spool/exim4
-# What a purge of its packages has left there, as letters that wait, is another account's.
-chown -hR Debian-exim:Debian-exim /etc/exim4/ssl /var/spool/exim4
+# What a purge of its packages has left there, as letters that wait, is another account's. Letters leave meanwhile.
+chown -fhR Debian-exim:Debian-exim /etc/exim4/ssl /var/spool/exim4 || true
 # Exim takes no option twice, so those that the administrator has set are left out here. Whoever has it judge letters by their
 # signatures keeps these checked.
 put_once /dev/null /etc/exim4/local.conf

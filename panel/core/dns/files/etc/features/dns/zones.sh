@@ -30,7 +30,8 @@ take_zones() (
   places "$1"
   # Customers have accounts on this server, and must not read each other's zones.
   install -d -m 750 -o root -g "$group" "$zones" "$zones/signed"
-  chgrp -hR "$group" "$zones" # it has another number once the package was purged and has come back
+  # It has another number once the package was purged and has come back. Somebody may be saving a zone meanwhile.
+  chgrp -fhR "$group" "$zones" || true
   put_once /dev/null "$statements"
   [ -e "$old_statements" ] || exit 0
 
