@@ -384,7 +384,9 @@ bool ImportRemote::TakeUser(Session& ses, Account& account) {
     undo_->enabled.insert(user_);
     userimport::RemoteQuery(url_, auth_id_, "func=" + std::string(version_.wakes) + "&elid=" + Encode(user_));
   }
-  user_auth_id_ = userimport::GetAuthID(url_, auth_id_, user_);
+  bool has_code = false;
+  user_auth_id_ = userimport::GetAuthID(url_, auth_id_, user_, &has_code);
+  if (has_code && account.is_new) PushError(axo_err::Error("userimport", "password_alone", user_));
   if (shell_) {
     old_home_ = str::Trim(userimport::Run(*shell_, userimport::AsUser(user_, "cd && pwd")).Str());
     if (shell_->Result() != 0) {

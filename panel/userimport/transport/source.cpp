@@ -171,13 +171,23 @@ std::string OpenSession(const Login& login) {
   }
 }
 
-std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, const std::string& user) {
+std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, const std::string& user,
+                      bool* has_code) {
   AXO_LOG(logger, INFO, "Authorizing user '%s' on remote host", user.c_str());
   const std::string key = NewKey();
   auto panel = Door(url);
   panel.Query("func=session.newkey&checkcookie=no&username=?&key=?&auth=?", user, key, admin_auth_id);
   std::string id = panel.Query("func=auth&username=?&key=?", user, key).value("auth");
+  try {
+    RequireNoCode(panel, id, user);
+    return id;
+  } catch (const axo_err::Error& error) {
+    if (error.object() != "second_factor") throw;
+  }
+  // An administrator who goes on as him has typed his own, and isn't asked for another.
+  id = panel.Query("func=su&elid=?&auth=?", user, admin_auth_id).value("auth");
   RequireNoCode(panel, id, user);
+  if (has_code) *has_code = true;
   return id;
 }
 

@@ -42,8 +42,10 @@ std::string AsUser(const std::string& user, const std::string& command);
 /// refused with "access" or "func_access", log in anew.
 std::string OpenSession(const Login& login);
 
-/// Opens a session as one of its users, through an administrator's. Throws "second_factor" as above.
-std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, const std::string& user);
+/// Opens a session as one of its users, through an administrator's, and tells whether he himself would need a code.
+/// Throws "second_factor" as above where the administrator can't do without it either.
+std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, const std::string& user,
+                      bool* has_code = nullptr);
 
 /// Calls a function of its panel. Errors are thrown as the panel tells them; a refusal of old panels becomes
 /// Error("userimport", "func_access", function). A panel that doesn't answer is asked again for some minutes, since a

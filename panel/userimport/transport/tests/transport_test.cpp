@@ -74,6 +74,17 @@ TEST(Source, TakesNobodyWhoStillHasToTypeACode) {
   EXPECT_EQ(open("whoami", "<error type='auth' object='second_factor'/>"),
             "userimport second_factor, userimport second_factor");
   EXPECT_EQ(open("whoami"), "nothing, nothing");
+
+  // But an administrator goes on as a user who himself would have to.
+  const Service panel([](const Service::Request& request) {
+    const bool asks = request.body.find("auth=his") != std::string::npos;
+    const bool goes_on = request.body.find("func=su&") != std::string::npos;
+    return Service::Answer{std::string("<doc func='") + (asks ? "totp.confirm" : "whoami") + "'><auth>" +
+                           (goes_on ? "mine" : "his") + "</auth></doc>"};
+  });
+  bool has_code = false;
+  EXPECT_EQ(userimport::GetAuthID(panel.Address(), "id", "bob", &has_code), "mine");
+  EXPECT_TRUE(has_code);
 }
 
 TEST(Source, TakesOnlyAFileForAFile) {
