@@ -56,12 +56,18 @@ std::string Flag(const std::string& status, const std::string& url) {
 void MergeRewrite(const Session& ses, ParserTemplate& parser, const char* state) {
   const std::string path = ses.Param("path"), url = ses.Param("url");
   const std::string old_path = ses.OldValue("path"), old_status = ses.OldValue("status");
-  parser.SetValue("REDIRECT", NullValue(), state);
-  parser.SetValue("PATH", old_path.empty() ? Value(NullValue()) : RewritePath(old_path), RewritePath(path));
+  const bool with_rest = ses.IParam("leads_below") != "on";
   parser.SetValue("FLAG", old_status.empty() ? Value(NullValue()) : Flag(old_status, ses.OldValue("url")),
                   Flag(ses.Param("status"), url));
-  parser.SetValue("PATH_REST", NullValue(), path.ends_with('/') && url.ends_with('/') ? "$1" : "");
-  web::ApplyTemplate(parser, "nginx-rewrite.template");
+  parser.SetValue("PATH_REST", NullValue(), with_rest && path.ends_with('/') && url.ends_with('/') ? "$1" : "");
+  const auto merge = [&](bool rest, const char* there) {
+    parser.SetValue("REDIRECT", NullValue(), there);
+    parser.SetValue("PATH", old_path.empty() ? Value(NullValue()) : RewritePath(old_path, rest),
+                    RewritePath(path, rest));
+    web::ApplyTemplate(parser, "nginx-rewrite.template");
+  };
+  if (path.ends_with('/') || old_path.ends_with('/')) merge(!with_rest, "off");  // it may have led elsewhere before
+  merge(with_rest, state);
 }
 
 struct EventCreateErrorPage : EventWebExt {

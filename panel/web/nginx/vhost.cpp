@@ -297,9 +297,9 @@ void SetBackendParams(Session& ses) {
   ses.SetParam("nginx_frontend", "on");
 }
 
-std::string RewritePath(const std::string& path) {
+std::string RewritePath(const std::string& path, bool with_rest) {
   const std::string literal = str::badchars::Escape(path, "\\^$|?*+()[]{}", '\\');
-  return "^" + literal + (path.ends_with('/') ? "(.*)$" : "$");
+  return "^" + literal + (with_rest && path.ends_with('/') ? "(.*)$" : "$");
 }
 
 std::string GetRewriteFlag(int code) {

@@ -60,8 +60,8 @@ void GetNginxConfigPath(tvo_api::Session& ses);
 /// Turns the request into that of a site behind nginx, for the web servers whose hooks come later.
 void SetBackendParams(tvo_api::Session& ses);
 
-/// The pattern for a redirect of that path, and of all below it when it ends with a slash.
-std::string RewritePath(const std::string& path);
+/// The pattern for a redirect of that path, and with the rest of all below it when it ends with a slash.
+std::string RewritePath(const std::string& path, bool with_rest);
 /// The last word of a `rewrite` that answers with that status.
 std::string GetRewriteFlag(int code);
 

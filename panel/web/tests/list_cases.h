@@ -51,15 +51,17 @@ TEST_F(Lists, ARedirectOfAllLeavesThoseWithin) {
 
 TEST_F(Lists, APageCanLeadToOneBelowIt) {
   Add("languages.example");
-  const std::string before = Configuration(), page = "http://languages.example/en", edit = " plid=languages.example";
-  Must("webdomain.redirect.edit sok=ok path=/en url=http://languages.example/de" + edit);
-  Must("webdomain.redirect.edit sok=ok elid=/en url=" + page + "/home" + edit);
-  EXPECT_TRUE(Answers(page, "Location: " + page + "/home\r"));
-  EXPECT_THAT(Get(page + "/home"), Not(HasSubstr("Location:")));
-  Must("webdomain.redirect.edit sok=ok elid=/en path=/fr status=302 url=" + page + edit);
-  EXPECT_TRUE(Answers("http://languages.example/fr", "Location: " + page + "\r"));
-  EXPECT_THAT(Get(page), Not(HasSubstr("Location:")));
-  Must("webdomain.redirect.delete elid=/fr" + edit);
+  const std::string before = Configuration(), site = "http://languages.example";
+  for (const std::string path : {"/en", "/"}) {
+    const std::string key = " plid=languages.example elid=" + path, target = site + (path == "/" ? "" : path) + "/home";
+    Must("webdomain.redirect.edit sok=ok plid=languages.example url=http://new.example/ path=" + path);
+    Must("webdomain.redirect.edit sok=ok url=" + target + key);
+    EXPECT_TRUE(Answers(site + path, "Location: " + target + "\r"));
+    EXPECT_THAT(Get(target), Not(HasSubstr("Location:")));
+    Must("webdomain.redirect.edit sok=ok url=http://new.example/" + key);
+    EXPECT_TRUE(Answers(site + path, "Location: http://new.example/\r"));
+    Must("webdomain.redirect.delete" + key);
+  }
   EXPECT_EQ(Configuration(), before);
 }
 

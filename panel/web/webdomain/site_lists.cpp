@@ -301,9 +301,9 @@ void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) con
   if (redirect->Path.AsString().ends_with('/') && std::ranges::count(url, '/') == 2) redirect->Url = url + "/";
   const bool changed = stored->Eof() || stored->Url != redirect->Url || stored->Path != redirect->Path;
   const std::string path = redirect->Path, target = PathHere(GetDomain(ses, ses.Param("plid")), *redirect);
-  if (changed && (path.ends_with('/') ? target.starts_with(path) : target == path))
-    throw axo_err::Value("url", url, "site_loop", "");
-  ses.SetIParam("leads_below", str::OnOff(target.starts_with(path + "/")));
+  if (changed && target == path) throw axo_err::Value("url", url, "site_loop", "");
+  // As from the front page to a shop in a folder: what lies below isn't led away too, or that would never end.
+  ses.SetIParam("leads_below", str::OnOff(target.starts_with(path.ends_with('/') ? path : path + "/")));
   DescribeOldValues(ses, *stored, {"status", "path", "url"});
   Accept(ses, redirect, stored);
 }
