@@ -186,10 +186,14 @@ void SplitCaaLine(RecordSmartPtr& record) {
 }
 
 /// Mail servers and providers show such a record as a line of their zone: key._domainkey IN TXT ( "v=DKIM1; " "p=..." )
+/// Or its text alone, as it stands there: v=DKIM1\; p=...
 void TakeTextOfLine(RecordSmartPtr& record) {
   const std::string typed = record.Addr();
   const size_t text = typed.find('"');
-  if (text == std::string::npos) return;
+  if (text == std::string::npos) {
+    record.SetValue("addr", str::Replace(typed, "\\;", ";"));
+    return;
+  }
   std::istringstream before(typed.substr(0, text));
   std::string type;
   for (std::string word; before >> word;)

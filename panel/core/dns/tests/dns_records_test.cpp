@@ -51,6 +51,7 @@ TYPED_TEST(Records, EveryKindIsAnsweredAsItWasMeant) {
       {R"(rtype=txt name=pasted value='"one " "two"')", "pasted.all.test TXT", "\"one two\""},
       {"rtype=txt name=line 'value=line 300\tIN\tTXT\t( \"v=DKIM1; \"\t\"p=x\" )  ; ----- DKIM key'",
        "line.all.test TXT", "\"v=DKIM1; p=x\""},
+      {R"(rtype=txt name=bare value='v=DKIM1\; p=x')", "bare.all.test TXT", "\"v=DKIM1; p=x\""},
       {"rtype=txt name=k._domainkey value='" + key + "'", "k._domainkey.all.test TXT",
        '"' + key.substr(0, 255) + "\" \"" + key.substr(255) + '"'},
       {"rtype=ns name=sub domain=ns.other.test.", "sub.all.test DS", ""},
