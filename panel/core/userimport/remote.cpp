@@ -5,6 +5,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_host.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -435,6 +436,16 @@ axo_xml::XPath ImportRemote::Completed(const axo_xml::Xml& list, const std::stri
   const auto rows = list.GetNodes("/doc/elem");
   userimport::Detalize(url_, user_auth_id_, form, key_field, rows);
   return rows;
+}
+
+bool ImportRemote::HasPrograms(const std::string& root, const std::string& endings) {
+  if (!shell_) return true;
+  std::string which = "-path '*/cgi-bin/*'";
+  for (const std::string& ending : str::Words(endings)) which += " -o -name " + axo_proc::Escape("*" + ending);
+  const std::string look =
+      "cd && timeout 20 find " + axo_proc::Escape("./" + root + "/") + " -type f '(' " + which + " ')' -print -quit";
+  const bool found = !userimport::Run(*shell_, userimport::AsUser(user_, look)).Str().empty();
+  return found || shell_->Result() != 0;
 }
 
 void ImportRemote::ImportObjects(Session& ses, Account& account) {

@@ -53,6 +53,10 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
   /// The list's rows with what the current user sees in their forms.
   axo_xml::XPath Completed(const axo_xml::Xml& list, const std::string& form, const std::string& key_field = "name");
 
+  /// Whether a site's folder there has any CGI programs, which end like this. So it is taken to have when nobody can
+  /// look.
+  bool HasPrograms(const std::string& root, const std::string& endings);
+
   std::string auth_id_;       // the administrator's session there
   std::string user_auth_id_;  // the current user's
   std::string old_home_;      // his home there; empty when no files are to come

@@ -215,7 +215,9 @@ void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const 
     params["analyzer_secure"] = "off";
     params["skip_wwwskel"] = "on";  // his own pages are on their way
     params["sok"] = "ok";
-    for (const std::string& word : offers.Fit(params)) PushError(axo_err::Error("userimport", word, name));
+    for (const std::string& word : offers.Fit(params))
+      if (word != "no_cgi" || HasPrograms(site.Text("docroot"), site.Text("cgi_ext")))  // many may, and few have any
+        PushError(axo_err::Error("userimport", word, name));
     MakeSite(ses, params, name);
     Rest(ses, site, "webdomain", {{"elid", InAscii(name)}});
   }
