@@ -207,10 +207,12 @@ void RefuseMailOfOthers(const Session& ses, const std::string& name) {
     throw axo_err::Error("emaildomain", "above_hostname", name);
   if (by_admin) return;
   if (passed.Has(name)) return;
-  StringSet servers = ServersElsewhere(name, true);
+  const StringSet servers = ServersElsewhere(name, true);
   if (servers.empty()) return passed.Add(name);
-  throw axo_err::Error("emaildomain", "elsewhere", str::puny::Decode(name))
-      .add_param("servers", str::Join(StringVector(servers.begin(), servers.end()), ", "));
+  std::string names;
+  for (const std::string& server : servers)
+    str::inpl::Append(names, server.substr(0, server.find_last_not_of('.') + 1), ", ");
+  throw axo_err::Error("emaildomain", "elsewhere", str::puny::Decode(name)).add_param("servers", names);
 }
 
 void NoteNew(const Domain& domain) {
