@@ -277,6 +277,7 @@ namespace {
 std::string PathHere(const SiteCursor& site, const Redirect& redirect) {
   std::string target = redirect.Url;
   str::GetWord(target, std::string("://"));
+  target.resize(std::min(target.find_first_of("?#"), target.size()));
   std::string host = str::Lower(target.substr(0, target.find('/')));
   const std::string page = target.size() > host.size() ? DecodedPath(target.substr(host.size())) : "/";
   const std::string port = host.find(':') == std::string::npos ? "" : str::RGetWord(host, ':');
@@ -301,9 +302,12 @@ void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) con
   if (redirect->Path.AsString().ends_with('/') && std::ranges::count(url, '/') == 2) redirect->Url = url + "/";
   const bool changed = stored->Eof() || stored->Url != redirect->Url || stored->Path != redirect->Path;
   const std::string path = redirect->Path, target = PathHere(GetDomain(ses, ses.Param("plid")), *redirect);
-  if (changed && target == path) throw axo_err::Value("url", url, "site_loop", "");
-  // As from the front page to a shop in a folder: what lies below isn't led away too, or that would never end.
-  ses.SetIParam("leads_below", str::OnOff(target.starts_with(path.ends_with('/') ? path : path + "/")));
+  // As from the front page to a shop in a folder: what lies below isn't led away too, or that would never end. Apache
+  // can't do so with a "%" in the address.
+  const bool below = target.starts_with(path.ends_with('/') ? path : path + "/");
+  if (changed && (target == path || (below && path.ends_with('/') && url.find('%') != std::string::npos)))
+    throw axo_err::Value("url", url, "site_loop", "");
+  ses.SetIParam("leads_below", str::OnOff(below));
   DescribeOldValues(ses, *stored, {"status", "path", "url"});
   Accept(ses, redirect, stored);
 }
