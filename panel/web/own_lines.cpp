@@ -1,5 +1,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <template/syntax.h>
+#include <template/template.h>
 #include <tvoapi/stdconfig.h>
 #include <web/own_lines.h>
 #include <web/web_misc.h>
@@ -100,23 +102,29 @@ bool HasOwnLines(const std::string& text, const std::string& templates) {
   return false;
 }
 
-std::string WithTlsHost(const std::string& text, const std::string& templates, const std::string& site,
+std::string WithTlsHost(const std::string& text, const WebServer& server, const std::string& site,
                         const std::string& start) {
-  if (!HasOwnLines(text, templates)) return text;
-  const std::string host = "\n" + str::CGetWord(start, ' ') + " ";
+  if (!HasOwnLines(text, server.templates)) return text;
   // He may have a host for TLS already, such as certbot's. And Apache refuses a second daemon of a name.
-  const StringVector others = {host,        "ssl_certificate", "SSLCertificate",  "WSGIDaemonProcess",
-                               "https://$", "https://%",       "https://" + site, "https://www." + site};
+  const StringVector others = {"ssl_certificate", "SSLCertificate",  "WSGIDaemonProcess",  "https://$",
+                               "https://%",       "https://" + site, "https://www." + site};
   for (const std::string& part : others)
     if (text.find(part) != text.npos) return text;
-  if (!("\n" + text).starts_with(host)) return text;
-  std::string rest = text, copy = start + "\n";
-  str::GetWord(rest, '\n');
-  for (int depth = 1; depth > 0;) {
-    if (rest.empty()) return text;
-    const std::string line = str::GetWord(rest, '\n'), bare = str::Trim(line);
-    depth += Opens(bare) - Closes(bare);
-    if (!bare.starts_with("listen")) copy += line + "\n";
+  const std::string host = str::CGetWord(start, ' ') + " ";
+  const auto config = axo_template::GetConfigType(server.syntax, text);
+  std::string copy;
+  int depth = 0;
+  bool is_host = false;
+  for (const std::string& line : config->GetList()) {
+    if (depth == 0 && line.starts_with(host)) {
+      if (!copy.empty()) return text;
+      copy = start + "\n";
+      is_host = true;
+    } else if (is_host && !str::Trim(line).starts_with("listen")) {
+      copy += line + "\n";
+    }
+    depth += config->StartsSection(line) - config->EndedSection(line);
+    is_host = is_host && depth > 0;
   }
   return text + "\n" + copy;
 }

@@ -131,7 +131,7 @@ std::string Nginx::SetIndent(const std::string& path, const std::string& line) c
 }
 
 bool Nginx::StartsSection(const std::string& line) const {
-  return Trimmed(line).ends_with('{') && FindComment(line, '#') == line.npos;
+  return Trimmed(std::string_view(line).substr(0, FindComment(line, '#'))).ends_with('{');
 }
 
 bool Nginx::EndedSection(const std::string& line) const {

@@ -64,7 +64,7 @@ std::string StoredText(Session& ses, bool deleting) {
   const std::string copy = CopyToRestore(ses);
   if (copy.empty() && ses.IParam("enable_ssl") == "on" && !ses.Checked("nginx_frontend"))
     return web::WithTlsHost(
-        stored, Apache.templates, Trusted(ses, "name"),
+        stored, Apache, Trusted(ses, "name"),
         "<VirtualHost " + Binds(Addresses(ses.OldValue("ipaddrs")), ses.OldValue("ssl_port")) + ">");
   if (copy.empty()) return stored;
   AXO_DEBUG(logger, "restoring apache config from '%s'", copy.c_str());

@@ -61,7 +61,7 @@ std::string StoredText(Session& ses) {
   const std::string stored = Nginx.ReadConfig(ses);
   if (stored.empty() || ses.IHas("handed_from")) ses.SetIParam("nginx_create_config", "on");
   if (ses.IParam("enable_ssl") != "on") return stored;
-  return web::WithTlsHost(stored, Nginx.templates, Trusted(ses, "name"), "server {\n\tssl_prefer_server_ciphers on;");
+  return web::WithTlsHost(stored, Nginx, Trusted(ses, "name"), "server {\n\tssl_prefer_server_ciphers on;");
 }
 
 }  // namespace

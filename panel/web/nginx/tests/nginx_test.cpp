@@ -121,7 +121,7 @@ TEST_F(Nginx, ASiteThatIsCalledLikeTheServerReachesItself) {
 
 TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   AddSite("hand.example");
-  Sh("sed -i '2a location /hand {\\nreturn 200 \"By hand\";\\n}' " + File("hand.example"));
+  Sh("sed -i '2a location /hand { # mine\\nreturn 200 \"By hand\";\\n}' " + File("hand.example"));
   Edit("hand.example", "secure=on aliases=hand2.example");
   EXPECT_TRUE(Answers("https://hand2.example/hand", "By hand"));
   // certbot also leads all visitors to https://, where browsers would refuse the panel's own certificate.
