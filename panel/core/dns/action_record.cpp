@@ -290,19 +290,13 @@ void WarnOfShared(Session& ses, tvo_dns::Zone& zone, bool is_new) {
 /// Once a domain's mail has moved, nobody reads what this server's own sites still write to its mailboxes here.
 void WarnOfLeftMailboxes(Session& ses, tvo_dns::Zone& zone, const std::string& name) {
   if (ses.conn.isInternal() || !tvo_api::HasAction("emaildomain")) return;
-  const StringVector server = tvopriv_event_dns::ServerAddresses();
-  const auto leads_here = [&](const std::string& host) {
-    return tvo_dns::IsSubDomainOf(host, zone.Name()) || tvopriv_event_dns::IsCommonHost(host) ||
-           std::ranges::any_of(AddressesHere(host), [&](const auto& ip) { return std::ranges::count(server, ip) > 0; });
-  };
-  bool elsewhere = false;
+  StringVector exchangers;
   for (zone.First(); !zone.Eof(); zone.Next())
-    if (const auto record = zone.Current(); record.Type() == "MX" && record.Name() == name) {
-      if (leads_here(record.Addr())) return;
-      elsewhere = true;
-    }
+    if (const auto record = zone.Current(); record.Type() == "MX" && record.Name() == name)
+      exchangers.push_back(record.Addr());
   const std::string domain = tvo_dns::DropLastDot(name);
-  if (elsewhere && !tvo_db::GetCache()->Query("SELECT 1 FROM emaildomain WHERE name=?", domain)->Eof())
+  if (tvopriv_event_dns::LeadElsewhere(exchangers, zone.Name()) &&
+      !tvo_db::GetCache()->Query("SELECT 1 FROM emaildomain WHERE name=?", domain)->Eof())
     ses.NewBanner("mailboxes_left", Session::Banner::Warning).SetParam("value", Readable(domain));
 }
 

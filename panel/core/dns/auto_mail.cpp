@@ -211,6 +211,15 @@ StringSet UsualHosts(const std::string& domain, bool ever) {
   return hosts;
 }
 
+bool LeadElsewhere(const StringVector& exchangers, const std::string& zone) {
+  const StringVector server = ServerAddresses();
+  const auto is_here = [&](const std::string& ip) { return std::ranges::count(server, ip) > 0; };
+  return !exchangers.empty() && std::ranges::none_of(exchangers, [&](const std::string& host) {
+    return tvo_dns::IsSubDomainOf(host, zone) || IsCommonHost(host) ||
+           std::ranges::any_of(tvopriv_action_dns::AddressesHere(host), is_here);
+  });
+}
+
 std::string MailAddress(ZoneRecords& records, const std::string& host) {
   if (!tvo_api::HasAction("emaildomain")) return {};
   for (std::string domain = tvo_dns::DropLastDot(host); !domain.empty(); str::GetWord(domain, '.')) {
@@ -232,7 +241,11 @@ void CreateAutoMailRecords(const std::string& owner, const std::string& zone, co
     params.insert(
         {{"add_dkim", str::url::Decode(ses.Param("dkim.autotxt"))}, {"dkim_domkey", ses.Param("dkim_domkey")}});
   if (ses.Has("dmarc.autotxt")) params["add_dmarc"] = str::url::Decode(ses.Param("dmarc.autotxt"));
-  SesCatchAutoDomain(CallAutoRecords(ses, owner, std::move(params)));
+  const auto reply = CallAutoRecords(ses, owner, std::move(params));
+  SesCatchAutoDomain(reply);
+  // Who moves here has entered his records from before first, as the README says.
+  if (old_ip.empty() && reply.GetNode("/doc/mail_leaves"))
+    ses.NewBanner("mailboxes_left", Session::Banner::Warning).SetParam("value", tvopriv_action_dns::Readable(domain));
 }
 
 void DeleteAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain,
@@ -266,6 +279,9 @@ void CreateAutoAMailRecords_s(Session& ses) {
     SettleHost(ses, records, host, leaving);
   }
   AddExchanger(records, domain, address);
+  StringVector exchangers;
+  for (const auto& row : records.Find(domain, {"MX"})) exchangers.push_back(row.value);
+  if (LeadElsewhere(exchangers, tvo_dns::AppendLastDot(records.zone()))) ses.NewNode("mail_leaves");
 }
 
 void MoveAutoAMailRecords_s(Session& ses) {

@@ -85,6 +85,8 @@ void MoveAutoRecords(const std::string& owner, const std::string& zone, const st
 /// Takes these addresses and this server's, unless a mail domain needs the name. A zone's own name keeps them.
 void DeleteAutoRecords(const std::string& owner, const std::string& zone, const std::string& name,
                        const std::string& ips, Session& ses);
+/// Whether a domain of that zone, which ends with its dot, gets its mail by these, and this server is none of them.
+bool LeadElsewhere(const StringVector& exchangers, const std::string& zone);
 /// The mail hosts and SPF; DKIM and DMARC as the request's parameters "dkim.autotxt" and "dmarc.autotxt" say. After an
 /// old address only those hosts follow that have it.
 void CreateAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain, std::string ip,

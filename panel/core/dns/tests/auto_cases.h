@@ -304,6 +304,9 @@ TEST_F(Automatic, WhoMovesHisMailIsToldOfTheMailboxesHere) {
   Must("emaildomain.delete su=ann elid=leaves.test");
   EXPECT_THAT(Must("-o xml " + Record("leaves.test", "name= rtype=mx domain=mx2.far.example. priority=2")),
               Not(warning));
+  EXPECT_THAT(Must("-o xml " + Mail("su=ann name=leaves.test ipsrc=192.0.2.1")), warning) << "when it comes back";
+  EXPECT_THAT(Must("-o xml " + Mail("su=ann elid=leaves.test defaction=ignore")), Not(warning));
+  EXPECT_THAT(Must("-o xml " + Mail("su=ann name=news.leaves.test ipsrc=192.0.2.1")), Not(warning));
 }
 
 TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
