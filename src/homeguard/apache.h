@@ -2,8 +2,13 @@
 #include <poll.h>
 #include <sys/types.h>
 
-/// Apache's processes. With ITK one becomes the owner of the site that it serves, and what he loads into it must find
-/// nothing of the others'.
+/// What the library does in Apache's processes:
+/// - apache_visitors: nobody takes all of them by what he sends, or doesn't send.
+/// - apache_owner: with ITK one becomes the owner of the site that it serves, and what he loads into it must find
+///   nothing of the others'.
+/// - apache_scripts: PHP as CGI or FastCGI, where nobody's scripts take all of them.
+/// - apache_fcgid: what starts PHP as FastCGI, and goes on when Apache reads its files anew.
+/// - htaccess: what customers write for Apache.
 namespace homeguard {
 
 /// Apache with ITK has become a site's owner for good, and the system itself judges what he opens: PHP opens hundreds
@@ -29,8 +34,15 @@ void LeavePlaces();
 /// To be called before the first visitor. See LeaveSharedMemory.
 void FindSharedMemory();
 
-/// What starts PHP as FastCGI waits here to be asked. When nobody is left who could, it ends. And a signal that ends it
-/// passes for silence: it would wait on for three seconds, and Apache for it.
+/// To be called for each request before it is answered. One for PHP as CGI or FastCGI takes one of the places that its
+/// site's owner has for that, and is refused where there is none.
+int BeginScript(void* request);
+
+/// To be called when that is answered.
+void LeaveScript();
+
+/// The manager of PHP as FastCGI waits here for what the others ask. When nobody is left who could, it ends. And a
+/// signal that ends it passes for silence: it would wait on for three seconds, and Apache for it.
 int LookUp(int ready, const pollfd* question);
 
 }  // namespace homeguard

@@ -220,14 +220,6 @@ using namespace homeguard;
 
 extern "C" {
 
-/// mod_fcgid keeps its table in /dev/shm, which a customer's program can fill: Apache would end at its next reload. Its
-/// processes inherit the table, so it needs no name.
-int shm_open(const char* name, int flags, mode_t mode) {
-  static const auto share = reinterpret_cast<int (*)(const char*, int, mode_t)>(dlsym(RTLD_NEXT, "shm_open"));
-  const int fd = IsApache() && geteuid() == 0 && flags & O_CREAT ? memfd_create(name, MFD_CLOEXEC) : -1;
-  return fd < 0 ? share(name, flags, mode) : fd;  // the kernels of some containers have no such memory
-}
-
 /// PHP-FPM's package advises a module at each upgrade by which any .htaccess would have Apache run scripts in the pools
 /// of all customers, and in that of the web servers' account. Only nginx speaks to them. A link can lead there, so it
 /// is judged what was reached.

@@ -1,5 +1,4 @@
-#include "htaccess.h"
-
+// What a .htaccess says in Apache.
 #include <dlfcn.h>
 #include <strings.h>
 #include <sys/stat.h>
@@ -12,6 +11,8 @@
 #include <iterator>
 #include <sstream>
 #include <string>
+
+#include "apache.h"
 
 namespace {
 
@@ -83,8 +84,8 @@ void FitPath(char* line, int begin, size_t room, const std::string& htaccess) {
     std::snprintf(line + begin, room - begin, " \"%s\"\n", here.c_str());
 }
 
-}  // namespace
-
+/// Makes of a line that a site has brought from elsewhere what Apache understands here. It may take `room` bytes, with
+/// the zero at its end. `file` is where it stands.
 void FitSetting(char* line, size_t room, const char* file) {
   if (!std::strchr("AaPpSs", line[std::strspn(line, " \t")])) return;  // some have thousands of redirects
   char word[16] = "";
@@ -105,3 +106,37 @@ void FitSetting(char* line, size_t room, const char* file) {
   const std::string own = HandlerHere({line + begin, line + end}, sets, files), text = own + files;
   if (!own.empty() && static_cast<size_t>(begin) + text.size() < room) std::strcpy(line + begin, text.c_str());
 }
+
+}  // namespace
+
+using homeguard::takes_visitors;
+
+extern "C" {
+
+/// Apache reads its settings line by line here; once it takes visitors, those of a .htaccess.
+int apr_file_gets(char* line, int room, void* file) {
+  static const auto get = reinterpret_cast<int (*)(char*, int, void*)>(dlsym(RTLD_NEXT, "apr_file_gets"));
+  const int error = get(line, room, file);
+  if (!error && takes_visitors) {
+    static const auto name = reinterpret_cast<int (*)(const char**, void*)>(dlsym(RTLD_DEFAULT, "apr_file_name_get"));
+    const char* path = nullptr;
+    name(&path, file);
+    FitSetting(line, static_cast<size_t>(room), path ? path : "");
+  }
+  return error;
+}
+
+/// By "exec:" a .htaccess names a program that tells a password, as for a log-in by LDAP. It would run as the server's
+/// own account, which reads all sites. Others start here too: the hooks of an administrator's Subversion, and what
+/// mod_md tells of its certificates.
+int apr_proc_create(void* process, const char* program, const char* const* arguments, const char* const* environment,
+                    void* attributes, void* pool) {
+  static const auto create = reinterpret_cast<decltype(apr_proc_create)*>(dlsym(RTLD_NEXT, "apr_proc_create"));
+  Dl_info caller{};
+  if (takes_visitors && dladdr(__builtin_return_address(0), &caller) && caller.dli_sname &&
+      !std::strcmp(caller.dli_sname, "ap_get_exec_line"))
+    return EACCES;
+  return create(process, program, arguments, environment, attributes, pool);
+}
+
+}  // extern "C"
