@@ -188,12 +188,10 @@ int OpenOwnLocks(const char* path, int flags) {
 
 void BeginForOwner(const char* path) {
   static const bool has_itk = IsApache() && dlsym(RTLD_DEFAULT, "mpm_itk_module");
-  char folder[PATH_MAX];
-  std::snprintf(folder, sizeof folder, "%s", path);
-  struct stat status;
-  if (!has_itk || !CutAfterUsersFolder(folder) || stat(folder, &status) || !IsPanelUser(status.st_uid)) return;
-  if (!HasPlace(status.st_uid)) {
-    dprintf(STDERR_FILENO, "User %u has no more places (PANVERA_PLACES): a request is refused.\n", status.st_uid);
+  const uid_t owner = has_itk ? OwnerOf(path) : 0;
+  if (!owner || !IsPanelUser(owner)) return;
+  if (!HasPlace(owner)) {
+    dprintf(STDERR_FILENO, "User %u has no more places (PANVERA_PLACES): a request is refused.\n", owner);
     _exit(0);
   }
   BoundTime(20);

@@ -20,15 +20,18 @@ void KeepRoot(void* request, const char* root, const char* former) {
   if (!stat(root, &here) && !stat(former, &before) && here.st_ino != before.st_ino) set(request, former);
 }
 
-/// This process's place among those that wait for a customer's scripts.
+/// This process's place among those that wait for a customer's scripts; -1 when there was none.
 int script = 0;
 
-/// False when there is none: one whose scripts hang, as while a payment provider is silent, would take all of Apache's
-/// processes.
+/// False when there is none for ten seconds: a shop with many visitors has one sooner, but one whose scripts hang, as
+/// while a payment provider is silent, would take all of Apache's processes.
 bool TakeScript(uid_t owner) {
   const int places = Places("PANVERA_PLACES") + Places("PANVERA_VISITOR_PLACES");  // only one of them is set
-  script = TakePlace(places, "/var/lock/apache2/scripts", owner);
-  if (script >= 0) return true;
+  for (int tries = 0; tries < 50; ++tries) {
+    script = TakePlace(places, "/var/lock/apache2/scripts", owner);
+    if (script >= 0) return true;
+    usleep(200'000);
+  }
   dprintf(STDERR_FILENO, "The scripts of user %u have no more places in envvars: a request is refused.\n", owner);
   return false;
 }
@@ -39,12 +42,13 @@ int BeginScript(void* request) {
   static const auto root = reinterpret_cast<const char* (*)(void*)>(dlsym(RTLD_DEFAULT, "ap_document_root"));
   constexpr int goes_on = -1, unavailable = 503;
   void* const former = static_cast<void**>(request)[4];  // request_rec::prev
-  struct stat site;
-  if (!former || stat(root(request), &site)) return goes_on;
+  if (!former) return goes_on;
+  if (script < 0) return unavailable;  // the page that tells of that error may be a script too
+  const uid_t owner = OwnerOf(root(request));
   KeepRoot(request, root(request), root(former));
   LeaveScript();
   // With ITK he has places for all that he does.
-  return is_owner || TakeScript(site.st_uid) ? goes_on : unavailable;
+  return is_owner || !owner || TakeScript(owner) ? goes_on : unavailable;
 }
 
 void LeaveScript() {

@@ -87,10 +87,9 @@ bool IsAtHome(uid_t uid, const char* path) {
 bool IsStrangers(const char* path) {
   char top[PATH_MAX + 1];
   std::snprintf(top, sizeof top, "%s/", path);
-  struct stat status;
-  const bool owned = CutAfterUsersFolder(top) && stat(top, &status) == 0;
+  const uid_t owner = OwnerOf(top);
   for (const uid_t uid : worked_as)
-    if (uid && (!owned || status.st_uid != uid) && !IsAtHome(uid, path) && IsPanelUser(uid)) return true;
+    if (uid && uid != owner && !IsAtHome(uid, path) && IsPanelUser(uid)) return true;
   return false;
 }
 

@@ -34,6 +34,13 @@ bool CutAfterUsersFolder(char* path) {
   return false;
 }
 
+uid_t OwnerOf(const char* path) {
+  char folder[PATH_MAX];
+  std::snprintf(folder, sizeof folder, "%s", path);
+  struct stat status;
+  return CutAfterUsersFolder(folder) && !stat(folder, &status) ? status.st_uid : 0;
+}
+
 bool IsApache() {
   return !std::strcmp(program_invocation_short_name, "apache2");
 }

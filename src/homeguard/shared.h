@@ -27,6 +27,9 @@ struct Place {
 /// root can put anything else in that folder's place.
 bool CutAfterUsersFolder(char* path);
 
+/// Who owns that folder; 0 when there is none.
+uid_t OwnerOf(const char* path);
+
 /// Dovecot says by its standard error what it refuses. And an FTP server that has shut a user into his folder must look
 /// up no account: it would read his files for that, as root.
 bool IsApache();

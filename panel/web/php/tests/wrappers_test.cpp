@@ -180,8 +180,11 @@ TEST_F(Wrappers, ASiteWhoseScriptsHangOrCrashLeavesApacheToOthers) {
 
   const std::string places = "cd /etc/apache2 && sed -i 's/PANVERA_PLACES=[0-9]*/PANVERA_PLACES=";
   Sh(places + "2/' envvars && systemctl restart apache2");
+  Put("bob.fcgi", "busy.php", "<?php usleep(300000); echo 'Done ';");
+  const std::string busy = Curl("http://bob.fcgi/busy.php", "-m 9") + " & ";
+  EXPECT_EQ(Sh("{ " + busy + busy + busy + busy + "wait; } | grep -c Done"), "4\n") << "a busy site";
   Sh("for i in 1 2; do " + Curl("http://bob.fcgi/hang.php") + " >/dev/null 2>&1 & done; sleep 1");
-  EXPECT_THAT(Get("http://bob.fcgi/hang.php", "-m 5"), HasSubstr("Service Unavailable"));
+  EXPECT_THAT(Get("http://bob.fcgi/hang.php", "-m 15"), HasSubstr("Service Unavailable"));
   EXPECT_THAT(Get("http://eve.fcgi/calm.php", "-m 5"), HasSubstr("Calm"));
   Sh(places + "100/' envvars && systemctl restart apache2");
 }
