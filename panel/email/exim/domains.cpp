@@ -45,9 +45,10 @@ void EximInterface::SetAddress(const Domain& domain) {
 
 void EximInterface::SetOwner(const Domain& domain) {
   const auto line = OwnersTable::Get<Owners>(owners_, true);
+  const std::string owner = "uid" + tvo_db::GetCache()->Get<tvo_db::User>(domain->User.AsString())->Uid.AsString();
   line->Create(domain->Name);
-  if (line->owner.Str() == domain->User.AsString()) return;
-  line->owner.Set(domain->User.AsString());
+  if (line->owner.Str() == owner) return;
+  line->owner.Set(owner);
   line->Post();
 }
 

@@ -35,7 +35,7 @@ struct DomainIps : email::OpenEndedDataSet {
   dd::Field ip{this, "ip"};
 };
 
-/// By the number of his account.
+/// By the number of his account on the server: "uid1001".
 struct Owners : UnixDataSet {
   dd::Field name{this, "name"};
   dd::Field owner{this, "owner"};

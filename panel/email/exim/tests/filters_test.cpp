@@ -30,8 +30,9 @@ TEST_F(FilterTest, WhatFailsOrGoesLeavesNoLineAndNoKey) {
 
 // Most people choose the programs first, and then make their customers.
 TEST_F(FilterTest, ANewCustomersMailIsFilteredAndSigned) {
-  Must("user.add sok=ok name=new passwd=new-secret confirm=new-secret limit_emaildomains= limit_emails= emaildomain=on "
-       "emaildomain_name=new.example");
+  Must(
+      "user.add sok=ok name=new passwd=new-secret confirm=new-secret limit_emaildomains= limit_emails= emaildomain=on "
+      "emaildomain_name=new.example");
   for (const std::string form : {"", " elid=new.example"})
     for (const char* option : {"spamassassin", "greylist", "avcheck", "dkim"})
       EXPECT_THAT(Must("emaildomain.edit" + form), HasSubstr("\n" + std::string(option) + ": on"));
@@ -116,6 +117,24 @@ TEST_F(FilterTest, ADomainWhoseAddressTheServerHasLostSendsFromAnother) {
   Must("problems.solve 'elid=emaildomain.lostaddresses sites'");
   EXPECT_THAT(Must("emaildomain.edit elid=gone.example"), Not(HasSubstr("ipsrc: 198.51.100.7")));
   EXPECT_EQ(InPanel("grep gone.example /etc/exim4/domainips").text, "");
+}
+
+// Also a stranger's letter that a rule of a mailbox sends on leaves as the mailbox's owner.
+TEST_F(FilterTest, WhatASiteSendsIsSignedForItsOwnersDomainsAlone) {
+  AddDomain("shop.example", "dkim=on");
+  ASSERT_TRUE(Settled());
+  const struct {
+    std::string user, subject, header, signatures;
+  } letters[] = {
+      {"ann", "order", "X-Mailer: shop", "1"},
+      {"bob", "forged", "X-Mailer: shop", "0"},
+      {"ann", "passed", "X-Sieve-Redirected-From: info@shop.example", "0"},
+  };
+  for (const auto& [user, subject, header, signatures] : letters) {
+    Sh("printf 'From: a@shop.example\nSubject: " + subject + "\n" + header + "\n\n' | runuser -u " + user +
+       " -- sendmail -f a@shop.example you@far.example");
+    EXPECT_TRUE(Delivered("grep -c 'd=shop.example' /tmp/far." + subject + " || test $? = 1", signatures)) << subject;
+  }
 }
 
 // There is no daemon to try it with.

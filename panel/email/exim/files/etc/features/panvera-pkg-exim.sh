@@ -30,6 +30,7 @@ put $local_key /etc/exim4/localhost.key 640 root:Debian-exim
 # shellcheck disable=SC2086
 if written_since exim /etc/exim4; then set_aside /etc/exim4 $tables; fi
 owners_table /etc/exim4/owners 640 root:Debian-exim
+if grep -q ':[0-9]*$' /etc/exim4/owners; then touch var/email.set-aside; fi # an earlier version of the panel had other numbers
 for table in $tables dnsbllist; do
   put_once /dev/null "/etc/exim4/$table" 640 root:Debian-exim
   # One that the panel has written while Exim was away is root's alone.
