@@ -6,7 +6,7 @@
 /// - apache_visitors: nobody takes all of them by what he sends, or doesn't send.
 /// - apache_owner: with ITK one becomes the owner of the site that it serves, and what he loads into it must find
 ///   nothing of the others'.
-/// - apache_scripts: PHP as CGI or FastCGI, where nobody's scripts take all of them.
+/// - apache_scripts: CGI programs, and PHP as CGI or FastCGI, where nobody's scripts take all of them.
 /// - apache_fcgid: what starts PHP as FastCGI, and goes on when Apache reads its files anew.
 /// - htaccess: what customers write for Apache.
 namespace homeguard {
@@ -34,8 +34,8 @@ void LeavePlaces();
 /// To be called before the first visitor. See LeaveSharedMemory.
 void FindSharedMemory();
 
-/// To be called for each request before it is answered. One for PHP as CGI or FastCGI takes one of the places that its
-/// site's owner has for that, and is refused where there is none.
+/// To be called for each request before it is answered. One for such a script takes one of the places that its site's
+/// owner has for them, and is refused where there is none.
 int BeginScript(void* request);
 
 /// To be called when that is answered.
