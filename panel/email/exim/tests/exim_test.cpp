@@ -90,6 +90,17 @@ TEST_F(MailTest, MailThatIsThrownAwayLeavesTheQueue) {
   EXPECT_TRUE(Soon("! exim4 -bp | grep bin.example"));
 }
 
+// Sites send as "webmaster", and some servers ask for him before they take a letter.
+TEST_F(MailTest, ASitesLetterCanComeBack) {
+  AddDomain("asks-first.example");
+  const auto answer = [](const std::string& sender) {
+    return Sh("printf 'EHLO x.example\\r\\nMAIL FROM:<" + sender +
+              ">\\r\\nRCPT TO:<webmaster@asks-first.example>\\r\\nQUIT\\r\\n' | exim4 -bh 192.0.2.2 2>&1");
+  };
+  EXPECT_THAT(answer(""), HasSubstr("250 Accepted"));
+  EXPECT_THAT(answer("a@x.example"), HasSubstr("No such user"));
+}
+
 TEST_F(MailTest, WhoWritesToADomainHereThatHasNoMailHearsOfIt) {
   AddDomain("asks.example");
   AddBox("ann@asks.example");
