@@ -72,7 +72,11 @@ void MergeRewrite(const Session& ses, ParserTemplate& parser, const char* state)
 
 struct EventCreateErrorPage : EventWebExt {
   EventCreateErrorPage() : EventWebExt("webdomain.error.edit") {}
-  void Execute(const Session&, ParserTemplate& parser) const override { MergeErrorPage(parser, "on"); }
+  void Execute(const Session& ses, ParserTemplate& parser) const override {
+    // Who is sent elsewhere is never asked for his password. Apache passes over such a page by itself.
+    const bool is_lost = ses.Param("code") == "401" && ses.Param("uri").find("://") != std::string::npos;
+    MergeErrorPage(parser, is_lost ? "off" : "on");
+  }
 };
 
 struct EventDeleteErrorPage : EventWebExt {

@@ -17,13 +17,14 @@ TEST_F(Lists, AllThreeShowInTheAnswerAndLeaveNothingBehind) {
   Must("webdomain.error.edit sok=ok elid=404 'uri=http://hölp.example/ö#a' plid=" + site);
   Must("webdomain.redirect.edit sok=ok elid=/old/ status=302 'path=/a (b).html' url=http://neü.example/ü?ü plid=" +
        site);
+  Must("webdomain.error.edit sok=ok code=401 uri=http://login.example/ plid=" + site);
   Protect(site, "/");
   ASSERT_TRUE(Answers(url + "/missing.html", " 401 "));
   EXPECT_THAT(Get(url + "/a%20(b).html"),
               AllOf(HasSubstr(" 302 "), HasSubstr("Location: http://xn--ne-yka.example/%C3%BC?%C3%BC\r")));
   EXPECT_THAT(Get(url + "/old/a", Ann), HasSubstr("Location: http://xn--hlp-sna.example/%C3%B6#a\r"));
 
-  Must("webdomain.error.delete 'elid=404, 500' plid=" + site);
+  Must("webdomain.error.delete 'elid=401, 404, 500' plid=" + site);
   Must("webdomain.redirect.delete 'elid=/a (b).html' plid=" + site);
   Must("webdomain.diraccess.delete 'elid=/, /closed' plid=" + site);
   EXPECT_EQ(Configuration(), before);
