@@ -6,6 +6,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_home.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_word.h>
@@ -155,8 +156,26 @@ bool Import4::CopyRemoteFiles() {
   for (axo_file::Dir dir(Param("userhomedir"), axo_file::IgnoreMissed); dir.Read();)
     if (dir.HasPrefix("php-bin")) ours.push_back(dir.name());
   userimport::SyncUserFiles files(username_, from, Side::Local(Param("userhomedir")), Checked("overwrite"), ours);
-  const int result = files.Result();
-  if (result != 0) Tell("files", {{"value", username_}}, files.Output());
+  int result = userimport::SyncUserFiles::Cut;
+  std::string words;
+  // A line that was cut in the middle may be back in a minute, and what has come by then stays. Else he goes on with
+  // that: the folders in it that were closed have to be so here.
+  constexpr int most = 5;
+  for (int tries = 0;; ++tries) {
+    bool is_cut = false;
+    try {
+      result = files.Result();
+      words = files.Output();
+      is_cut = words.starts_with("tar: ") && words.find("tar: Unexpected EOF") != words.npos;  // else the disk is full
+    } catch (const axo_err::Error& error) {
+      if (tries == 0 && !userimport::SyncUserFiles::HasBegun(username_)) throw;
+      words = GetError(error);
+      is_cut = true;
+    }
+    if (!is_cut || tries == most) break;
+    axo_proc::Sleep(60'000);
+  }
+  if (result != 0) Tell("files", {{"value", username_}}, words);
   const bool is_whole = result != userimport::SyncUserFiles::Cut;
 
   const std::string old = Param("oldhomedir"), home = Param("userhomedir");

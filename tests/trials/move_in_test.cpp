@@ -224,7 +224,8 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
     Sh("su -s /bin/sh " + user + " -c 'cd && echo by " + user + " >www/" + user + ".example/own.txt'");
   }
   Call("webdomain.edit", "su=cid&name=open.example&ipaddrs=192.0.2.1&secure=on&cgi=on");  // here he can have neither
-  Call("webdomain.edit", "owner=dan&name=dan.bea.example&ipaddrs=192.0.2.1");             // an administrator's gift
+  Sh("su -s /bin/sh cid -c 'cd && touch www/open.example/form.cgi'");
+  Call("webdomain.edit", "owner=dan&name=dan.bea.example&ipaddrs=192.0.2.1");  // an administrator's gift
   Call("emaildomain.edit", "su=bea&name=bea.example&secure=on&ssl_name=bea.example");
   Call("emaildomain.edit", "su=dan&name=büro.example&secure=on");
   New("sbin/axoctl -m panvera user.edit sok=ok name=cid passwd=other-secret limit_webdomains= && "

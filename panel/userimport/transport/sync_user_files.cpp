@@ -134,6 +134,10 @@ void SyncUserFiles::Forget(const std::string& user) {
   axo_file::RemoveFile(NamesFile(user));
 }
 
+bool SyncUserFiles::HasBegun(const std::string& user) {
+  return axo_file::Exists(NamesFile(user));
+}
+
 int SyncUserFiles::Result() {
   output_.clear();
   auto ssh = Shell({.host = source_.host,

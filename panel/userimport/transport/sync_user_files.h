@@ -38,6 +38,8 @@ class SyncUserFiles {
   /// What a copying has left in part is remembered until the next one. Of somebody else who had that name it mustn't
   /// be.
   static void Forget(const std::string& user);
+  /// Whether a copying has left something in part, as when the other server has gone meanwhile.
+  static bool HasBegun(const std::string& user);
   /// What went wrong, in the words of the programs.
   std::string Output() const { return output_; }
 
