@@ -288,6 +288,8 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   EXPECT_TRUE(Soon("cat /tmp/far.letters", "returned ann.doe@gmx.de"));
   ASSERT_TRUE(Sent("only@copy.example", "forged", "--from Ann.Doe@gmx.de --h-From boss@Mail.Copy.example"));
   EXPECT_TRUE(Soon("grep X-Path /tmp/far.forged", "@gmx.de"));
+  ASSERT_TRUE(Sent("only@copy.example", "guest", "--from boss@here.example"));
+  EXPECT_TRUE(Soon("grep X-Path /tmp/far.guest", "@here.example")) << "whose site is on this server";
   Sh("systemctl stop far far-dns");
 }
 
