@@ -142,7 +142,9 @@ struct Upkeep : tvo_api::Action {
           RepairDirAccess(site, owner, !back->second);
         // After a restart a slow disk takes long for all of them. The rest has its turn in the next round.
         const auto in_time = [began] { return std::chrono::steady_clock::now() - began < std::chrono::minutes(4); };
-        if (on_apache != "on" && in_time() && tvo_api::HasFeature("nginx")) {
+        // Who is just moving in rests, and the file with a folder's passwords may come hours after it: all are there
+        // when they are looked at in the end.
+        if (on_apache != "on" && owner->Active && in_time() && tvo_api::HasFeature("nginx")) {
           CloseFolders(site, path, owner, sites.size());
           if (!in_time()) slow.insert(name);
         }
