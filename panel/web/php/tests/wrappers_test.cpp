@@ -183,8 +183,9 @@ TEST_F(Wrappers, ASiteWhoseScriptsHangOrCrashLeavesApacheToOthers) {
   Put("bob.fcgi", "busy.php", "<?php usleep(300000); echo 'Done ';");
   const std::string busy = Curl("http://bob.fcgi/busy.php", "-m 9") + " & ";
   EXPECT_EQ(Sh("{ " + busy + busy + busy + busy + "wait; } | grep -c Done"), "4\n") << "a busy site";
-  Sh("for i in 1 2; do " + Curl("http://bob.fcgi/hang.php") + " >/dev/null 2>&1 & done; sleep 1");
-  EXPECT_THAT(Get("http://bob.fcgi/hang.php", "-m 15"), HasSubstr("Service Unavailable"));
+  // Those who wait for a place take one of Apache's processes too.
+  Sh("for i in 1 2 3 4; do " + Curl("http://bob.fcgi/hang.php") + " >/dev/null 2>&1 & done; sleep 1");
+  EXPECT_THAT(Get("http://bob.fcgi/hang.php", "-m 5"), HasSubstr("Service Unavailable"));
   EXPECT_THAT(Get("http://eve.fcgi/calm.php", "-m 5"), HasSubstr("Calm"));
   Sh(places + "100/' envvars && systemctl restart apache2");
 }
