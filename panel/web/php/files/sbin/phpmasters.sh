@@ -75,9 +75,9 @@ case $1 in
     [ "$(stat -c %u "$tmp" 2>/dev/null)" = "$(id -u "$2")" ] ||
       { rm -rf "$tmp" && install -d -m 700 -o "$2" -g "$(id -g "$2")" "$tmp"; } || true
     # Some applications keep a request open for each visitor, and others wait for a slow service: all his sites share these
-    # places, unless an administrator has set another number. With ten on a server with 1 GB, the visitors of two shops would
-    # take all memory, and the kernel would end nearly every page of theirs.
-    places=$(awk '/^MemTotal/ { n = int($2 / 200000); print (n < 4 ? 4 : n > 50 ? 50 : n) }' /proc/meminfo)
+    # places, unless an administrator has set another number. 400 MB are for databases, mail and the like: with one place more
+    # on a server with 1 GB, the visitors of four customers would take all memory, and nearly no page would come.
+    places=$(awk '/^MemTotal/ { n = int(($2 - 400000) / 200000); print (n < 3 ? 3 : n > 50 ? 50 : n) }' /proc/meminfo)
     # Scripts that begin with "<?" show visitors their text until this is on, and would go on so as they are compiled.
     short=$(grep -shE '^[^;]*short_open_tag' ../php.ini "$2.conf" | sed 's/^/; /')
     if [ -e "$run/$2.conf" ] && [ "$short" != "$(grep '^; .*short_open_tag' "$run/$2.conf")" ]; then

@@ -152,9 +152,10 @@ printf '%s\n' "d $locks 0755 www-data root" 'e /var/lib/apache2/fcgid/sock - - -
 ! has_systemd || systemd-tmpfiles --create /etc/tmpfiles.d/panvera-apache.conf >&2
 keep_copy $root/mods-available/mpm_prefork.conf
 # After a reload Apache has only so many processes to begin with, and for ten seconds starts one a second. Those without work
-# end as slowly, and share nearly all their memory.
-sed -i -e 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' -e 's/^\(StartServers[[:space:]]*\)5$/\150/' \
-  $root/mods-available/mpm_prefork.conf
+# end as slowly, and share nearly all their memory. But their visitors' scripts don't: those of several reloads would take
+# all of a small server's.
+sed -i -e 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' \
+  -e "s/^\(StartServers[[:space:]]*\)5$/\1$(scripts_in_memory 5 50)/" $root/mods-available/mpm_prefork.conf
 
 # No user's PHP reaches another's cache of compiled scripts, whichever version is Apache's module.
 grep -q '^export PHP_INI_SCAN_DIR=' $root/envvars ||

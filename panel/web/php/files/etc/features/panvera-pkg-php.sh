@@ -55,10 +55,9 @@ elif is_on httpd; then
   sed -i 's/FcgidMaxRequestLen 1073741824$/FcgidMaxRequestLen 17179869184/; s/FcgidIOTimeout 300$/FcgidIOTimeout 3600\n\tFcgidBusyTimeout 3600/' $fcgid
   grep -q FcgidSpawnScoreUpLimit $fcgid ||
     sed -i -e 's/^\tFcgidMaxProcessesPerClass .*/&\n\tFcgidSpawnScoreUpLimit 1000000/' \
-      -e 's/^\tFcgidMaxProcessesPerClass 20\n/\t# One for each 200 MB of memory. Updates count anew; without this line your own number stays.\n&/' $fcgid
+      -e 's/^\tFcgidMaxProcessesPerClass 20\n/\t# One for each 200 MB of memory beyond 400. Updates count anew; without this line your own number stays.\n&/' $fcgid
   # With twenty on a server with 1 GB, the visitors of two shops would take all memory, and the kernel end many of their pages.
-  places=$(awk '/^MemTotal/ { n = int($2 / 200000); print (n < 4 ? 4 : n > 20 ? 20 : n) }' /proc/meminfo)
-  sed -i "/^\t# One for each 200 MB/{ n; s/[0-9]*$/$places/ }" $fcgid
+  sed -i "/^\t# One for each 200 MB/{ n; s/[0-9]*$/$(scripts_in_memory 3 20)/ }" $fcgid
   a2enconf -q panvera-fcgid >&2
   a2enmod -q fcgid >&2
 fi
