@@ -109,6 +109,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   Put("rules.example", "backup/all.zip", "Of all");
   Put("rules.example", "docs/team.yml", "For the team");
   Put("rules.example", "team.txt", "For the team");
+  Put("rules.example", "app/local.xml", "A shop's password");
   Put("rules.example", "data/database.js", "Passwords");
   const std::string on = "RewriteEngine On\n", missing = on + "RewriteCond %{REQUEST_FILENAME} !-f\n";
   const std::string some_run =
@@ -188,6 +189,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {on + "RewriteRule database.js - [F]\n", "/data/database.js", " 403 "},
       {"<FilesMatch \"\\.(yml|twig)$\">\nRequire all denied\n</FilesMatch>\n", "/docs/team.yml", " 403 "},
       {"<FilesMatch \"\\.(yml|twig)$\">\nRequire all denied\n</FilesMatch>\n", "/backup/all.zip", "Of all"},
+      {"<Files *.xml>\nRequire all denied\n</Files>\n", "/app/local.xml", " 403 "},
       {"Deny from all\n", "/team.txt", " 403 "},  // of an automatic subdomain, whose folder it closes
       {"Deny from all\n<Files *.zip>\nAllow from all\n</Files>\n", "/backup/all.zip", "Of all"},
       {"RedirectMatch 403 ^/docs/\n" + missing + "RewriteRule ^ index.php [L]\n", "/docs/team.yml", " 403 "},
