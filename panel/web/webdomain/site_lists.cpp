@@ -6,6 +6,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/userrights.h>
+#include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
 #include <tvodb/tvodb.h>
 #include <web/bulk_change.h>
@@ -301,11 +302,14 @@ void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) con
   const std::string url = redirect->Url;
   if (redirect->Path.AsString().ends_with('/') && std::ranges::count(url, '/') == 2) redirect->Url = url + "/";
   const bool changed = stored->Eof() || stored->Url != redirect->Url || stored->Path != redirect->Path;
-  const std::string path = redirect->Path, target = PathHere(GetDomain(ses, ses.Param("plid")), *redirect);
+  const auto site = GetDomain(ses, ses.Param("plid"));
+  const std::string path = redirect->Path, target = PathHere(site, *redirect);
   // As from the front page to a shop in a folder: what lies below isn't led away too, or that would never end. Apache
   // can't do so with a "%" in the address.
   const bool below = target.starts_with(path.ends_with('/') ? path : path + "/");
-  if (changed && (target == path || (below && path.ends_with('/') && url.find('%') != std::string::npos)))
+  const bool on_apache = site->ApacheUsed || site->Cgi || !tvo_api::HasFeature("nginx");
+  if (changed &&
+      (target == path || (below && (on_apache || path.ends_with('/')) && url.find('%') != std::string::npos)))
     throw axo_err::Value("url", url, "site_loop", "");
   ses.SetIParam("leads_below", str::OnOff(below));
   DescribeOldValues(ses, *stored, {"status", "path", "url"});

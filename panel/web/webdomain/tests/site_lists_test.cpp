@@ -40,6 +40,7 @@ TEST_F(SiteLists, BadValuesAndStrangersChangeNothing) {
       {"redirect.edit path=/a url=http://a.example/ status=307", "value", "status"},
       {"redirect.edit path=/ url=https://bad.example", "value", "url"},
       {"redirect.edit path=/ url=https://bad.example/ö/", "value", "url"},
+      {"redirect.edit path=/de url=https://bad.example/de/ö", "value", "url"},
       {"redirect.edit path=/ 'url=https://bad.example/?lang=en'", "value", "url"},
       {"redirect.edit path=http://bad.example/%6Fld/ url=http://a.example/", "exists", "path"},
       {"redirect.edit path=http://b.example/old/ url=http://a.example/", "value", "path"},
