@@ -113,9 +113,13 @@ TEST_F(ApacheTls, WhatIsSentIsNotLostOnTheWayToHttps) {
 TEST_F(ApacheTls, EverySiteAnswersAChallenge) {
   AddSite("plain.example", "autosubdomain=autosubdomain_subdir");
   AddSite("safe.example", "secure=on redirect_http=on");
+  AddSite("former.example");
+  Must("webdomain.redirect.edit sok=ok plid=former.example path=/ url=https://far.example/");
   Must("letsencrypt_challenge action=create file_name=token content=answer");
   EXPECT_TRUE(Answers("http://plain.example/.well-known/acme-challenge/token", "\r\n\r\nanswer"));
   EXPECT_THAT(Get("http://safe.example/.well-known/acme-challenge/token", "-L"), HasSubstr("\r\n\r\nanswer"));
+  EXPECT_TRUE(Answers("http://former.example/.well-known/acme-challenge/token", "\r\n\r\nanswer"));
+  EXPECT_TRUE(Answers("http://former.example/page", "Location: https://far.example/page"));
 }
 
 }  // namespace

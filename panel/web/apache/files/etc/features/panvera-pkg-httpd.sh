@@ -119,6 +119,11 @@ grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts var/usrtmp/panvera/*/
   xargs -0r sed -i -e '/^\tServerName /h' -e '/^\tRedirect 30/{G
     s|^\tRedirect \(30.\) "\(/[^"]*[^/"]\)" "\(https\?://\(www\.\)\?\([^/"]*\)\2/[^"%]*\)"\n\tServerName \5$|\tRedirectMatch \1 "^\\Q\2\\E$" "\3"|
     s/\n.*//}'
+# Nor did a site that leads to another host get a certificate.
+sed "s|__DIR__|$PWD/www/letsencrypt|" $from/challenges.conf | put - $root/conf-available/panvera-challenges.conf
+[ -e etc/templates/apache2-redirect.template ] ||
+  grep -rlsZ '^	Redirect 30. "/" ' $root/vhosts var/usrtmp/panvera/*/apache | xargs -0r grep -LZ panvera-challenges |
+  xargs -0r sed -i 's|^\tRedirect 30. "/" .*|\tIncludeOptional conf-available/panvera-challenges.conf\n&|'
 a2enconf -q panvera >&2
 put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
 # With mod_wsgi any .htaccess could have Apache itself run a program, as the account that reads all sites. Applications of
