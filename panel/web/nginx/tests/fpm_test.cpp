@@ -132,6 +132,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
        "/about.php hears"},
       {on + "RewriteCond %{REQUEST_FILENAME}.php -f\nRewriteRule ^([^.]+)$ $1.php [NC,L]\n", "/none", " 404 "},
       {"Options -Indexes +MultiViews\n", "/about/7?a=1", R"(/about.php/7 hears {"a":"1"})"},
+      {missing + "RewriteCond %{REQUEST_URI} !\\.jpg$\nRewriteRule . index.php [L]\n", "/none.jpg", " 404 "},
       {missing + "RewriteRule . /all.html [L]\n", "/orders/7", "One page for all"},
       {"FallbackResource /all.html\n", "/orders/7", "One page for all"},
       {on + "RewriteRule . - [E=BASE:/]\nRewriteRule ^(\\d)(\\d)/.+\\.jpg$ %{ENV:BASE}img/$1/$2/$1$2.jpg [L]\n",

@@ -517,8 +517,12 @@ class Address {
 		$is_missing_script = preg_match('/\.php$/', $script) && !is_file(dirname($this->root) . $script);
 		// PrestaShop's rules are only for the shop's name, and may be for a former one.
 		$names_pages = $is_missing_script || preg_match('/^(?!.*index\.php).*\.(php|html?)\b/', $targets);
+		// Shops such as OpenCart and Magento let no missing picture start their front page, which takes them long. But where the
+		// rules are for another name, index.php may be what makes the pictures.
+		$is_left_out = strpos($targets, 'index.php') && !strpos(serialize($found['rules']), '%{HTTP_HOST}') &&
+			preg_match('/\.(css|gif|ico|jpe?g|js|png|svg|webp)$/i', $this->uri);
 		$is_wordpress = is_file($this->root . dirname($this->front_page) . '/wp-load.php');
-		return $names_pages && !$is_wordpress ? self::MISSING : $this->front_page;
+		return ($names_pages || $is_left_out) && !$is_wordpress ? self::MISSING : $this->front_page;
 	}
 
 	/** What a rule answers by itself. 0 if it names another page. */
