@@ -70,6 +70,20 @@ put_once() {
   if [ ! -e "$2" ]; then put "$@"; elif [ -n "${4-}" ]; then chown -h "$4" "$2"; fi
 }
 
+# mend MARK OPTION...: has sed edit the sites' files in which a line matches MARK. `sites` names their folders.
+mend() {
+  mark=$1
+  shift
+  # shellcheck disable=SC2086,SC2154 # several folders
+  grep -rlsZ "$mark" $sites | xargs -0r sed -i "$@"
+}
+
+# add LINE MARK EDIT: the same in those that have MARK and lack LINE.
+add() {
+  # shellcheck disable=SC2086,SC2154
+  grep -rlsZ "$2" $sites | xargs -0r grep -LZF "$1" | xargs -0r sed -i "$3"
+}
+
 # guard_homes FILE [LIBRARY...]: FILE is read by the shell or the systemd that starts a daemon. Loads lib/homeguard.so into
 # it, which keeps users from leading it into each other's homes by links, and each lib/LIBRARY.so.
 guard_homes() (

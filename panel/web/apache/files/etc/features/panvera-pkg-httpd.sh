@@ -96,34 +96,8 @@ flag=php_admin_flag
 for homes in $root/conf-available/panvera.conf $root/conf-enabled/panvera-homes.conf; do
   [ ! -f $homes ] || sed -i "s/^\([[:blank:]]*\)php_[a-z_]*flag engine off$/\1$flag engine off/" $homes
 done
-# Earlier versions made the sites' files so that it couldn't.
-grep -rlZ 'php_admin_flag engine on' $root/vhosts | xargs -0r sed -i 's/php_admin_flag engine on/php_flag engine on/'
-# Nor did Apache know PHP by the name that many a .htaccess has for it, and showed the scripts' text.
-grep -rlsZ 'Action application/x-httpd-php5 ' $root/vhosts var/usrtmp/panvera/*/apache |
-  xargs -0r grep -LZ 'Action application/x-httpd-php ' |
-  xargs -0r sed -i 's/^\(\tAction application\/x-httpd-php\)5\( .*\)/&\n\1\2/'
-# And whoever sent a form by HTTP, where a site leads to HTTPS, had it lost on the way. A condition by which an administrator
-# keeps some addresses from HTTPS counts for the next rule only, so that one stays the next.
-[ -e etc/templates/apache2-vhosts.template ] ||
-  grep -rlsZ '^	RewriteRule "^" "https://.* \[R=301,L]$' $root/vhosts var/usrtmp/panvera/*/apache |
-  xargs -0r sed -i -e '/^\tRewriteCond "%{REQUEST_METHOD}" "=POST"$/d' -e '/^\tRewriteRule "^\/" "https:.* \[R=307,L]$/d' \
-    -e '/^\tRewriteRule "^" "https:.* \[R=301,L]$/{x;/RewriteCond/!{x;s|^\tRewriteRule "^" \(.* \[R=30\)1,L]$|\tRewriteCond "%{REQUEST_METHOD}" "=POST"\n\tRewriteRule "^/" \17,L]\n&|;b};x}' \
-    -e '/^<V\|^[[:blank:]]*Rewrite[CR]/h'
-# Nor did PHP as FastCGI know from whom to send a site's letters.
-[ -e etc/templates/apache2-vhosts.template ] ||
-  grep -rlsZ 'SetHandler fcgid-script$' $root/vhosts var/usrtmp/panvera/*/apache | xargs -0r grep -LZ FcgidInitialEnv |
-  xargs -0r sed -i 's|^\tServerAdmin \(.*\)$|&\n\t<IfModule fcgid_module>\n\t\tFcgidInitialEnv SERVER_ADMIN \1\n\t</IfModule>|'
-# And a redirect from a page to one below it never ended.
-[ -e etc/templates/apache2-redirect.template ] ||
-  grep -rlsZ 'Redirect 30. "\(/[^"]*[^/"]\)" "https\?://[^/"]*\1/' $root/vhosts var/usrtmp/panvera/*/apache |
-  xargs -0r sed -i -e '/^\tServerName /h' -e '/^\tRedirect 30/{G
-    s|^\tRedirect \(30.\) "\(/[^"]*[^/"]\)" "\(https\?://\(www\.\)\?\([^/"]*\)\2/[^"%]*\)"\n\tServerName \5$|\tRedirectMatch \1 "^\\Q\2\\E$" "\3"|
-    s/\n.*//}'
-# Nor did a site that leads to another host get a certificate.
 sed "s|__DIR__|$PWD/www/letsencrypt|" $from/challenges.conf | put - $root/conf-available/panvera-challenges.conf
-[ -e etc/templates/apache2-redirect.template ] ||
-  grep -rlsZ '^	Redirect 30. "/" ' $root/vhosts var/usrtmp/panvera/*/apache | xargs -0r grep -LZ panvera-challenges |
-  xargs -0r sed -i 's|^\tRedirect 30. "/" .*|\tIncludeOptional conf-available/panvera-challenges.conf\n&|'
+. $from/earlier.sh
 a2enconf -q panvera >&2
 put $from/scripts.conf $root/conf-enabled/panvera-scripts.conf
 # With mod_wsgi any .htaccess could have Apache itself run a program, as the account that reads all sites. Applications of

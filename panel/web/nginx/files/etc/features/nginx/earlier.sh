@@ -1,20 +1,9 @@
-# shellcheck shell=sh
+# shellcheck shell=sh disable=SC2034
 # What earlier versions of the panel have left, and what can't wait for a site's next save. It runs at each set-up, so a step
 # first looks for lines that only those versions wrote. nginx-vhosts.template says what the new ones are for.
 rm -f /etc/nginx/vhosts-includes/old-reports.conf /etc/nginx/vhosts-resources/*/names-pages
 find /etc/nginx/conf.d -name '*-answers.conf' -exec sed -i 's/_read_timeout 300s;/_read_timeout 1h;/' {} +
-
-# mend MARK OPTION...: has sed edit the files of all sites, suspended ones too, in which a line matches MARK.
-mend() {
-  mark=$1
-  shift
-  grep -rlsZ "$mark" /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r sed -i "$@"
-}
-
-# add LINE MARK EDIT: the same in those that have MARK and lack LINE.
-add() {
-  grep -rlsZ "$2" /etc/nginx/vhosts var/usrtmp/panvera/*/nginx | xargs -0r grep -LZF "$1" | xargs -0r sed -i "$3"
-}
+sites='/etc/nginx/vhosts var/usrtmp/panvera/*/nginx' # suspended ones too
 
 # They followed includes in all pages, and so in strangers' comments.
 mend '^	ssi on;' -e 's/^\tssi on;/\tssi off;/' -e '/^\t\tssi off;/d' \
