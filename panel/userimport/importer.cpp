@@ -142,6 +142,24 @@ void Import4::RemoveLeft() const {
   for (const std::string& name : left) home.Remove(name, true);
 }
 
+int Import4::CopyPatiently(userimport::SyncUserFiles& files, std::string& words) const {
+  constexpr int most = 5;
+  for (int tries = 0;; ++tries) {
+    int result = userimport::SyncUserFiles::Cut;
+    bool is_cut = true;
+    try {
+      result = files.Result();
+      words = files.Output();
+      is_cut = words.starts_with("tar: ") && words.find("tar: Unexpected EOF") != words.npos;  // else the disk is full
+    } catch (const axo_err::Error& error) {
+      if (tries == 0 && !userimport::SyncUserFiles::HasBegun(username_)) throw;
+      words = GetError(error);
+    }
+    if (!is_cut || tries == most) return result;
+    axo_proc::Sleep(60'000);
+  }
+}
+
 bool Import4::CopyRemoteFiles() {
   using Side = userimport::SyncUserFiles::ServerParams;
   const userimport::Login login = LoginOf(params_);
@@ -156,25 +174,8 @@ bool Import4::CopyRemoteFiles() {
   for (axo_file::Dir dir(Param("userhomedir"), axo_file::IgnoreMissed); dir.Read();)
     if (dir.HasPrefix("php-bin")) ours.push_back(dir.name());
   userimport::SyncUserFiles files(username_, from, Side::Local(Param("userhomedir")), Checked("overwrite"), ours);
-  int result = userimport::SyncUserFiles::Cut;
   std::string words;
-  // A line that was cut in the middle may be back in a minute, and what has come by then stays. Else he goes on with
-  // that: the folders in it that were closed have to be so here.
-  constexpr int most = 5;
-  for (int tries = 0;; ++tries) {
-    bool is_cut = false;
-    try {
-      result = files.Result();
-      words = files.Output();
-      is_cut = words.starts_with("tar: ") && words.find("tar: Unexpected EOF") != words.npos;  // else the disk is full
-    } catch (const axo_err::Error& error) {
-      if (tries == 0 && !userimport::SyncUserFiles::HasBegun(username_)) throw;
-      words = GetError(error);
-      is_cut = true;
-    }
-    if (!is_cut || tries == most) break;
-    axo_proc::Sleep(60'000);
-  }
+  const int result = CopyPatiently(files, words);
   if (result != 0) Tell("files", {{"value", username_}}, words);
   const bool is_whole = result != userimport::SyncUserFiles::Cut;
 

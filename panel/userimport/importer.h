@@ -13,6 +13,10 @@
 
 #include "sourcepanel.h"
 
+namespace userimport {
+class SyncUserFiles;
+}
+
 /// Brings a user's databases, files and free certificates from another server, once the panel has made his account and
 /// all that belongs to it.
 namespace userimport_bin {
@@ -86,6 +90,9 @@ class Import4 : public ImportAbstract {
   void RemoveLeft() const;
   /// False if what is missing comes by the next import.
   virtual bool CopyRemoteFiles();
+  /// A line that is cut in the middle may be back in a minute, and what has come by then stays. If it stays away he
+  /// goes on with that, and the folders in it that were closed have to be so here. `words` get what went wrong.
+  int CopyPatiently(userimport::SyncUserFiles& files, std::string& words) const;
   /// Files that protect folders name their password files by the source's paths.
   void FixDirAccess(const std::string& fpm_sites);
   /// The previous version has none.

@@ -126,8 +126,8 @@ bool IsPresent(const Xml& present, const std::string& list, const XmlNode& elem)
   return BaseRestorer::RestoreObjectExist(present, key);
 }
 
-/// Folders of a site that is here get their passwords before their files come, but for those that are here, too: what
-/// their owner has opened stays open.
+/// A site that is here gets the passwords of those folders whose files are yet to come. One that has files may have
+/// been opened by its owner, and stays so.
 void CloseMissing(const XmlNode& site, Query& query, backup2::BackupReport& report) {
   const std::string name = site.GetProp("elid");
   for (auto list = site.FirstChild(); list; list = list.Next()) {
