@@ -31,8 +31,8 @@ bool TakeScript(uid_t owner) {
   const int places = Places("PANVERA_PLACES") + Places("PANVERA_VISITOR_PLACES");  // only one of them is set
   const auto take = [&] { return script = TakePlace(places, "/var/lock/apache2/scripts", owner); };
   const int waits = take() < 0 ? TakePlace(places, "/var/lock/apache2/waiting", owner) : 0;
-  for (int tries = 0; waits > 0 && script < 0 && tries < 200; ++tries) {
-    usleep(50'000);
+  for (int tries = 0; waits > 0 && script < 0 && tries < 50; ++tries) {
+    usleep(200'000);
     take();
   }
   if (waits > 0) syscall(SYS_close, waits);
