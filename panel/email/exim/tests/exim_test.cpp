@@ -290,10 +290,10 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   EXPECT_TRUE(Soon("grep X-Path /tmp/far.forged", "@gmx.de"));
   ASSERT_TRUE(Sent("only@copy.example", "guest", "--from boss@here.example"));
   EXPECT_TRUE(Soon("grep X-Path /tmp/far.guest", "@here.example")) << "whose site is on this server";
-  Sh("mv /etc/exim4/exim.key /tmp");
+  Sh("mv /etc/exim4/localhost.key /tmp");
   ASSERT_TRUE(Sent("only@copy.example", "waits", "--from Ann.Doe@gmx.de"));
   EXPECT_TRUE(Soon("mailq", "only@copy.example"));
-  Sh("mv /tmp/exim.key /etc/exim4");
+  Sh("mv /tmp/localhost.key /etc/exim4");
   EXPECT_TRUE(Soon("exim4 -qff; cat /tmp/far.letters", "waits"));
   Sh("systemctl stop far far-dns");
 }
