@@ -110,6 +110,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
   Put("rules.example", "docs/team.yml", "For the team");
   Put("rules.example", "team.txt", "For the team");
   Put("rules.example", "app/local.xml", "A shop's password");
+  Put("rules.example", "sitemap.xml", "For search engines");
   Put("rules.example", "data/database.js", "Passwords");
   const std::string on = "RewriteEngine On\n", missing = on + "RewriteCond %{REQUEST_FILENAME} !-f\n";
   const std::string some_run =
@@ -133,6 +134,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       {on + "RewriteCond %{REQUEST_FILENAME}.php -f\nRewriteRule ^([^.]+)$ $1.php [NC,L]\n", "/none", " 404 "},
       {"Options -Indexes +MultiViews\n", "/about/7?a=1", R"(/about.php/7 hears {"a":"1"})"},
       {missing + "RewriteCond %{REQUEST_URI} !\\.jpg$\nRewriteRule . index.php [L]\n", "/none.jpg", " 404 "},
+      {"ErrorDocument 404 /\n" + on + "RewriteRule ^ocm/?$ index.php [L]\n", "/theme/dark.css", "/index.php hears []"},
       {missing + "RewriteRule . /all.html [L]\n", "/orders/7", "One page for all"},
       {"FallbackResource /all.html\n", "/orders/7", "One page for all"},
       {on + "RewriteRule . - [E=BASE:/]\nRewriteRule ^(\\d)(\\d)/.+\\.jpg$ %{ENV:BASE}img/$1/$2/$1$2.jpg [L]\n",
@@ -187,6 +189,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       // And which files it closes.
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/backup/all.zip", " 403 "},
       {on + "RewriteRule ^(backup|logs)/ - [F]\n", "/docs/team.yml", "For the team"},
+      {on + "RewriteRule !\\.css$ index.php\n", "/sitemap.xml", "For search engines"},
       {on + "RewriteRule database.js - [F]\n", "/data/database.js", " 403 "},
       {"<FilesMatch \"\\.(yml|twig)$\">\nRequire all denied\n</FilesMatch>\n", "/docs/team.yml", " 403 "},
       {"<FilesMatch \"\\.(yml|twig)$\">\nRequire all denied\n</FilesMatch>\n", "/backup/all.zip", "Of all"},

@@ -121,7 +121,7 @@ function read_way($word, $words, $uri, &$conditions, &$found) {
 		$found['first_pages'] = $words;
 	} elseif ($word === 'fallbackresource') {
 		$found['page'] = $first === 'disabled' ? '' : $first;
-	} elseif ("$word $first" === 'errordocument 404' && preg_match('/^\/[\w.\/-]+$/', $second)) { // not a mere message
+	} elseif ("$word $first" === 'errordocument 404' && preg_match('/^\/[\w.\/-]*$/', $second)) { // not a mere message
 		$found[preg_match('/\/index\.(php|html?)$/', $second) ? 'page' : 'missing_page'] = $second;
 	}
 }
@@ -518,8 +518,10 @@ class Address {
 		// PrestaShop's rules are only for the shop's name, and may be for a former one.
 		$names_pages = $is_missing_script || preg_match('/^(?!.*index\.php).*\.(php|html?)\b/', $targets);
 		// Shops such as OpenCart and Magento let no missing picture start their front page, which takes them long. But where the
-		// rules are for another name, index.php may be what makes the pictures.
-		$is_left_out = strpos($targets, 'index.php') && !strpos(serialize($found['rules']), '%{HTTP_HOST}') &&
+		// rules are for another name, index.php may be what makes the pictures. It makes Nextcloud's styles, which has
+		// "ErrorDocument 404 /" for them.
+		$is_made = isset($found['missing_page']) && is_dir($this->root . $found['missing_page']);
+		$is_left_out = !$is_made && strpos($targets, 'index.php') && !strpos(serialize($found['rules']), '%{HTTP_HOST}') &&
 			preg_match('/\.(css|gif|ico|jpe?g|js|png|svg|webp)$/i', $this->uri);
 		$is_wordpress = is_file($this->root . dirname($this->front_page) . '/wp-load.php');
 		return ($names_pages || $is_left_out) && !$is_wordpress ? self::MISSING : $this->front_page;
