@@ -284,7 +284,8 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   // Large providers refuse a stranger's letter that isn't signed and comes from no server of his domain.
   ASSERT_TRUE(Sent("only@copy.example", "strange", "--from Ann.Doe@gmx.de"));
   ASSERT_TRUE(Soon("grep X-Path /tmp/far.strange", "@copy.example"));
-  Sh("printf 'Subject: returned\n\n' | sendmail -f you@far.example $(sed -n 's/^X-Path: //p' /tmp/far.strange | tr -d '\\r')");
+  Sh("printf 'Subject: returned\n\n' | sendmail -f you@far.example $(sed -n 's/^X-Path: //p' /tmp/far.strange | "
+     "tr -d '\\r')");
   EXPECT_TRUE(Soon("cat /tmp/far.letters", "returned ann.doe@gmx.de"));
   ASSERT_TRUE(Sent("only@copy.example", "forged", "--from Ann.Doe@gmx.de --h-From boss@Mail.Copy.example"));
   EXPECT_TRUE(Soon("grep X-Path /tmp/far.forged", "@gmx.de"));

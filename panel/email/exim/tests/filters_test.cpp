@@ -30,9 +30,8 @@ TEST_F(FilterTest, WhatFailsOrGoesLeavesNoLineAndNoKey) {
 
 // Most people choose the programs first, and then make their customers.
 TEST_F(FilterTest, ANewCustomersMailIsFilteredAndSigned) {
-  Must(
-      "user.add sok=ok name=new passwd=new-secret confirm=new-secret limit_emaildomains= limit_emails= emaildomain=on "
-      "emaildomain_name=new.example");
+  Must("user.add sok=ok name=new passwd=new-secret confirm=new-secret limit_emaildomains= limit_emails= emaildomain=on "
+       "emaildomain_name=new.example");
   for (const std::string form : {"", " elid=new.example"})
     for (const char* option : {"spamassassin", "greylist", "avcheck", "dkim"})
       EXPECT_THAT(Must("emaildomain.edit" + form), HasSubstr("\n" + std::string(option) + ": on"));
