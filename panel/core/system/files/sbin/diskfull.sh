@@ -66,7 +66,7 @@ files=/var/lib/panvera-files
 kept=$(find $files -type f 2>/dev/null | wc -l)
 left=$(df --output=iavail /var/lib | awk 'END { print $1 + 0 }')
 if [ "$left" -gt 20000 ]; then
-  [ "$kept" = 1000 ] || { mkdir -p $files && (cd $files && seq 1000 | xargs touch); }
+  [ "$kept" = 1000 ] || { install -d -m 700 $files && (cd $files && seq 1000 | xargs touch); }
 elif [ "$left" -lt 100 ] && [ "$kept" != 0 ] && { ! systemctl -q is-active panvera || [ -n "$(fallen)" ]; }; then
   find $files -type f | head -n 250 | xargs rm
   echo "The disk takes no more files: databases and the panel got 250 that were laid aside for them."
