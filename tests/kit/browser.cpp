@@ -190,6 +190,7 @@ void Browser::Open(const std::string& url) {
 }
 
 void Browser::Type(const std::string& place, const std::string& text) {
+  Await(place);
   Eval("{ const field = document.querySelector(" + Js(place) + "); field.value = " + Js(text) +
        "; for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, {bubbles: true})); ''; }");
 }
