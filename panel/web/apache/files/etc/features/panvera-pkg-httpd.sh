@@ -120,6 +120,9 @@ grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
 # With ITK, too: it reads a site's files as their owner, but looks for .htaccess as root.
 guard_homes $root/envvars haltguard lostowner matchguard
 bound_customers apache2
+# When it stops, systemd ends it as soon as it has been told to finish. While it still tells its processes it would miss that,
+# and wait for its visitors: all sites would be down for five seconds more.
+printf '[Service]\nExecStop=/bin/sleep 0.1\n' | put - $units/apache2.service.d/panvera-stop.conf
 keep_folder log/apache2 750 root adm
 # Everybody may write to the folder around it. After a boot a customer's job would make it before Apache does, and then have
 # the locks by which Apache counts its processes.
