@@ -296,6 +296,8 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   EXPECT_TRUE(Soon("mailq", "only@copy.example"));
   Sh("mv /tmp/localhost.key /etc/exim4");
   EXPECT_TRUE(Soon("exim4 -qff; cat /tmp/far.letters", "waits"));
+  Must("emaildomain.suspend elid=copy.example");
+  EXPECT_TRUE(Soon("exim4 -bv $(sed -n 's/^X-Path: //p' /tmp/far.strange | tr -d '\\r') || true", "Account disabled"));
   Sh("systemctl stop far far-dns");
 }
 
