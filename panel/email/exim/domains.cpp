@@ -52,6 +52,12 @@ void EximInterface::SetOwner(const Domain& domain) {
   line->Post();
 }
 
+void EximInterface::SetOwners() {
+  if (!axo_file::Exists(owners_)) return;  // its set-up then has all tables written
+  for (const std::string& id : tvo_db::GetCache()->Column("SELECT id FROM emaildomain"))
+    SetOwner(email::GetDomain(static_cast<int>(str::Int(id))));
+}
+
 void EximInterface::CreateDomain(const Domain& domain) {
   const auto line = DomainsConfig::Get<Domains>(domains_, true);
   line->Create(domain->Name);  // Exim would go by a line that is left from before
