@@ -67,6 +67,13 @@ class PhpTest : public SiteTest {
     return Answers(page, "[-f webmaster@" + site + " -t -i]" + own);
   }
 
+  /// Has bob's site as programs do that put up a new version beside the old one: a link to its folder "old", beside
+  /// which there is "new".
+  static void KeepTwoVersions(const std::string& site, const std::string& script) {
+    As("bob", "touch -d yesterday " + Root(site) + "/" + script);  // a fresh file isn't cached
+    As("bob", "cd " + Root(site) + "/.. && cp -a " + site + " new && mv " + site + " old && ln -s old " + site);
+  }
+
   /// What every mode promises. Leaves bob's site without PHP.
   static void ExpectSitesApart(const std::string& name, const std::string& sapi) {
     using testing::HasSubstr;

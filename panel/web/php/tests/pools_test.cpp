@@ -89,13 +89,11 @@ TEST_F(Pools, AProgramReadsAtOnceWhatItHasSavedAsPhp) {
               HasSubstr("It is new"));
 }
 
-// As programs do that put up a site's new version beside the old one.
 TEST_F(Pools, ANewVersionRunsAsSoonAsTheSitesLinkLeadsThere) {
   AddSite("linked.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
   const std::string site = Root("linked.example"), page = "http://linked.example/index.php";
   Put("linked.example", "index.php", "<?php echo basename(__DIR__), ' in ', basename($_SERVER['DOCUMENT_ROOT']);");
-  As("bob", "touch -d yesterday " + site + "/index.php");  // a fresh file isn't cached
-  As("bob", "cd " + site + "/.. && cp -a linked.example new && mv linked.example old && ln -s old linked.example");
+  KeepTwoVersions("linked.example", "index.php");
   ASSERT_TRUE(Answers(page, "old in old"));
   As("bob", "ln -sfn new " + site);
   EXPECT_THAT(Sh(Curl(page)), HasSubstr("new in new"));

@@ -57,14 +57,13 @@ TEST_F(Wrappers, ScriptsOfAnAutomaticSubdomainFindTheFilesInItsFolder) {
   }
 }
 
-// As programs do that put up a site's new version beside the old one. PHP believes a link for two minutes.
+// PHP believes a link for two minutes.
 TEST_F(Wrappers, ANewVersionRunsOnceTheSitesLinkLeadsThere) {
   const std::string site = Root("bob.fcgi"), page = "http://bob.fcgi/version.php",
                     ini = "/etc/php/8.2/cgi/conf.d/99-size.ini";
   Sh("echo 'realpath_cache_size = 0' >" + ini + "; systemctl restart apache2");
   Put("bob.fcgi", "version.php", "<?php echo 'This is ', basename(__DIR__);");
-  As("bob", "touch -d yesterday " + site + "/version.php");  // a fresh file isn't cached
-  As("bob", "cd " + site + "/.. && cp -a bob.fcgi new && mv bob.fcgi old && ln -s old bob.fcgi");
+  KeepTwoVersions("bob.fcgi", "version.php");
   ASSERT_TRUE(Answers(page, "This is old"));
   As("bob", "ln -sfn new " + site);
   EXPECT_THAT(Sh(Curl(page)), HasSubstr("This is new"));

@@ -282,7 +282,7 @@ nginx() {
 }
 
 # scripts_in_memory LEAST MOST: how many of a customer's scripts run at a time: one for each 200 MB of memory. 400 MB are for
-# databases, mail and the like.
+# databases, mail and the like. sbin/phpmasters.sh, which runs at any time, counts in the same way.
 scripts_in_memory() {
   awk -v least="$1" -v most="$2" '/^MemTotal/ { n = int(($2 - 400000) / 200000); print (n < least ? least : n > most ? most : n) }' \
     /proc/meminfo
