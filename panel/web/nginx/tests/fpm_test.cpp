@@ -165,6 +165,7 @@ TEST_F(PhpFpm, AnswersAddressesThatAreNoFilesAsTheSitesRulesSay) {
       // Its first page may be that of a folder or a language, and shown to its owner alone.
       {"RedirectMatch ^/$ /public/\n", "/", "http://rules.example/public/\r"},
       {"RedirectMatch ^/$ /public/\n", "/index.php", "/index.php hears []"},
+      {"RedirectMatch 403 (;|\\\\|\\s)\n", "/blue%20mug", "/index.php hears []"},  // of a list against attacks
       {"Require ip 10.9.9.9\n", "/?a=1", " 403 "},
       {"DirectoryIndex all.html index.php\n", "/", "One page for all"},
       {on + "RewriteCond %{REQUEST_URI} !^/public/\nRewriteRule ^(.*)$ public/$1 [L]\n", "/?a=1",

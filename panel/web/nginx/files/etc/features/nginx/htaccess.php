@@ -29,6 +29,8 @@ function read_redirect($word, $words, $uri) {
 		if ($from === '' || strpos($uri, $from) !== 0) return null;
 		$from = '^' . preg_quote($from) . (substr($from, -1) === '/' ? '(.*)$' : '(|/.*)$');
 		$to = addcslashes($to, '\\$%') . '$1';
+	} else {
+		$from = strtr($from, array('\\\\' => '\\')); // Apache takes two for one, but not in a RewriteRule
 	}
 	return array($from, $to, array('R' => (int)$status, 'NE' => ''), array());
 }
