@@ -274,6 +274,22 @@ void ActionWebDomainRedirect::TableFormTune(Session& ses, const Record&) const {
 
 namespace {
 
+/// Empty when it is missing, or a link that leads out of its owner's home.
+Folder OpenRoot(const SiteCursor& site) {
+  const UserCursor owner = GetOwner(site);
+  return axo_file::IsChild(owner->Home, site->DocRoot) ? owner->GetHomeSubdirAbs(site->DocRoot) : Folder();
+}
+
+/// Whether the web server shows that page for the folder. It asks itself for it, so a redirect takes the folder, too.
+bool IsFirstPage(const SiteCursor& site, const std::string& page, const std::string& folder) {
+  if (!folder.ends_with('/') || !page.starts_with(folder)) return false;
+  const Folder root = OpenRoot(site), place = root && folder != "/" ? root.GetFolder(folder.substr(1)) : root;
+  if (!place) return false;
+  const StringVector names = str::Words(site->DirIndex);
+  const auto first = std::ranges::find_if(names, [&](const std::string& name) { return place.Info(name).IsFile(); });
+  return first != names.end() && folder + *first == page;
+}
+
 /// The path to which it leads on its own site, or nothing when it leads elsewhere.
 std::string PathHere(const SiteCursor& site, const Redirect& redirect) {
   std::string target = redirect.Url;
@@ -308,8 +324,8 @@ void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) con
   // can't do so with a "%" in the address.
   const bool below = target.starts_with(path.ends_with('/') ? path : path + "/");
   const bool on_apache = site->ApacheUsed || site->Cgi || !tvo_api::HasFeature("nginx");
-  if (changed &&
-      (target == path || (below && (on_apache || path.ends_with('/')) && url.find('%') != std::string::npos)))
+  if (changed && (target == path || IsFirstPage(site, path, target) ||
+                  (below && (on_apache || path.ends_with('/')) && url.find('%') != std::string::npos)))
     throw axo_err::Value("url", url, "site_loop", "");
   ses.SetIParam("leads_below", str::OnOff(below));
   DescribeOldValues(ses, *stored, {"status", "path", "url"});
@@ -341,12 +357,6 @@ void EventRedirectOrder::AfterExecute(Session& ses) const {
 // ---- Protected folders
 
 namespace {
-
-/// Empty when it is missing, or a link that leads out of its owner's home.
-Folder OpenRoot(const SiteCursor& site) {
-  const UserCursor owner = GetOwner(site);
-  return axo_file::IsChild(owner->Home, site->DocRoot) ? owner->GetHomeSubdirAbs(site->DocRoot) : Folder();
-}
 
 /// The tree "tpath" of an open folder, with keys that begin with `path`. Root must not open that path itself: the owner
 /// can make it lead anywhere. With a slash at its end the folder itself is no entry.

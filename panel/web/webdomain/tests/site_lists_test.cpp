@@ -42,6 +42,7 @@ TEST_F(SiteLists, BadValuesAndStrangersChangeNothing) {
       {"redirect.edit path=/ url=https://bad.example/ö/", "value", "url"},
       {"redirect.edit path=/de url=https://bad.example/de/ö", "value", "url"},
       {"redirect.edit path=/ 'url=https://bad.example/?lang=en'", "value", "url"},
+      {"redirect.edit path=/index.html url=https://bad.example/", "value", "url"},
       {"redirect.edit path=http://bad.example/%6Fld/ url=http://a.example/", "exists", "path"},
       {"redirect.edit path=http://b.example/old/ url=http://a.example/", "value", "path"},
       {"redirect.edit path=/ö url=https://bad.example/ö", "value", "url"},
