@@ -89,8 +89,7 @@ void ImportAbstract::TellKilled() const {
   Tell("userimport_killed", {{"username", username_}}, "");
 }
 
-void ImportAbstract::TellArrived() const {
-  if (problems_) return;
+void ImportAbstract::EndFormerProblems() const {
   try {
     Here("func=userimport.arrived&elid=" + Encode(username_));
   } catch (const axo_err::Error&) {  // it is in the log, and the administrator can tick them off himself
@@ -120,6 +119,7 @@ int Import4::Run() {
     }
   };
   const bool databases = Checked("import_databases"), files = Checked("import_files");
+  if (files && databases) EndFormerProblems();  // those that are left are told again
   attempt([&] { RemoveLeft(); });
   if (databases) attempt([&] { LoadRemoteDatabases(); });
   if (files)
@@ -130,7 +130,6 @@ int Import4::Run() {
       ConvertMail();
     });
   attempt([&] { LetsencryptImport(); });
-  if (files && databases) TellArrived();
   return status;
 }
 

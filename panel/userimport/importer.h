@@ -47,7 +47,7 @@ class ImportAbstract {
   /// Tells that it was killed again and again.
   void TellKilled() const;
   /// The user's earlier problems are over.
-  void TellArrived() const;
+  void EndFormerProblems() const;
   const std::string& username() const { return username_; }
 
  protected:

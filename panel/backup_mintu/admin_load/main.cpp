@@ -69,7 +69,6 @@ class AdminImport : public backup_import::Import {
         owners.insert(owner);
         if (is_info) infos.push_back(dir.name());
       }
-      backup2::SaveFileReport(cgi_.auth().name, cgi_.auth().name, "", 0);  // begins it
       // One answer for many can't say of each who he is.
       const bool same = AreSame() && owners.size() == 1;
       const StringSet known =
@@ -78,8 +77,11 @@ class AdminImport : public backup_import::Import {
       for (axo_file::Dir dir(path); whole && dir.Read();)
         if (!known.contains(dir.name()) && IsVisibleFile(dir)) archives.push_back(dir.FullName());
       several_ = !infos.empty() && !archives.empty();
-      if (archives.empty()) backup2::FinalizeReport(cgi_.auth().name, "import");  // else the restore ends it
-      if (archives.empty() && infos.empty()) importer_->Refuse();                 // such as a folder of folders
+      if (archives.empty() && infos.empty()) importer_->Refuse();  // such as a folder of folders
+      if (archives.empty()) {                                      // else the restore ends the report
+        backup2::SaveFileReport(cgi_.auth().name, cgi_.auth().name, "", 0);
+        backup2::FinalizeReport(cgi_.auth().name, "listed");
+      }
     } else {
       archives.push_back(path);
     }

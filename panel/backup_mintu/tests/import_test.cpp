@@ -291,7 +291,9 @@ TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
   InPanel("echo changed >/var/www/ann/data/a.txt");
   const std::string from_folder = "-F type=type_local -F local=/srv/in", known = " -F overwrite_mode=";
   EXPECT_THAT(Load("root", from_folder + "/../ann.tgz"), HasSubstr("an account ann already"));
+  InPanel("rm var/backup2_restore_report.root.xml");
   EXPECT_THAT(Load("root", from_folder + "/../../var"), HasSubstr("no backup that the panel can read"));
+  EXPECT_THAT(Must("backup2.superlist"), Not(HasSubstr("backup2_load_success")));
   // She gets what is missing. A folder may stand behind its files, as in the download of a weekday.
   InPanel(
       "cd /srv; mkdir -p data/late; touch data/late/a; chmod 750 data/late; gzip -dc ann.tgz >late.tar;"
@@ -395,6 +397,7 @@ TEST_F(BackupImportTest, BackupsOfThisPanelAreTakenOverAsTheyAre) {
 
   InPanel("rm -r /srv/old/*.bob.* /srv/all/ann/" + day + " " + index);
   EXPECT_THAT(Load("root", load + known), HasSubstr("<h1"));
+  EXPECT_THAT(Must("backup2.superlist"), HasSubstr("backup2_load_listed")) << "nothing is restored yet";
   EXPECT_EQ(InPanel("stat -c %U /srv/old/* | sort -u").text, "root\n");  // they are still the administrator's
   EXPECT_EQ(InPanel("diff -r /srv/old /srv/all/ann/" + day + "; diff -r -x .backup.inuse /srv/index " + index).text,
             "");

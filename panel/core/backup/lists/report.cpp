@@ -75,8 +75,9 @@ class ActionBackupReport : public tvo_api::ListAction {
   }
 };
 
-const StringSet Banners = {"backup2_restore_success",    "backup2_load_success",   "backup2_has_error",
-                           "backup2_has_error_badchars", "backup2_load_has_error", "backup2_load_has_error_badchars"};
+const StringSet Banners = {"backup2_restore_success", "backup2_load_success",       "backup2_load_listed",
+                           "backup2_has_error",       "backup2_has_error_badchars", "backup2_load_has_error",
+                           "backup2_load_has_error_badchars"};
 
 /// Where an administrator is who has just sent an import or a restore.
 const StringSet FormsEnd = {"user", "backup2.superlist", "backup2.superlist.users"};
@@ -126,7 +127,9 @@ class EventBackupRestore : public tvo_api::GlobalEvent {
     for (const XmlNode& row : unfinished)
       if (IsComing(row)) return;
     const bool restore = root.GetProp("type") == "restore";
-    if (!root.FindNode("elem")) {
+    if (!root.FindNode("elem") && root.GetProp("type") == "listed") {
+      ses.NewBanner("backup2_load_listed", Session::Banner::Info).SetLink("backup2.superlist", Session::Banner::Func);
+    } else if (!root.FindNode("elem")) {
       ses.NewBanner(restore ? "backup2_restore_success" : "backup2_load_success", Session::Banner::Info)
           .SetParam("users", Names(ses, root));
     } else {
