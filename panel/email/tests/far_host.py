@@ -1,7 +1,7 @@
 """The rest of the world, for tests of signing. The servers end by themselves.
 
-  dns                  says on 127.0.0.1 where far.example and gmx.de take their mail, that here.example is
-                       198.51.100.1, and so is 192.0.2.1, and that nothing else exists
+  dns                  says on 127.0.0.1 where far.example and gmx.de take their mail, that 198.51.100.1 and
+                       192.0.2.1 are here.example, and that nothing else exists
   smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer, and
                        the name by which he greets behind it, and where failures are to go as X-Path;
                        /tmp/far.letters gets a line with the subject for each recipient; "refused" it doesn't take
@@ -28,11 +28,9 @@ class Dns(socketserver.BaseRequestHandler):
         end = query.index(b"\0", 12) + 1
         kind = struct.unpack("!H", query[end:end + 2])[0]
         own = [part + b"\7in-addr\4arpa\0" for part in (b"\0011\003100\00251\003198", b"\0011\0012\0010\003192")]
-        name, here = query[12:end].lower(), b"\4here\7example\0"
-        known = name in (b"\3far\7example\0", b"\3gmx\2de\0", here, *own)
-        addresses = {1: socket.inet_aton("198.51.100.1" if name == here else "198.51.100.2"),
-                     28: socket.inet_pton(socket.AF_INET6, "2001:db8::2")}
-        data = known and {**addresses, 12: here, 15: b"\0\1\xc0\x0c"}.get(kind)
+        known = query[12:end].lower() in (b"\3far\7example\0", b"\3gmx\2de\0", *own)
+        addresses = {1: socket.inet_aton("198.51.100.2"), 28: socket.inet_pton(socket.AF_INET6, "2001:db8::2")}
+        data = known and {**addresses, 12: b"\4here\7example\0", 15: b"\0\1\xc0\x0c"}.get(kind)
         answer = b"\xc0\x0c" + struct.pack("!HHIH", kind, 1, 60, len(data)) + data if data else b""
         head = struct.pack("!5H", 0x8580 if known else 0x8583, 1, bool(data), 0, 0)
         reply.sendto(query[:2] + head + query[12:end + 4] + answer, self.client_address)
