@@ -27,6 +27,7 @@
 #include <cstdint>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <optional>
@@ -385,9 +386,10 @@ class Way {
     backup2::MakeWay(job_.name, place_, folders);
     if (!keeps_) backup2::OpenFolders(job_.name, place_, closed);
     // A folder takes the place of a link: what lies behind that is something else, and stays as it is. It takes that of
-    // a file too, now: it comes with the last archive, and most of what is in it with the first.
-    if (!in_its_place.empty() && !keeps_ &&
-        std::ranges::all_of(dates, [&](const auto& date) { return Damage(date).empty(); }))
+    // a file too, now: it comes with the last archive, and most of what is in it with the first. Who keeps what is here
+    // loses only links by which Apache finds his sites.
+    if (keeps_) std::erase_if(in_its_place, [this](const auto& path) { return !LeadsToItsFolder(path); });
+    if (!in_its_place.empty() && std::ranges::all_of(dates, [&](const auto& date) { return Damage(date).empty(); }))
       backup2::RemoveCut(job_.name, place_, in_its_place);
     const auto room = job_.user == "root" ? nullptr : std::make_unique<backup2::MoreRoom>(job_.name);
     const std::string storage_line = job_.user == "root" ? StorageLine(axo_file::ReadE(PanelSettings)) : "";
@@ -417,6 +419,11 @@ class Way {
     const std::string live = axo_file::ConcatPath(place_, backup2::DecodeFileName(std::string(path)));
     return job_.user != "root" && path != "data" && lstat(live.c_str(), &info) == 0 &&
            (info.st_mode & (S_IFMT | without)) == type;
+  }
+
+  bool LeadsToItsFolder(const std::string& path) const {
+    std::error_code unread;
+    return std::filesystem::read_symlink(axo_file::ConcatPath(place_, path), unread) == ".";
   }
 
   void FilesOf(const std::string& date, const Wanted& wanted, const std::string& umask) {

@@ -9,6 +9,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostream_misc.h>
 #include <libaxo/axouser.h>
 
 #include <algorithm>
@@ -17,6 +18,7 @@
 #include <ctime>
 #include <fstream>
 #include <iomanip>
+#include <iterator>
 #include <sstream>
 #include <utility>
 
@@ -235,6 +237,21 @@ void SyncUserFiles::MakeWay(axo_rpc::SSH& ssh) const {
     Break(ssh);
   }
   backup2::MakeWay(user_, home, folders);
+
+  // By a link to its own folder Apache finds a site under one of its names. Where a folder comes, tar would unpack that
+  // into the site's root.
+  axo_proc::Execute find({"find", "-H", home, "-type", "l", "-lname", ".", "-printf", "./%P\\n"},
+                         axo_proc::Execute::OutPipe);
+  const auto links = axo_stream::ReadAtMost(find.SetUser(user_).Out(), 1 << 16);
+  find.Terminate();
+  const auto own = str::Split<StringSet>(links.value_or(""), "\n");
+  if (own.empty()) return;
+  std::string question = "find";
+  for (const std::string& link : own) question += " " + axo_proc::Escape(link);
+  const std::string answer = Run(ssh, AsUser(question + " -maxdepth 0 -type d 2>/dev/null")).Str(LongestText);
+  StringSet given_way;
+  std::ranges::set_intersection(own, str::Split<StringSet>(answer, "\n"), std::inserter(given_way, given_way.end()));
+  backup2::RemoveCut(user_, home, given_way);
 }
 
 std::string SyncUserFiles::AsUser(const std::string& command) const {

@@ -207,14 +207,16 @@ rm -r home/data/uploads; echo photo >home/data/uploads; chown -R nobody home)sh"
 /// The panel has made a folder for the site meanwhile, and who has files in one keeps them.
 TEST_F(RestoreTest, ASiteThatIsALinkComesBackAsOne) {
   EXPECT_EQ(Run(R"sh(
-mkdir -p home/data/releases/5; echo page >home/data/releases/5/page; cd home/data
+mkdir -p home/data/{own,releases/5}; echo page | tee home/data/{own,releases/5}/page >/dev/null; cd home/data
 for site in shop full; do ln -s releases/5 $site; done; ln -s /disk2/mail email; cd ../..; chown -hR nobody home
 save nobody F 2026-01-04 home data
-rm -r home/data/*; mkdir -p home/data/{shop/cgi-bin,full,email/box/.maildir/{cur,new,tmp}}
+rm -r home/data/*; mkdir -p home/data/{shop/cgi-bin,full,email/box/.maildir/{cur,new,tmp}}; ln -s . home/data/own
 echo new >home/data/full/page; chown -R nobody home)sh"),
             "");
   Restore("--user nobody --date 2026-01-04 --present completed", {Place("home"), Place("home")});
   EXPECT_EQ(Run("cat home/data/{shop,full}/page"), "page\nnew\n");
+  EXPECT_EQ(Run("ls home/data"), "email\nfull\nown\nreleases\nshop\n")
+      << "a folder isn't unpacked into its site's root";
   Restore("--user nobody --date 2026-01-04", {Place("home")});
   EXPECT_EQ(Run("cat home/data/{shop,full}/page; readlink home/data/shop"), "page\nnew\nreleases/5\n");
   EXPECT_EQ(Run("ls home/data/email"), "box\n") << "nothing may be where the link leads, and no letter would arrive";
