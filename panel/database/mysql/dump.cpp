@@ -331,6 +331,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   const StandIns stand_ins(server_, db, objects);
   AwaitTables(*guest, db, owner);
   CheckTables(options.path, params_, db);
+  ShowOthers(server_, user->Id.AsString(), reader, db);  // now that no table hides the views
 
   // Only an administrator may read others' routines, and his dump program would look at views too. They come first, for
   // views call them.

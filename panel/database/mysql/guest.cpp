@@ -1,8 +1,11 @@
 #include <database/impostor.h>
 #include <database/interface.h>
 #include <database/mysql/guest.h>
+#include <database/mysql/objects.h>
+#include <database/mysql/sql_text.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
 #include <map>
 
 namespace tvopriv_dbms_mysql {
@@ -15,6 +18,25 @@ StringSet Recorded(const Server& server, const std::string& column, const std::s
                                                             " JOIN db_server ON db_server.id = db_server WHERE " + key +
                                                             " = ? AND db_server.type = 'mysql' AND db_server.host = ?",
                                                         value, server.params().host));
+}
+
+/// Leaves those that views of `db` name. The text of somebody who has rights only there can name anything.
+void LeaveNamed(const Server& server, const std::string& db, std::map<std::string, std::string>& rights) {
+  StringSet names;
+  for (const auto& [pattern, unused] : rights) names.insert(Name(NameInPattern(pattern)));
+  StringMap texts = ViewTexts(server, db);
+  std::map<std::string, StringSet> definers;  // by the databases that their views name
+  for (const auto& object : ListObjects(server, db))
+    if (object.kind == "VIEW")
+      for (const auto& name : NamesIn(texts[object.name], "", names)) definers[name].insert(object.user);
+  StringSet here = UsersOf(server, db);
+  std::erase_if(here, [&](const auto& user) { return server.Accounts(user).empty(); });  // a stand-in
+  std::erase_if(rights, [&](const auto& right) {
+    const std::string name = NameInPattern(right.first);
+    StringSet& users = definers[Name(name)];
+    const StringSet there = users.empty() ? users : UsersOf(server, name);
+    return std::ranges::all_of(users, [&](const auto& user) { return here.contains(user) && !there.contains(user); });
+  });
 }
 
 }  // namespace
@@ -59,7 +81,7 @@ void Guest::Make(const StringSet& databases, Task task, const std::string& name)
       server_.Query("GRANT " + right + " ON *.* TO " + account);
   }
   StringSet owners;
-  for (const auto& database : task == Look ? StringSet() : databases)
+  for (const auto& database : task == Look || task == Dump ? StringSet() : databases)
     owners.merge(Recorded(server_, "db_assign.users", "db_assign", "db_assign.name", database));
   for (const auto& owner : owners) ShowOthers(server_, owner, login.user);
   guest_ = std::make_unique<Server>(tvopriv_dbms::Reach(login), login);
@@ -86,7 +108,7 @@ StringSet OwnersAccounts(const Server& server, const std::string& db) {
   return accounts;
 }
 
-void ShowOthers(const Server& server, const std::string& owner_id, const std::string& user) {
+void ShowOthers(const Server& server, const std::string& owner_id, const std::string& user, const std::string& db) {
   const auto readable = [&] {
     const auto recorded = [&](const std::string& table) {
       return Recorded(server, table + ".name", table, table + ".users", owner_id);
@@ -99,7 +121,8 @@ void ShowOthers(const Server& server, const std::string& owner_id, const std::st
     for (const auto& database : recorded("db_assign")) rights[Pattern(database)] = "SELECT, SHOW VIEW, EXECUTE";
     return rights;
   };
-  const auto rights = readable();
+  auto rights = readable();
+  if (!db.empty()) LeaveNamed(server, db, rights);
   for (const auto& account : server.Accounts(user))
     for (const auto& [pattern, allowed] : rights)
       server.Query("GRANT " + allowed + " ON " + Name(pattern) + ".* TO " + server.Who(user, account.host));

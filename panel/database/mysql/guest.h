@@ -24,7 +24,7 @@ class Patience {
 class Guest {
  public:
   /// To read, it also reaches what else the owner may read; to create, it also names any definer if the server has a
-  /// DefinerRight. A dump may take its time.
+  /// DefinerRight. A dump may take its time, and gets others by ShowOthers.
   enum Task { Look, Read, Dump, Create };
 
   /// `name` is one of TemporaryUserName.
@@ -51,7 +51,8 @@ class Guest {
 StringSet OwnersAccounts(const Server& server, const std::string& db);
 
 /// Views may name what their owner reaches. So a temporary user may read all of his databases, and those of others that
-/// his own accounts may read.
-void ShowOthers(const Server& server, const std::string& owner_id, const std::string& user);
+/// his own accounts may read. With `db` only those that its views read: whoever is let into this one alone can write a
+/// view with a function that the server runs when somebody looks at it, as each dump does.
+void ShowOthers(const Server& server, const std::string& owner_id, const std::string& user, const std::string& db = {});
 
 }  // namespace tvopriv_dbms_mysql

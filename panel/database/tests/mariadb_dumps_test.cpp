@@ -27,6 +27,22 @@ TEST_F(Dumps, AreReadWithoutTheAdministratorsRights) {
   EXPECT_THAT(InPanel("cat /tmp/spy.sql").text, AllOf(HasSubstr("FUNCTION `peek`"), HasSubstr("VIEW `v`")));
 }
 
+// A customer lets his developer into one database. The server runs a function while the dump looks at that view.
+TEST_F(Dumps, ShowNobodyTheOwnersOtherDatabases) {
+  AddFilled("orders");
+  AddDatabase("blog", "ann");
+  ASSERT_EQ(
+      As("blog", "blog",
+         "CREATE TABLE seen (n INT) ENGINE=MyISAM;\nDELIMITER //\n"
+         "CREATE FUNCTION f() RETURNS INT DETERMINISTIC SQL SECURITY INVOKER BEGIN"
+         " DECLARE CONTINUE HANDLER FOR SQLEXCEPTION DO 0; INSERT INTO seen SELECT n FROM orders.t; RETURN 1; END//"
+         "\nDELIMITER ;\nCREATE SQL SECURITY INVOKER VIEW v AS SELECT SUBSTR(1, f()) AS a, '`orders`.' AS b")
+          .text,
+      "");
+  Must("db.dump name=blog backuptmpdir=/tmp server=MySQL");
+  EXPECT_EQ(AsRoot("SELECT * FROM blog.seen"), "");
+}
+
 TEST_F(Dumps, AreMadeAndLoadedByMariaDb11WhichHasOtherNamesForItsPrograms) {
   AddFilled("later");
   InPanel("mkdir /tmp/names && mv /usr/bin/mysql{,dump,check} /tmp/names");
