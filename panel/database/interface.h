@@ -177,6 +177,8 @@ class Interface {
                       const std::string& reader) const = 0;
   /// Runs a dump in a database that exists. Throws Fail("restore_error"); what ran until then stays.
   virtual void Restore(RestoreParams& params) const = 0;
+  /// For a dump that was restored: what ran with the rights of one of these users does so again. He may get them later.
+  virtual void GiveBack(const RestoreParams& /*dump*/, const StringSet& /*users*/) const {}
 
   virtual bool DatabaseExists(const std::string& name) const = 0;
   virtual bool UserExists(const std::string& name) const = 0;

@@ -96,7 +96,8 @@ void Replace(const Driver& driver, const DatabaseCursor& database, dbms::Restore
   const StringSet own = OwnUsers(driver, ServerOf(database), database->Owner.AsString(), {aside});
   StringSet kept = own;
   if (!keep_users) std::erase_if(kept, IsValidName);  // nobody could make the others anew
-  // The first one gets the triggers and routines, and they run with his rights.
+  driver->GiveBack(loader, kept);
+  // The first one gets the other triggers and routines, and they run with his rights.
   const std::string first = MostPrivileged(driver, aside, kept);
   StringVector users(kept.begin(), kept.end());
   std::ranges::stable_partition(users, [&](const auto& user) { return user == first; });

@@ -1,6 +1,7 @@
 #include <database/mysql/guest.h>
 #include <database/mysql/mysql.h>
 #include <database/mysql/sql_text.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axouser.h>
 #include <libaxo/db/driver.h>
 #include <tvoapi/stdconfig.h>
@@ -26,7 +27,8 @@ constexpr char Heading[] = "-- MySQL dump";  // by which a dump that is cut off 
 // For the server a comment can hold what the client takes for a command: "\!" would run as whoever loads the dump by
 // hand. Behind this line the client refuses those; the dump program writes it too, but the routines stand before that.
 constexpr char Sandbox[] = "/*M!999999\\- enable the sandbox mode */ ";
-constexpr int LongestCheck = 30 * 60;  // seconds; it waits for tables that their owner has locked
+constexpr char Definer[] = "-- Definer: ";  // of an object, for a restore
+constexpr int LongestCheck = 30 * 60;       // seconds; it waits for tables that their owner has locked
 
 std::string OptionLine(const std::string& name, const std::string& value) {
   return name + "=\"" + str::Replace(value, {{"\\", "\\\\"}, {"\"", "\\\""}, {"\n", "\\n"}, {"\r", "\\r"}}) + "\"\n";
@@ -91,9 +93,11 @@ std::string Guard(const Server& server) {
 }
 
 /// As a dump program would write them, but for their definers: whoever loads them becomes that.
-std::string Script(const Server& server, const Objects& routines, const StringMap& lost_views) {
+std::string Script(const Server& server, const Objects& objects, const Objects& routines, const StringMap& lost_views) {
   const std::string usual = std::string(UsualSettings) + ";\n";
-  std::string text = std::string(Sandbox) + "\n" + Heading + "\n" + Guard(server);
+  std::string text = std::string(Sandbox) + "\n" + Heading + "\n";
+  for (const auto& object : objects) text += Definer + str::url::Encode(object.Key()) + "@" + object.user + "\n";
+  text += Guard(server);
   for (const auto& [view, select] : lost_views)
     text += "-- " +
             str::Replace("Left out, for it names what is gone or not the owner's: VIEW " + Name(view) + " AS " + select,
@@ -106,6 +110,20 @@ std::string Script(const Server& server, const Objects& routines, const StringMa
             " IF EXISTS " + Name(routine.name) + ";\nDELIMITER ;;\nCREATE" + routine.head + routine.tail +
             "\n;;\nDELIMITER ;\n";
   return text + usual;
+}
+
+/// What Script has told of them, by the objects' keys. Nothing for a dump from elsewhere.
+StringMap Definers(const ResHandle& dump) {
+  std::string begin(16 << 20, '\0');
+  begin.resize(std::max<ssize_t>(pread(dump, begin.data(), begin.size(), 0), 0));
+  std::istringstream lines(begin);
+  StringMap definers;
+  for (std::string line; std::getline(lines, line) && !line.starts_with("SET ");)
+    if (line.starts_with(Definer)) {
+      const std::string user = str::RGetWord(line, '@');
+      definers[str::url::Decode(line.substr(std::size(Definer) - 1))] = user;
+    }
+  return definers;
 }
 
 /// For the other objects, which the dump program writes. Elsewhere only an administrator could load them, or on MySQL 8
@@ -339,7 +357,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   std::ranges::copy_if(objects, std::back_inserter(routines), IsRoutine);
   ReadObjects(server_, db, routines);
   const StringMap lost = LostViews(*guest, db);
-  if (!objects.empty() && dprintf(file, "%s", Script(server_, routines, lost).c_str()) < 0)
+  if (!objects.empty() && dprintf(file, "%s", Script(server_, objects, routines, lost).c_str()) < 0)
     throw axo_file::Fail("write", db);
 
   // One moment of all tables, without locking them: the site goes on. Nor are they locked one by one when they are
@@ -358,6 +376,17 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   AwaitTables(*guest, db, owner);  // the check may have taken long
   WriteTables(server_, db, reader, dump, file);
   if (routines.size() < objects.size()) HideDefiners(file);
+}
+
+void MySQL::GiveBack(const RestoreParams& dump, const StringSet& users) const {
+  if (server_.DefinerRight().empty()) return;  // only somebody who has his rights could be named
+  const StringMap definers = Definers(dump.file.fd());
+  server_.Query(ShortWait);
+  Redefine(server_, dump.dbname, [&](Object& object) {
+    const auto definer = definers.find(object.Key());
+    if (definer != definers.end() && users.contains(definer->second))
+      std::tie(object.user, object.host) = std::tie(definer->second, MainHost);
+  });
 }
 
 void MySQL::Restore(RestoreParams& params) const {

@@ -73,6 +73,7 @@ class MySQL : public Interface {
   void DumpTo(const std::string& owner, const std::string& db, const ResHandle& file,
               const std::string& reader) const override;
   void Restore(RestoreParams& params) const override;
+  void GiveBack(const RestoreParams& dump, const StringSet& users) const override;
 
  private:
   void Adopt(const std::string& db, const std::string& user, const StringSet& leaving) const;

@@ -43,6 +43,25 @@ TEST_F(Dumps, ShowNobodyTheOwnersOtherDatabases) {
   EXPECT_EQ(AsRoot("SELECT * FROM blog.seen"), "");
 }
 
+// "another" comes first, and has no rights in "depot".
+TEST_F(Dumps, BringTriggersAndViewsBackWithTheRightsThatTheyHad) {
+  AddFilled("depot");
+  AddFilled("desk");
+  Must(User("desk", "su=ann name=depot"));
+  Must(User("desk", "su=ann username=another password=another-secret"));
+  ASSERT_EQ(
+      As("depot", "desk",
+         "CREATE TRIGGER g AFTER INSERT ON t FOR EACH ROW INSERT INTO depot.t (n) VALUES (NEW.n);"
+         "CREATE FUNCTION twice(x INT) RETURNS INT RETURN 2 * x; CREATE VIEW v AS SELECT twice(n) AS m FROM depot.t")
+          .text,
+      "");
+  ASSERT_EQ(As("another", "desk", "CREATE PROCEDURE p() SELECT n FROM depot.t").text, "");
+  Must("db.dump name=desk backuptmpdir=/tmp server=MySQL");
+  Must(Restore("desk", InPanel("cat /tmp/desk.sql").text));
+  EXPECT_EQ(As("another", "desk", "INSERT INTO t (n) VALUES (8); SELECT m FROM v").text, "14\n16\n");
+  EXPECT_THAT(As("another", "desk", "CALL p()").text, HasSubstr("denied"));
+}
+
 TEST_F(Dumps, AreMadeAndLoadedByMariaDb11WhichHasOtherNamesForItsPrograms) {
   AddFilled("later");
   InPanel("mkdir /tmp/names && mv /usr/bin/mysql{,dump,check} /tmp/names");
