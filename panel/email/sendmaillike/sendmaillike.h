@@ -16,7 +16,7 @@ namespace email {
 ///   host names      D
 ///   access          L@D or D   550 Account disabled, while it is suspended
 ///                   SENDER     OK or REJECT, for the white and the black list
-///   owners          D     the number of its owner
+///   owners          D     the number of its owner's account on the server
 class SendmailLikeInterface : public MtaInterface {
  public:
   /// The tables are at the paths PREFIX-virtusertable, -localhostnames, -accessdb, -aliases and -owners.
@@ -41,6 +41,7 @@ class SendmailLikeInterface : public MtaInterface {
   void SuspendDomain(const Domain& domain) override;
   void ResumeDomain(const Domain& domain) override;
   void UpdateDomain(const Domain& domain) override;
+  void SetOwners();
 
   // access.cpp
   void AddToWhitelist(const std::string& entry) override;

@@ -19,4 +19,36 @@ TEST_F(FilterTest, AKillWhileAKeyIsReplacedLeavesTheOldOneAtWork) {
   EXPECT_TRUE(Delivered(Far("verify killed dkim._domainkey.killed.example " + record)));
 }
 
+// His programs can write whatever Postfix itself writes there, and so can a stranger.
+TEST_F(FilterTest, OnlyTheirOwnersSitesSignForItsDomains) {
+  AddDomain("shop.example");
+  const std::string record = Sign("shop.example", "");
+  ASSERT_TRUE(Settled());
+  const std::string id = "$(id -u ann)", forged = "Received: by server.example (Postfix, from userid " + id + ")";
+  const struct {
+    std::string sender, domain, subject, header, signatures;
+  } letters[] = {
+      {"runuser -u ann -- sendmail", "shop.example", "order", "X-Mailer: shop", "1"},
+      {"runuser -u ann -- sendmail", "tea.shop.example", "below", "X-Mailer: shop", "1"},
+      {"runuser -u ann -- sendmail", "shop.example", "passed", "X-Sieve-Redirected-From: info@shop.example", "0"},
+      {"runuser -u bob -- sendmail", "shop.example", "forged", forged, "0"},
+      {"curl -sT - smtp://127.0.0.1 --mail-from a@shop.example --mail-rcpt", "shop.example", "port", forged, "0"},
+  };
+  for (const auto& [sender, domain, subject, header, signatures] : letters) {
+    Sh("printf \"From: a@" + domain + "\nSubject: " + subject + "\n" + header + "\n\n\" | " + sender +
+       " you@far.example");
+    EXPECT_TRUE(Delivered("grep -c 'd=shop.example' /tmp/far." + subject + " || test $? = 1", signatures)) << subject;
+  }
+  EXPECT_TRUE(Delivered(Far("verify order dkim._domainkey.shop.example " + record)));
+
+  // What a suspended one has sent stays here, signed or not.
+  Sh("printf 'From: a@shop.example\nSubject: again\n\n' | runuser -u ann -- sendmail "
+     "you@far.example");
+  ASSERT_TRUE(Soon("postqueue -p", "you@far.example"));
+  Must("user.suspend elid=ann");
+  EXPECT_TRUE(Soon("postqueue -p", "! "));
+  Must("user.resume elid=ann");
+  Sh("postsuper -d ALL");
+}
+
 }  // namespace mailkit

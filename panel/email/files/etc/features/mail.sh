@@ -52,8 +52,9 @@ exim_hook() (
 )
 
 # postfix_hook PLACE NAME [VALUE]: adds a filter to one of the lists in Postfix's main.cf, or takes it out without VALUE.
-# The places are milters ("unix:FOLDER/socket", below Postfix's spool) and policies ("check_policy_service unix:..."),
-# which is asked last at RCPT. Filters run in the order of their names. Reloading Postfix is the caller's.
+# The places are milters ("unix:FOLDER/socket", below Postfix's spool), signers, the same for what sites send, and policies
+# ("check_policy_service unix:..."), which is asked last at RCPT. Filters run in the order of their names. Reloading
+# Postfix is the caller's.
 postfix_hook() (
   folder=/etc/postfix/panvera/$1.d
   if [ $# -gt 2 ]; then printf '%s\n' "$3" | put - "$folder/$2" || exit; else rm -f "$folder/$2"; fi
@@ -174,7 +175,7 @@ sendmail_message() {
 exim_login() { exim4 -Mvh "$1" | sed -n 's/^--*auth_id //p; /^$/q'; }
 postfix_login() {
   postcat -eq "$1" | sed -n 's/^named_attribute: sasl_username=//p'
-  postcat -hq "$1" | sed -n '1s/^Received: by .* from userid \([0-9]*\))$/\1/p' |
+  postcat -hq "$1" | sed -n '/^Received:/ { s/^Received: by .* from userid \([0-9]*\))$/\1/p; q }' |
     xargs -r sh -c 'id -nu "$0" || echo "$0"'
 }
 # Of a site's letter the first line can be empty.

@@ -9,6 +9,7 @@ keys=/etc/opendkim/keys
 # Exim would go on signing with keys that it can read.
 if [ "$1" != on ]; then
   milter_hook 90-opendkim
+  postfix_hook signers 90-opendkim
   reload_mta
   service_stop opendkim
   [ ! -d $keys ] || chown -hR root:root $keys
@@ -35,9 +36,10 @@ else
   sed -nE 's/^([^# ]+) ([^:]+):.*/\2 \1/p' /etc/opendkim/KeyTable | put_once - /etc/opendkim/SigningTable
   put etc/features/opendkim/own-domain.lua /etc/opendkim/own-domain.lua
   take_over etc/features/opendkim/opendkim.conf /etc/opendkim.conf
-  # An earlier version hadn't this line.
-  grep -qi '^SignHeaders' /etc/opendkim.conf ||
-    sed -i '$a SignHeaders *,+list-unsubscribe-post' /etc/opendkim.conf
+  # Earlier versions hadn't these lines.
+  for line in 'SignHeaders *,+list-unsubscribe-post' 'On-Default accept'; do
+    grep -qi "^${line%% *}" /etc/opendkim.conf || echo "$line" >>/etc/opendkim.conf
+  done
   socket=$(filter_socket opendkim opendkim)
   sed -i "s|^Socket[[:space:]].*|Socket			local:$socket|" /etc/opendkim.conf
   restarts_freely opendkim
@@ -47,6 +49,10 @@ else
   await test -S "$socket"
   # The last one: what a filter changes after it breaks the signature.
   milter_hook 90-opendkim "$socket"
+  if is_on postfix; then
+    postfix_hook signers 90-opendkim "unix:${socket#/var/spool/postfix/}"
+    chgrp opendkim /etc/mail/owners
+  fi
   reload_mta
 fi
 

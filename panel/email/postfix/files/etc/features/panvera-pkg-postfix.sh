@@ -65,6 +65,12 @@ postconf -F lmtp/unix/process_limit=400 smtp/unix/process_limit=500
 # An administrator's filter for sites' letters would refuse to return what it dislikes.
 postconf -M 'reports/unix=reports unix n - y - 0 cleanup -o header_checks=$panvera_reports -o body_checks=$panvera_rounds'
 postconf -P reports/unix/non_smtpd_milters=
+# What sites and jobs send goes through another one, which has it signed; see panvera_account in main.cf. Where an
+# administrator has checks or filters of his own for it, these count, and nothing is signed here.
+postconf -M 'sites/unix=sites unix n - y - 0 cleanup'
+postconf -P 'sites/unix/header_checks=$panvera_account' sites/unix/nested_header_checks= \
+  sites/unix/milter_macro_daemon_name=sites 'sites/unix/non_smtpd_milters=$panvera_signers' \
+  'pickup/unix/cleanup_service_name=${header_checks?{cleanup}:{${non_smtpd_milters?{cleanup}:{sites}}}}'
 for service in trace bounce; do
   postconf -P $service/unix/cleanup_service_name=reports $service/unix/internal_mail_filter_classes=bounce
 done
@@ -83,6 +89,7 @@ greeting=${greeting:-$host}
   sed '/^#/d; /^$/d' etc/features/postfix/main.cf | sed -z 's/\n  */ /g' | grep -vE "^($kept) ="
   postfix_filters milters
   postfix_filters policies
+  postfix_filters signers
   echo "panvera_host = $host"
   echo "panvera_greeting = \${{\$myhostname} == {$host} ? {$greeting} : {\$myhostname}}"
   [ -n "$(postconf -h smtpd_tls_cert_file smtpd_tls_chain_files)" ] ||

@@ -6,7 +6,26 @@ local function domain(address)
 end
 local from = (odkim.get_fromdomain(ctx) or ""):lower()
 local login = domain(odkim.get_mtasymbol(ctx, "{auth_authen}"))
-if login == "" or (login ~= from and domain(odkim.get_envfrom(ctx)) ~= from) then
-  odkim.set_result(ctx, SMFIS_ACCEPT)
+local own = login ~= "" and (login == from or domain(odkim.get_envfrom(ctx)) == from)
+
+-- What stands behind a name in a table.
+local function found(path, name)
+  local file = io.open(path)
+  local text = "\n" .. (file and file:read("a") or "")
+  if file then file:close() end
+  return text:match("\n" .. name:gsub("%p", "%%%0") .. "%s+(%S+)")
 end
+
+-- What a site or a job has sent, for the domains of its account, and for those below them, as for a shop at
+-- shop.example.com. Only Postfix tells that account; see panvera_account in its main.cf. A mailbox's rule that sends on a
+-- stranger's letter runs as its owner, too. 8 is "mail", who sends nothing but the mailboxes' automatic answers.
+if odkim.get_mtasymbol(ctx, "{daemon_name}") == "sites" and not odkim.get_header(ctx, "X-Sieve-Redirected-From", 0) then
+  local sender = (odkim.get_header(ctx, "Received", 0) or ""):match("^ ?by %S+ %(Postfix, from userid (%d+)%)")
+  local signer = found("/etc/mail/owners", from) and from or from:gsub("^[^.]*%.", "")
+  own = sender and (sender == found("/etc/mail/owners", signer) or sender == "8")
+  local key = found("/etc/opendkim/SigningTable", signer)
+  if own and key and signer ~= from then odkim.sign(ctx, key) end
+end
+
+if not own then odkim.set_result(ctx, SMFIS_ACCEPT) end
 return nil

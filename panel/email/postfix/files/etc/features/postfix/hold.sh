@@ -10,7 +10,7 @@ open=$(getent passwd "$1" | cut -d: -f1 | xargs -r getent shadow | cut -d: -f8 |
 # "A" and a length stand before each attribute in these files, and all of them before the text. Whoever has the password
 # can write the same there, and so much of it that a search would take days. A length can be a line end, and what follows
 # would pass for another letter's line. The file's second number is the place of the text, which Postfix begins with the
-# number of the account whose program has sent it.
+# number of the account whose program has sent it. A signature leaves a mark on that line's first letters.
 find incoming active deferred hold -type f |
   perl -ne '
     chomp;
@@ -20,7 +20,7 @@ find incoming active deferred hold -type f |
     seek $letter, $place, 0;
     read $letter, my $text, 1000;
     $head = substr $head, 0, $place if $place; # it has none while the letter arrives
-    my ($login, $domain) = $text =~ /^N..?Received: by [^()]*\([^()]*, from userid ((\d+))\)/s;
+    my ($login, $domain) = $text =~ /^(?:N..?Received: by |p.[ \d]{15})[^()]*\([^()]*, from userid ((\d+))\)/s;
     ($login, $domain) = $head =~ /A..?sasl_username=([^\@\s]+\@([a-z0-9.-]+))/s or next if !$login;
     print m{^(\w+)}, " ", m{(\w+)$}, " $login $domain\n"' |
   awk -v domain="$1" -v open="$open" '
