@@ -20,7 +20,8 @@ StringSet Recorded(const Server& server, const std::string& column, const std::s
                                                         value, server.params().host));
 }
 
-/// Leaves those that views of `db` name. The text of somebody who has rights only there can name anything.
+/// Leaves those that views of `db` name. The text of somebody who has rights only there can name anything; but a view
+/// that really reads another may have got him as its definer later.
 void LeaveNamed(const Server& server, const std::string& db, std::map<std::string, std::string>& rights) {
   StringSet names;
   for (const auto& [pattern, unused] : rights) names.insert(Name(NameInPattern(pattern)));
@@ -28,7 +29,8 @@ void LeaveNamed(const Server& server, const std::string& db, std::map<std::strin
   std::map<std::string, StringSet> definers;  // by the databases that their views name
   for (const auto& object : ListObjects(server, db))
     if (object.kind == "VIEW")
-      for (const auto& name : NamesIn(texts[object.name], "", names)) definers[name].insert(object.user);
+      for (const auto& name : NamesIn(texts[object.name], "", names))
+        definers[name].insert(HasColumnOf(texts[object.name], name) ? "" : object.user);
   StringSet here = UsersOf(server, db);
   std::erase_if(here, [&](const auto& user) { return server.Accounts(user).empty(); });  // a stand-in
   std::erase_if(rights, [&](const auto& right) {

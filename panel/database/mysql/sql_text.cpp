@@ -131,6 +131,13 @@ StringSet NamesIn(const std::string& text, const std::string& before, const Stri
   return found;
 }
 
+bool HasColumnOf(const std::string& text, const std::string& name) {
+  const std::string prefix = name + ".";
+  for (std::size_t at = 0; at < text.size(); at = EndOfToken(text, at))
+    if (text.compare(at, prefix.size(), prefix) == 0 && text[EndOfToken(text, at + prefix.size())] == '.') return true;
+  return false;
+}
+
 std::string NearestCollation(const std::string& name, const StringSet& known, const StringMap& usual) {
   // MySQL 8 names languages by their codes.
   static const StringMap languages = {

@@ -27,6 +27,10 @@ std::string MoveView(const std::string& text, const std::string& from, const std
 /// customer can have thousands of views.
 StringSet NamesIn(const std::string& text, const std::string& before, const StringSet& names);
 
+/// Whether a view's text reads a column of the database with this quoted name. Unlike the name alone, only somebody who
+/// may read it can have written that.
+bool HasColumnOf(const std::string& text, const std::string& name);
+
 /// The collation of this server that comes nearest to one of another server. `known` are those that it has, `usual` is
 /// the one of each character set, which serves when there is nothing like it.
 std::string NearestCollation(const std::string& name, const StringSet& known, const StringMap& usual);

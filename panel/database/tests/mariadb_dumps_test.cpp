@@ -60,6 +60,9 @@ TEST_F(Dumps, BringTriggersAndViewsBackWithTheRightsThatTheyHad) {
   Must(Restore("desk", InPanel("cat /tmp/desk.sql").text));
   EXPECT_EQ(As("another", "desk", "INSERT INTO t (n) VALUES (8); SELECT m FROM v").text, "14\n16\n");
   EXPECT_THAT(As("another", "desk", "CALL p()").text, HasSubstr("denied"));
+  AsRoot("CREATE DEFINER=another@localhost SQL SECURITY INVOKER VIEW desk.w AS SELECT n FROM depot.t");
+  Must("db.dump name=desk backuptmpdir=/tmp server=MySQL");
+  EXPECT_THAT(InPanel("cat /tmp/desk.sql").text, HasSubstr("VIEW `w` AS select"));
 }
 
 TEST_F(Dumps, AreMadeAndLoadedByMariaDb11WhichHasOtherNamesForItsPrograms) {
