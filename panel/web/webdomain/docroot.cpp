@@ -101,9 +101,10 @@ std::string FreeName(const Folder& folder, const std::string& wanted) {
 std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, const std::string& home) {
   if (home.empty()) return ConcatPath(ConcatPath(owner->Home, "www"), site);
   if (!IsQuotablePath(home)) throw axo_err::Value("home", home, "site_path", "");
-  // It may be given with the owner's home before it, as other programs show it.
+  // It may be given with the owner's home before it, as other programs show it, or with "~" for that, as in a shell.
   const std::string top = axo_file::GoodPath(owner->Home) + "/", whole = axo_file::GoodPath(home);
-  const std::string docroot = (whole + "/").starts_with(top) ? whole : ConcatPath(owner->Home, home);
+  const std::string below = home.starts_with("~/") ? home.substr(2) : home;
+  const std::string docroot = (whole + "/").starts_with(top) ? whole : ConcatPath(owner->Home, below);
   const auto has = [&docroot](const char* step) { return (docroot + "/").find(step) != std::string::npos; };
   if (has("/../") || has("/./") || !axo_file::IsChild(owner->Home, docroot)) throw axo_err::Access("home", home);
   return docroot;

@@ -46,7 +46,7 @@ TEST_F(FtpPages, RefusesWhatWouldOpenMoreThanTheOwnersFolder) {
 
 TEST_F(FtpPages, ALinkToAnotherFolderOfTheOwnerOpensThatFolder) {
   InPanel("cd ~bob && mkdir -p real/site && chown -R bob: real && ln -s real/site current");
-  Must("ftp.user.edit sok=ok su=bob name=linked passwd=secret1 home=/current/new");
+  Must("ftp.user.edit sok=ok su=bob name=linked passwd=secret1 'home=~/current/new'");
   EXPECT_THAT(Must("ftp.user su=bob"), HasSubstr("/real/site/new"));
   EXPECT_EQ(Curl("linked:secret1").code, 0);
 }

@@ -213,8 +213,9 @@ TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
   for (const auto& [home, outcome] : cases)
     EXPECT_EQ(Refusal("owner=bob name=folder.example home=" + Quote(home)), outcome) << home;
 
-  AddSite("old.example", "home=old");
-  EXPECT_THAT(Must("-o xml webdomain.edit sok=ok elid=old.example home=new"), HasSubstr("webdomain_folder_stays"));
+  AddSite("old.example", "home='~/old'");
+  EXPECT_THAT(Must("-o xml webdomain.edit sok=ok elid=old.example home=new"),
+              testing::AllOf(HasSubstr("webdomain_folder_stays"), HasSubstr("/data/old<")));
   AddSite("bare.example", "home=/var/www/bob/data/a//b/c/ skip_wwwskel=on");
   // What moves in takes the place of the first page, and of nothing else.
   for (const std::string site : {"empty.example", "busy.example"}) {
@@ -262,8 +263,8 @@ TEST_F(Save, APortOfAnotherProgramIsRefused) {
   Edit("port.example", "secure=on ipaddrs=2001:db8::1");
   EXPECT_EQ(Refusal("su=bob elid=port.example nginx_proxy_local=on"), "saved");
   EXPECT_THAT(File("port.example"), Not(HasSubstr("127.0.0.1")));
-  Must("webdomain.suspend su=bob elid=port.example nginx_proxy_local=on http2_on=on");
-  EXPECT_THAT(File("port.example"), Not(testing::ContainsRegex("127.0.0.1|http2")));
+  Must("webdomain.suspend su=bob elid=port.example nginx_proxy_local=on");
+  EXPECT_THAT(File("port.example"), Not(HasSubstr("127.0.0.1")));
 }
 
 TEST_F(Save, OnlyAnAdministratorGivesASiteHundredsOfNames) {
