@@ -65,6 +65,10 @@ TVO_MODULE(websettings, "tvodb webdomain fronttools") {
   if (!common_web::CheckNginxHttp2()) return;
   AXO_LOG(logger, INFO, "%s", "Load module websettings");
   tvo_api::AddFeature(Feature);
+  // Where no site has HTTPS yet, all begin with it. Who switches it off leaves "off" here.
+  if (tvo_db::GetProp(Property).empty() &&
+      tvo_db::GetCache()->Query("SELECT id FROM webdomain WHERE secure='on' LIMIT 1")->Eof())
+    tvo_db::SetProp(Property, "on");
   new ActionNginxHttp2;
   new ActionNginxHttp2Final;
   new ActionWebSettings;

@@ -23,7 +23,7 @@ TEST_F(Nginx, EverySettingGoesAsItCame) {
     const char *on, *shows, *off;
   } settings[] = {
       {"aliases=b.example", "server_name merge.example b.example;", "aliases="},
-      {"secure=on aliases=server.example", "listen 127.0.1.1:443 ssl;", "secure=off aliases="},
+      {"secure=on aliases=server.example", "listen 127.0.1.1:443 ssl http2;", "secure=off aliases="},
       {"'ipaddrs=192.0.2.1 2001:db8::1'", "listen [2001:db8::1]:80;", "ipaddrs=192.0.2.1"},
       {"foreground=on", "listen 192.0.2.1:80 default_server;", "foreground=off"},
       {"secure=on redirect_http=on", "return 301 https://$host$request_uri;", "secure=off"},

@@ -2,7 +2,7 @@
 
 using Http2 = web::tests::SitesOn<web::tests::Nginx>;
 
-TEST_F(Http2, AnAdministratorSwitchesItForAllSitesOrForNone) {
+TEST_F(Http2, AllSitesHaveItUntilAnAdministratorSwitchesItOff) {
   const std::string files = "cat /etc/nginx/vhosts/bob/* var/usrtmp/panvera/bob/nginx/*";
   const std::string shown = "sbin/axoctl -m panvera websettings";
   const std::string ended = "! pgrep -f '[s]bin/websettings' && ";  // until then another change would be dropped
@@ -10,26 +10,27 @@ TEST_F(Http2, AnAdministratorSwitchesItForAllSitesOrForNone) {
   AddSite("fast.example", "secure=on");
   AddSite("rest.example", "secure=on ssl_port=8443");
   Must("webdomain.suspend elid=rest.example");
-  const std::string before = Sh(files);
-
-  Must("websettings sok=ok http2=on su=adam");
-  ASSERT_TRUE(Soon(ended + shown, "http2: on"));
-  EXPECT_TRUE(Answers("https://fast.example/", "HTTP/2 200"));
+  EXPECT_TRUE(Answers("https://fast.example/", "HTTP/2 200", "--http2"));
   const std::string with = Sh(files);
   EXPECT_EQ(Sh(files + " | grep -c 'ssl http2;'"), "3\n");
-  Edit("fast.example", "");
-  EXPECT_EQ(Sh(files), with);
 
+  Must("websettings sok=ok http2=off su=adam");
+  ASSERT_TRUE(Soon(ended + shown, "http2: off"));
+  EXPECT_TRUE(Answers("https://fast.example/", "HTTP/1.1 200", "--http2"));
+  Restart();
+  EXPECT_TRUE(Soon(shown, "http2: off")) << "a new start leaves it so";
+  const std::string without = Sh(files);
+  Edit("fast.example", "");
+  EXPECT_EQ(Sh(files), without);
   {
     const Broken broken(web::tests::Nginx);
-    EXPECT_THAT(InPanel("sbin/websettings --http2 off").text, testing::HasSubstr("Nonsense"));
-    EXPECT_EQ(Sh(files), with);
+    EXPECT_THAT(InPanel("sbin/websettings --http2 on").text, testing::HasSubstr("Nonsense"));
+    EXPECT_EQ(Sh(files), without);
   }
 
-  Must("websettings sok=ok http2=off");
-  ASSERT_TRUE(Soon(ended + shown, "http2: off"));
-  EXPECT_TRUE(Answers("https://fast.example/", "HTTP/1.1 200"));
-  EXPECT_EQ(Sh(files), before);
+  Must("websettings sok=ok http2=on");
+  ASSERT_TRUE(Soon(ended + shown, "http2: on"));
+  EXPECT_EQ(Sh(files), with);
 }
 
 TEST_F(Http2, AKillCostsNoSiteItsFile) {
