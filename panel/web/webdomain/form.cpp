@@ -95,6 +95,7 @@ void ActionWebDomain::TableDefaults(Session& ses) const {
   for (const char* field : {"ssl_port", "ssi", "basedir", "hsts", "log_access", "log_error", "rotation_size", "cgi_ext",
                             "gzip_level", "expire_period", "expire_times", "nginx_limitrequest", "nginx_burstrequest"})
     ses.NewNode(field, DefaultValue(field));
+  ses.NewNode("srv_gzip", "on");  // a program that doesn't name it gets none
   if (!ses.Has("elem")) ses.NewNode("rotation_count", DefaultValue("rotation_count"));
   if (const auto input = ses.xml.GetNode("//input[@name='name']")) input.DropProp("readonly");
   RemoveField(ses, "docroot");

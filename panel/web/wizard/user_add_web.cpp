@@ -38,6 +38,7 @@ void MakeSite(Session& ses, const std::string& application) {
                             {"secure", ses.Param("limit_ssl")},
                             {"ssl_cert", "selfsigned"},
                             {"php", str::OnOff(MayUsePhp(ses))},
+                            {"srv_gzip", "on"},
                             {"script_selector", application}};
   tvo_api::UserAddEvent::Make(ses, "webdomain.edit", fields);
 }
