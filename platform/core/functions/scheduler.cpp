@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
+#include <libaxo/axouser.h>
 #include <scheduler/scheduler.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/unsent.h>
@@ -21,8 +22,20 @@ using tvo_api::Session;
 constexpr axo_access::AccessMask WithAccount = 0xC0010000;
 
 // Super administrators care for the server's own jobs.
+std::string AccountOf(const Session& ses) {
+  return ses.auth.level() < 30 ? ses.auth.name() : "root";
+}
+
 Scheduler Table(const Session& ses) {
-  return Scheduler(ses.auth.level() < 30 ? ses.auth.name() : "root");
+  return Scheduler(AccountOf(ses));
+}
+
+/// cron takes this as it stands. Whoever writes it as in a shell would have no job find its program.
+std::string SearchPath(const std::string& folders, const std::string& home) {
+  std::string path = str::Replace(":" + folders, ":~/", ":" + home + "/").substr(1);
+  for (const char* name : {"$HOME", "${HOME}"}) path = str::Replace(path, name, home);
+  for (const char* name : {"$PATH", "${PATH}"}) path = str::Replace(path, name, "/usr/bin:/bin");
+  return path;
 }
 
 // An element's id is its key, written for an address. Callers pass it on decoded, too.
@@ -309,7 +322,7 @@ class ActionProperties : public tvo_api::FormAction {
       }
       jobs.SetVariable("MAILTO", people);
     }
-    if (ses.Has("path")) jobs.SetVariable("PATH", ses.Param("path"));
+    if (ses.Has("path")) jobs.SetVariable("PATH", SearchPath(ses.Param("path"), axo_user::GetHome(AccountOf(ses))));
     if (ses.Has("variables")) jobs.SetOtherVariables(ses.Param("variables"));
     ses.Ok();
   }

@@ -338,7 +338,7 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
       Call("scheduler.edit su=alice sok=ok 'command=echo \"a & b\"' run_every=every_day time_hour=3 time_min=4").code,
       0);
   const std::string variables = "NODE_ENV=production\nDB='{\"a\": \"b=c\"}'\n";
-  Must("scheduler.prop su=alice sok=ok path=/opt/bin:/bin 'mailto=ann@müller.example, bob@shop.example' variables=" +
+  Must("scheduler.prop su=alice sok=ok 'path=~/bin:$PATH' 'mailto=ann@müller.example, bob@shop.example' variables=" +
        testkit::Quote(variables));
   EXPECT_THAT(InPanel("crontab -l -u alice").text, HasSubstr("MAILTO=\"ann@xn--mller-kva.example,bob@shop.example\""));
   ASSERT_EQ(Call("userrights.suspend plid=alice elid=scheduler").code, 0);  // what he has goes on
@@ -364,7 +364,7 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   InPanel("crontab -r -u alice");
   EXPECT_EQ(Call("restore.scheduler " + fields).code, 0);
   EXPECT_EQ(count(), "1");
-  EXPECT_THAT(InPanel("crontab -l -u alice").text, testing::AllOf(HasSubstr(variables), HasSubstr("PATH=\"/opt/bin")));
+  EXPECT_THAT(InPanel("crontab -l -u alice").text, testing::AllOf(HasSubstr(variables), HasSubstr("PATH=\"/var/www/alice/data/bin:/usr/bin:/bin\"")));
   EXPECT_NE(Call("restore.scheduler " + fields + " owner=").code, 0) << "it would be root's";
 }
 
