@@ -424,6 +424,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Get("https://www.a.example/name.php"), HasSubstr("[www.a.example]"));
   EXPECT_THAT(Get("http://stranger.example/name.php"), HasSubstr("[a.example]"));
   EXPECT_THAT(Get("http://a.example/name.php", "-H 'Host: a.example:@stranger.example'"), HasSubstr(" 400 "));
+  Put("a.example", "mark.php", "<?php echo $_SERVER['HTTP_IF_MATCH'];");
+  EXPECT_THAT(Get("http://a.example/mark.php", "-H 'If-Match: W/\"7\"'"), HasSubstr("\n\"7\""));
   // Cloudflare's "Flexible" asks by HTTP for who has come to it by HTTPS. Only a proxy that is named is believed.
   Put("a.example", "way.php", "<?php echo '[', @$_SERVER['HTTPS'], $_SERVER['SERVER_PORT'], ']';");
   const std::string proxied = "-H 'X-Forwarded-Proto: https' -H 'X-Real-IP: 10.9.9.9' -H 'CF-Connecting-IP: 10.9.9.9'";
