@@ -290,6 +290,8 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   EXPECT_TRUE(Soon("cat /tmp/far.letters", "returned ann.doe@gmx.de"));
   ASSERT_TRUE(Sent("only@copy.co.uk", "forged", "--from Ann.Doe@gmx.de --h-From boss@Mail.Copy.co.uk"));
   EXPECT_TRUE(Soon("grep X-Path /tmp/far.forged", "@gmx.de"));
+  ASSERT_TRUE(Sent("keeps@copy.co.uk", "circles", "--add-header 'Received: by far.example for keeps@copy.co.uk; now'"));
+  EXPECT_TRUE(Soon("grep R=round_trip /var/log/exim4/mainlog", "<you@far.example>"));
   Sh("mv /etc/exim4/localhost.key /tmp");
   ASSERT_TRUE(Sent("only@copy.co.uk", "waits", "--from Ann.Doe@gmx.de"));
   EXPECT_TRUE(Soon("mailq", "only@copy.co.uk"));
