@@ -106,6 +106,8 @@ class ActionDatabase::Restore : public Child<tvo_api::Action> {
     const auto owner = OwnerIn(ses);
     if (ses.Param("type") == "db") Database(ses, server, owner);
     if (ses.Param("type") == "db.users") User(ses, server, owner);
+    // For one that was made from that dump, and has its users since.
+    if (ses.Param("type") == "db.definers") GiveBackDefiners(server, owner, ses.Param("name"), ses.Param("path"));
     ses.Ok();
   }
 

@@ -189,6 +189,15 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
   if (!IsActive(owner->Id.AsString())) SwitchUsers(driver, database, false);
 }
 
+void GiveBackDefiners(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,
+                      const std::string& path) {
+  const auto database = DatabaseByKey(DatabaseKey(name, server->Name));
+  if (database->Owner.AsString() != owner->Id.AsString()) throw axo_err::Error("dbms", "db_exists", name);
+  KeepDatabase(database, name);
+  const auto driver = Connect(server);
+  driver->GiveBack(Loader(owner->Name, name, path), OwnUsers(driver, database));
+}
+
 bool IsBeingRestored(const std::string& server_id, const std::string& name) {
   return IsHeldByAnother(Kind::Database, server_id, name);
 }

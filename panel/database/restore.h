@@ -21,6 +21,11 @@ void DumpInto(const DatabaseCursor& database, const std::string& path);
 void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,
                      const std::string& path, bool keep_users, const std::string& charset = "");
 
+/// What ran with the rights of one of the owner's accounts when the dump was made does so again. RestoreDatabase does
+/// it for accounts that the database has.
+void GiveBackDefiners(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,
+                      const std::string& path);
+
 /// By another request. Also true for the old database that is set aside meanwhile, and for one that is just being made,
 /// renamed, handed over or dropped.
 bool IsBeingRestored(const std::string& server_id, const std::string& name);

@@ -69,6 +69,10 @@ void Import4::TellLeft(const std::string& database, const std::string& why) cons
   Tell("db_restore", {{"username", username_}, {"value", database}}, why);
 }
 
+void Import4::TryAgain(const Local& local) const {
+  for (const auto& [name, work] : local.again) ForDatabase(name, work);
+}
+
 void Import4::ForDatabase(const std::string& name, const std::function<void()>& work) const {
   try {
     work();
@@ -95,23 +99,30 @@ void Import4::ImportDatabase(Local& local, const Database& database, Logins logi
   const bool stays = known && !Checked("overwrite");
   if (stays) AXO_LOG(logger, NOTE, "Skipping existing database '%s'", name.c_str());
 
-  const auto attempt = [&](const char* step, const char* problem, const std::function<void()>& work) {
+  const auto attempt = [&](const char* step, const char* problem, const std::function<void()>& work,
+                           bool is_last = true) {
     try {
       work();
       return true;
     } catch (const axo_err::Error& e) {
       AXO_LOG(logger, WARNING, "failed to %s database '%s'", step, name.c_str());
       const bool is_full = e.type() == "file" && e.object() == "write";
+      if (!is_last && !is_full) {
+        local.again.emplace_back(name, [=, this, &local] { ImportDatabase(local, database, logins); });
+        return false;
+      }
       Tell(problem, {{"username", username_}, {"value", name}},
            is_full ? "This server's disk has no room for it." : GetError(e));
       return false;
     }
   };
+  axo_file::safe::File dump;
+  StringMap restore;
   if (!stays) {
     AXO_LOG(logger, INFO, "Restoring database '%s'", name.c_str());
     const std::string home = Param("userhomedir");
     const auto folder = axo_file::safe::OpenHome(username_, home);
-    const auto dump = folder.MkTmpFile("userimport_dump." + name, axo_file::Attrs(0700));
+    dump = folder.MkTmpFile("userimport_dump." + name, axo_file::Attrs(0700));
     const auto fetch = [&] {
       axo_stream::Stream file(axo_stream::Stream::Desc{dump.fd()}, std::ios::out);
       // Root could fill the disk to its end.
@@ -120,15 +131,18 @@ void Import4::ImportDatabase(Local& local, const Database& database, Logins logi
     };
     // Without a server for it the panel says so.
     if (!server.empty() && !attempt("fetch dump of", "db_dump", fetch)) return;
-    const StringMap params = {{"sok", "ok"},
-                              {"userimport_import", "on"},
-                              {"su", username_},
-                              {"server", server},
-                              {"name", name},
-                              {"type", "db"},
-                              {"path", home + "/" + dump.name()},
-                              {"charset", database.charset}};
-    if (!attempt("restore", "db_restore", [&] { Here("func=db.restore", params); })) return;
+    restore = {{"sok", "ok"},
+               {"userimport_import", "on"},
+               {"su", username_},
+               {"server", server},
+               {"name", name},
+               {"type", "db"},
+               {"path", home + "/" + dump.name()},
+               {"charset", database.charset}};
+    const bool is_last = !local.tried.insert(key).second;
+    if (!attempt(
+            "restore", "db_restore", [&] { Here("func=db.restore", restore); }, is_last))
+      return;
   }
   local.imported.insert(key);
 
@@ -150,6 +164,14 @@ void Import4::ImportDatabase(Local& local, const Database& database, Logins logi
       AXO_LOG(logger, WARNING, "failed to create database user '%s'", user.c_str());
       Tell("db_user_create", {{"dbusername", user}, {"username", username_}, {"value", name}}, GetError(e));
     }
+  }
+  if (stays || logins.size() < 2) return;
+  // Each gets back what was his there.
+  restore["type"] = "db.definers";
+  try {
+    Here("func=db.restore", restore);
+  } catch (const axo_err::Error& e) {
+    AXO_LOG(logger, WARNING, "All triggers and views of '%s' have one account's rights: %s", name.c_str(), e.what());
   }
 }
 

@@ -55,6 +55,7 @@ void Import4::LoadRemoteDatabases() {
       ImportDatabase(local, {name, type->second, program, "elid=" + key}, logins);
     });
   }
+  TryAgain(local);
 }
 
 }  // namespace userimport_bin

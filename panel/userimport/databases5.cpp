@@ -41,6 +41,7 @@ void Import5Mintu::LoadRemoteDatabases() {
         Tell("db_address", {{"username", username_}, {"value", name}, {"address", address}}, "");
     });
   }
+  TryAgain(local);
 }
 
 Import4::Logins Import5Mintu::ReadLogins(const std::string& key) {

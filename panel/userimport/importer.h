@@ -110,6 +110,8 @@ class Import4 : public ImportAbstract {
     std::map<std::string, DBInfo> databases;
     std::map<std::string, StringSet> server_users;
     StringSet imported;  // databases' keys
+    StringSet tried;     // the same
+    std::vector<std::pair<std::string, std::function<void()>>> again;
   };
   /// A database of the source.
   struct Database {
@@ -128,6 +130,8 @@ class Import4 : public ImportAbstract {
   /// Loads a database and makes its logins. One that is here stays as it is, unless it is the user's own and to be
   /// overwritten. What fails is told of.
   void ImportDatabase(Local& local, const Database& database, Logins logins);
+  /// With those that couldn't be loaded: a view can lead into a database that came after its own.
+  void TryAgain(const Local& local) const;
 
   SourcePanel source_;
 };

@@ -95,8 +95,10 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
   // What she has made herself. She has no shell, so the old panel has to give her one for the while.
   Call("user.edit", "elid=amy&name=amy&preset=Small&limit_shell=off&" + std::string(Limits));
   Call("db.users.edit", "su=amy&plid=amy_my->MySQL&username=a_reader&password=amy-secret&select=on");
-  Sh("mariadb -u amy_my -pamy-secret amy_my -e 'CREATE TABLE t (a TEXT); INSERT INTO t VALUES (\"my row\"); "
-     "CREATE TRIGGER r BEFORE INSERT ON t FOR EACH ROW SET NEW.a = UPPER(NEW.a)' && "
+  Sh("mariadb -u amy_my -pamy-secret amy_my -e 'CREATE TABLE amy_more.t (a INT); CREATE TABLE t (a TEXT); INSERT INTO "
+     "t VALUES (\"my row\"); "
+     "CREATE TRIGGER r BEFORE INSERT ON t FOR EACH ROW SET NEW.a = UPPER(NEW.a); "
+     "CREATE VIEW later AS SELECT 42 + COUNT(*) FROM amy_more.t' && "
      "psql -q postgresql://amy_pg:amy-secret@localhost/amy_pg -c \"CREATE TABLE t AS SELECT 'her row'\" && "
      "printf 'Subject: letter\\n\\nfrom home\\n' >/tmp/letter && "
      "curl -sSk -T /tmp/letter -u box@amy.example:amy-secret imaps://192.0.2.1/INBOX && "
@@ -129,6 +131,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
       {"curl -sSk --connect-to ::198.51.100.2: https://amy.example/short.php", "42"},
       {"mariadb --no-defaults -u amy_reader -pamy-secret amy_my -e 'SELECT * FROM t'", "my row"},
       {"mariadb -u amy_my -pamy-secret amy_my -e 'INSERT INTO t VALUES (\"order\") RETURNING a'", "ORDER"},
+      {"mariadb -u amy_my -pamy-secret amy_my -e 'SELECT * FROM later'", "42"},
       {"mariadb -e 'SHOW CREATE DATABASE amy_my'", "CHARACTER SET latin1"},
       {"psql postgresql://amy_pg:amy-secret@localhost/amy_pg -c 'SELECT * FROM t'", "her row"},
       {"sbin/axoctl -m panvera -o xml email.edit elid=locked@amy.example", "<active>off"},
