@@ -23,9 +23,10 @@ StringSet Recorded(const Server& server, const std::string& column, const std::s
 /// Leaves those that views of `db` name. The text of somebody who has rights only there can name anything; but a view
 /// that really reads another may have got him as its definer later.
 void LeaveNamed(const Server& server, const std::string& db, std::map<std::string, std::string>& rights) {
+  StringMap texts = ViewTexts(server, db);
+  if (texts.empty()) return rights.clear();
   StringSet names;
   for (const auto& [pattern, unused] : rights) names.insert(Name(NameInPattern(pattern)));
-  StringMap texts = ViewTexts(server, db);
   std::map<std::string, StringSet> definers;  // by the databases that their views name
   for (const auto& object : ListObjects(server, db))
     if (object.kind == "VIEW")
