@@ -1,6 +1,8 @@
 #include <email/backend.h>
 #include <email/private.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/notloaded.h>
@@ -29,7 +31,7 @@ TVO_MODULE(email, "email_interface srvparam") {
 
   tvo_api::AddFeature("email");
   axo_cf::AddParam("SMTPServer", "127.0.0.1");  // for the panel's own mails, unless its administrator names another one
-  tvo_api::AddFeature("emailipbind");  // each domain has an address, to which DNS leads its mail
+  tvo_api::AddFeature("emailipbind");           // each domain has an address, to which DNS leads its mail
   MakeRepairs();
   MakeDomains();
   MakeBoxes();
@@ -42,6 +44,19 @@ TVO_MODULE(email, "email_interface srvparam") {
   MakeAccountHooks();
   MakeBackup();
   MakeZoneHooks();
+}
+
+// ClamAV's set-up writes that file where there is too little memory. Here its problem also ends when it is switched
+// off.
+TVO_MODULE(clamav_memory, "email problems") {
+  const std::string problem = "clamav.memory", id = "clamav";
+  if (axo_file::Exists("/etc/systemd/system/clamav-daemon.service.d/panvera-memory.conf") &&
+      !axo_file::Exists("/run/clamav/clamd.ctl"))
+    tvo_api::RegisterProblem(problem, id, tvo_api::ProblemWarning, 0)
+        .add_param("home", axo_file::GetCurrentDir())
+        .Post();
+  else
+    tvo_api::DeleteProblem(problem, id);
 }
 
 }  // namespace
