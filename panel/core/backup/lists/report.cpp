@@ -75,8 +75,12 @@ class ActionBackupReport : public tvo_api::ListAction {
   }
 };
 
-const StringSet Banners = {"backup2_restore_success", "backup2_load_success",       "backup2_load_listed",
-                           "backup2_has_error",       "backup2_has_error_badchars", "backup2_load_has_error",
+const StringSet Banners = {"backup2_restore_success",
+                           "backup2_load_success",
+                           "backup2_load_listed",
+                           "backup2_has_error",
+                           "backup2_has_error_badchars",
+                           "backup2_load_has_error",
                            "backup2_load_has_error_badchars"};
 
 /// Where an administrator is who has just sent an import or a restore.
