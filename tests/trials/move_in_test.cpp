@@ -108,11 +108,13 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
   Call("domain.edit", "su=amy&name=a.alone.example&ip=192.0.2.7");  // the new server has a copy of the zone above it
   Call("domain.record.delete", "plid=amy.example&elid=_dmarc.amy.example. TXT  v=DMARC1; p=none; aspf=r; sp=none");
   Call("domain.record.edit", "su=amy&plid=amy.example&name=_dmarc&rtype=cname&domain=reports.example.");
+  Sh("echo '# mine' >/etc/nginx/vhosts-resources/amy.example/app.conf");
   const std::string before = Must("-o xml user.edit elid=amy");
 
   const std::string made = Import("amy");
-  for (const char* line : {"Users: made: 1,", "Domains: made: 4,", "Certificates: made: 2,", "Sites: made: 2,",
-                           "Mailboxes: made: 2,", "FTP accounts: made: 2,", "Jobs: made: 3,", "doesn't sign domains"})
+  for (const char* line :
+       {"Users: made: 1,", "Domains: made: 4,", "Certificates: made: 2,", "Sites: made: 2,", "Mailboxes: made: 2,",
+        "FTP accounts: made: 2,", "Jobs: made: 3,", "doesn't sign domains", "/amy.example/app.conf"})
     EXPECT_THAT(made, testing::HasSubstr(line));
   EXPECT_EQ(New("sbin/axoctl -m panvera problems | grep -i import || true"), "");
   EXPECT_EQ(New("ls /var/www/amy/data/userimport_dump* 2>/dev/null || true"), "");

@@ -448,6 +448,18 @@ bool ImportRemote::HasPrograms(const std::string& root, const std::string& endin
   return found || shell_->Result() != 0;
 }
 
+void ImportRemote::TellOwnLines(const StringVector& sites) {
+  if (!shell_ || sites.empty()) return;
+  std::string names;
+  for (const std::string& site : sites) str::inpl::Append(names, axo_proc::Escape(site), " ");
+  const std::string look = "for site in " + names +
+                           R"(; do ls /etc/nginx/vhosts-resources/"$site"/*.conf | grep -vE '/(uploads|reqlimit).conf$'
+                              grep -li '^\s*ProxyPass\s' /etc/apache2/vhosts/*/"$site"
+                              done 2>/dev/null)";
+  const auto files = str::Words(userimport::Run(*shell_, look).Str());
+  if (!files.empty()) PushError(axo_err::Error("userimport", "own_lines", str::Join(files, ", ")));
+}
+
 void ImportRemote::ImportObjects(Session& ses, Account& account) {
   PlanObjects(ses, account.certificates);
   NoteTask(ses, account);

@@ -56,6 +56,8 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
   /// Whether a site's folder there has any CGI programs, which end like this. So it is taken to have when nobody can
   /// look.
   bool HasPrograms(const std::string& root, const std::string& endings);
+  /// Names the files there in which an administrator has written something for these sites of the current user.
+  void TellOwnLines(const StringVector& sites);
 
   std::string auth_id_;       // the administrator's session there
   std::string user_auth_id_;  // the current user's

@@ -188,6 +188,7 @@ void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const 
   GetStatPtr("stat_40webdomain");
   const Offers offers(user_);
   const StringSet php_modes = offers.Of("php_mode");
+  StringVector made;
   for (const auto& site : domains) {
     const std::string name = site.Text("name");
     if (skip.contains(name)) continue;
@@ -220,7 +221,9 @@ void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const 
         PushError(axo_err::Error("userimport", word, name));
     MakeSite(ses, params, name);
     Rest(ses, site, "webdomain", {{"elid", InAscii(name)}});
+    made.push_back(InAscii(name));
   }
+  TellOwnLines(made);
 }
 
 void ImportAxo5Remote::PrepareWWWRedirect5(Session& ses, axo_xml::XPath& sites, const StringSet& skip) {
