@@ -229,6 +229,9 @@ void ActionPHPConf::Set(Session& ses, const std::string& name) const {
     if (text == Shown(old->second) && (text == ses.OldValue(field) || !other.empty())) continue;
     if (!ses.conn.isInternal() && IsTinySize(name, text)) throw axo_err::Value(field, text, "phpunit", "");
     if (!ses.conn.isInternal() && LosesFields(name, text)) throw axo_err::Value(field, text, "phpfields", "");
+    // The form of all settings takes no other, and neither would a backup then: all of them would be lost.
+    if (!ses.conn.isInternal() && name == "max_execution_time" && !text.empty() && str::Str(str::Int(text)) != text)
+      throw axo_err::Value(field, text, "int", "");
     if (ses.auth.level() < axo_access::Super && StartsAsRoot(ses, name, text))
       throw axo_err::Value(field, text, "phpstartsasroot", "");
     changed[mode].SetValue(text);
