@@ -74,6 +74,10 @@ done)sh";
   RunOn({"sh", "-c", script, "sh"}, user, folder, links);
 }
 
+bool IsNameOfSite(const std::string& link, const std::string& target) {
+  return target == "." || link.ends_with("." + target);
+}
+
 void OpenFolders(const std::string& user, const std::string& home) {
   const StringVector line{"find", "-H", home, "-type", "d", "!", "-perm", "-u+w", "-exec", "chmod", "u+w", "{}", "+"};
   axo_proc::Execute(line, 0).SetTimeout(Patience()).SetUser(user).Result();

@@ -18,6 +18,10 @@ void OpenFolders(const std::string& user, const std::string& folder, const Strin
 /// relative to the folder.
 void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files);
 
+/// Whether the panel makes such a link for a site with automatic subdomains: by it Apache finds that under another of
+/// its names. Where a folder comes, tar would unpack it into the site's own.
+bool IsNameOfSite(const std::string& link, const std::string& target);
+
 /// Removes those that are folders without files of his, as their owner. The panel makes one for each site, and tar
 /// would leave it where a link comes that leads to the site's present version. Those of mailboxes stay: who has moved
 /// them to another disk has a link there that may lead nowhere now.

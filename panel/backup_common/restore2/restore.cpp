@@ -388,7 +388,7 @@ class Way {
     // A folder takes the place of a link: what lies behind that is something else, and stays as it is. It takes that of
     // a file too, now: it comes with the last archive, and most of what is in it with the first. Who keeps what is here
     // loses only links by which Apache finds his sites.
-    if (keeps_) std::erase_if(in_its_place, [this](const auto& path) { return !LeadsToItsFolder(path); });
+    if (keeps_) std::erase_if(in_its_place, [this](const auto& path) { return !IsNameOfSite(path); });
     if (!in_its_place.empty() && std::ranges::all_of(dates, [&](const auto& date) { return Damage(date).empty(); }))
       backup2::RemoveCut(job_.name, place_, in_its_place);
     const auto room = job_.user == "root" ? nullptr : std::make_unique<backup2::MoreRoom>(job_.name);
@@ -421,9 +421,9 @@ class Way {
            (info.st_mode & (S_IFMT | without)) == type;
   }
 
-  bool LeadsToItsFolder(const std::string& path) const {
+  bool IsNameOfSite(const std::string& path) const {
     std::error_code unread;
-    return std::filesystem::read_symlink(axo_file::ConcatPath(place_, path), unread) == ".";
+    return backup2::IsNameOfSite(path, std::filesystem::read_symlink(axo_file::ConcatPath(place_, path), unread));
   }
 
   void FilesOf(const std::string& date, const Wanted& wanted, const std::string& umask) {

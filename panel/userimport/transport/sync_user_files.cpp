@@ -238,13 +238,15 @@ void SyncUserFiles::MakeWay(axo_rpc::SSH& ssh) const {
   }
   backup2::MakeWay(user_, home, folders);
 
-  // By a link to its own folder Apache finds a site under one of its names. Where a folder comes, tar would unpack that
-  // into the site's root.
-  axo_proc::Execute find({"find", "-H", home, "-type", "l", "-lname", ".", "-printf", "./%P\\n"},
+  // Links to another folder are no names of a site.
+  axo_proc::Execute find({"find", "-H", home, "-type", "l", "!", "-lname", "*/*", "-printf", "%l/%P\\n"},
                          axo_proc::Execute::OutPipe);
-  const auto links = axo_stream::ReadAtMost(find.SetUser(user_).Out(), 1 << 16);
+  const auto links = axo_stream::ReadAtMost(find.SetUser(user_).Out(), Piece);
   find.Terminate();
-  const auto own = str::Split<StringSet>(links.value_or(""), "\n");
+  StringSet own;
+  for (std::string link : str::Split<StringSet>(links.value_or(""), "\n"))
+    if (const std::string target = str::GetWord(link, '/'); backup2::IsNameOfSite(link, target))
+      own.insert("./" + link);
   if (own.empty()) return;
   std::string question = "find";
   for (const std::string& link : own) question += " " + axo_proc::Escape(link);

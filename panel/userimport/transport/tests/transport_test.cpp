@@ -165,7 +165,8 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
       "mkdir -p etc var homes/old/.mail homes/old/logs homes/old/www homes/new/logs homes/new/www && cd homes/old && "
       "echo new >www/page && echo hidden >.mail/letter && echo old >logs/access && ln -s /etc/shadow link && "
       "touch -- '-rf' && chmod 751 www/page && chmod 700 ../new && "
-      "mkdir www/own && echo inner >www/own/page && ln -s . ../new/www/own && ln -s page www/site && mkdir -p "
+      "mkdir www/own www/a.b && echo inner | tee www/own/page >www/a.b/page && ln -s . ../new/www/own && "
+      "ln -s b ../new/www/a.b && mkdir ../new/www/b && ln -s page www/site && mkdir -p "
       "../new/www/site/cgi-bin ../new/www/shut www/shut && chmod 700 www/shut && "
       "cd ../new && echo old >www/page && echo live >logs/access && cd ../.. && chown -R games homes && "
       "chown root homes/new/logs homes/new/logs/access && chmod o+x . ..");
@@ -190,11 +191,11 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   EXPECT_THAT(testkit::ReadFile("homes/new/dovecot-uidlist"), testing::ContainsRegex("^3 V7 N[2-9]........ Gff"))
       << "until the mail domain leads here more letters come there";
   EXPECT_THAT(testkit::ReadFile("homes/new/.Old/dovecot-uidlist"), testing::ContainsRegex("^1 7 [2-9]........\n"));
-  EXPECT_EQ(
-      Shell("cd homes/new && cat www/page www/own/page .mail/letter logs/access; readlink link www/site; ls -- -rf; "
-            "stat -c %a%U . www/shut")
-          .text,
-      "old\ninner\nhidden\nlive\n/etc/shadow\npage\n-rf\n700games\n700games\n");
+  EXPECT_EQ(Shell("cd homes/new && cat www/page www/own/page www/a.b/page .mail/letter logs/access; readlink link "
+                  "www/site; ls -- -rf; ls www/b; "
+                  "stat -c %a%U . www/shut")
+                .text,
+            "old\ninner\ninner\nhidden\nlive\n/etc/shadow\npage\n-rf\n700games\n700games\n");
   // He has made a folder there since.
   testkit::Must(
       "cd homes && echo Hers >new/subscriptions && mkdir old/.Later && cp old/dovecot-uidlist old/.Later && "
