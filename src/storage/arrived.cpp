@@ -75,7 +75,7 @@ done)sh";
 }
 
 bool IsNameOfSite(const std::string& link, const std::string& target) {
-  return target == "." || link.ends_with("." + target);
+  return target == "." || (!target.empty() && link.ends_with("." + target));
 }
 
 void OpenFolders(const std::string& user, const std::string& home) {
