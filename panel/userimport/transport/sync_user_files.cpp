@@ -238,10 +238,10 @@ void SyncUserFiles::MakeWay(axo_rpc::SSH& ssh) const {
   }
   backup2::MakeWay(user_, home, folders);
 
-  // Links to another folder are no names of a site.
+  // A folder also takes the place of a link by which Apache finds a site here.
   axo_proc::Execute find({"find", "-H", home, "-type", "l", "!", "-lname", "*/*", "-printf", "%l/%P\\n"},
                          axo_proc::Execute::OutPipe);
-  const auto links = axo_stream::ReadAtMost(find.SetUser(user_).Out(), Piece);
+  const auto links = axo_stream::ReadAtMost(find.SetUser(user_).Out(), 1 << 16);  // for one command there
   find.Terminate();
   StringSet own;
   for (std::string link : str::Split<StringSet>(links.value_or(""), "\n"))
