@@ -298,7 +298,10 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   Sh("mv /tmp/localhost.key /etc/exim4");
   EXPECT_TRUE(Soon("exim4 -qff; cat /tmp/far.letters", "waits"));
   Must("emaildomain.suspend elid=copy.co.uk");
-  EXPECT_TRUE(Soon("exim4 -bv $(sed -n 's/^X-Path: //p' /tmp/far.strange | tr -d '\\r') || true", "Account disabled"));
+  AddDomain("copy.example");
+  const std::string verify = "exim4 -bv $(sed -n 's/^X-Path: //p' /tmp/far.strange | tr -d '\\r'";
+  EXPECT_TRUE(Soon(verify + ") || true", "Account disabled"));
+  EXPECT_TRUE(Soon(verify + " | sed s/@.*/@copy.example/) || true", "No such user"));
   Sh("systemctl stop far far-dns");
 }
 
