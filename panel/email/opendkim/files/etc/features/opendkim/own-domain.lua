@@ -18,11 +18,13 @@ end
 
 -- What a site or a job has sent, for the domains of its account, and for those below them, as for a shop at
 -- shop.example.com. Only Postfix tells that account; see panvera_account in its main.cf. A mailbox's rule that sends on a
--- stranger's letter runs as its owner, too. 8 is "mail", who sends nothing but the mailboxes' automatic answers.
+-- stranger's letter runs as its owner, too. 8 is "mail", who sends the mailboxes' automatic answers, and what programs in
+-- /etc/aliases send on.
 if odkim.get_mtasymbol(ctx, "{daemon_name}") == "sites" and not odkim.get_header(ctx, "X-Sieve-Redirected-From", 0) then
   local sender = (odkim.get_header(ctx, "Received", 0) or ""):match("^ ?by %S+ %(Postfix, from userid (%d+)%)")
   local signer = found("/etc/mail/owners", from) and from or from:gsub("^[^.]*%.", "")
-  own = sender and (sender == found("/etc/mail/owners", signer) or sender == "8")
+  own = sender and (sender == found("/etc/mail/owners", signer) or
+    (sender == "8" and not odkim.get_header(ctx, "Received", 1)))
   local key = found("/etc/opendkim/SigningTable", signer)
   if own and key and signer ~= from then odkim.sign(ctx, key) end
 end
