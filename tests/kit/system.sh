@@ -154,9 +154,9 @@ boot() {
   done
   # The panel raises Debian's number, but no administrator's. Each worker lays out that many places whenever nginx reloads.
   [ ! -e /etc/nginx/nginx.conf ] || sed -i 's/worker_connections 768;/worker_connections 1024;/' /etc/nginx/nginx.conf
-  # Likewise how many processes Apache begins with: all systems together may have a thousand of its account's.
+  # Likewise how many processes Apache begins with and keeps: all systems together may have a thousand of its account's.
   prefork=/etc/apache2/mods-available/mpm_prefork.conf
-  [ ! -e $prefork ] || sed -i 's/^\(StartServers[[:space:]]*\)5$/\16/' $prefork
+  [ ! -e $prefork ] || sed -i -E 's/^((Start|MinSpare|MaxSpare)Servers[[:space:]].*)$/\1 /' $prefork
   # Nothing runs that a test did not ask for, but cron, which the machine itself may have switched off.
   find /etc/systemd/system/{multi-user,timers,sockets}.target.wants ! -type d -delete 2>/dev/null || true
   mkdir -p /etc/systemd/system/multi-user.target.wants

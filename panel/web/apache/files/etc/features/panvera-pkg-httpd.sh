@@ -133,11 +133,16 @@ printf '%s\n' "d $locks 0755 www-data root" 'e /var/lib/apache2/fcgid/sock - - -
 [ "$(stat -c %U $locks 2>/dev/null)" = www-data ] || rm -rf $locks
 ! has_systemd || systemd-tmpfiles --create /etc/tmpfiles.d/panvera-apache.conf >&2
 keep_copy $root/mods-available/mpm_prefork.conf
-# After a reload Apache has only so many processes to begin with, and for ten seconds starts one a second. Those without work
-# end as slowly, and share nearly all their memory. But their visitors' scripts don't: those of several reloads would take
-# all of a small server's.
+# After a reload Apache has only so many processes to begin with, and for ten seconds starts one a second. Without nginx each
+# visitor keeps up to six for some seconds: with too few, the next ones wait. Those without work share nearly all their
+# memory, but their visitors' scripts don't: those of several reloads would take all of a server with 1 GB. With ITK nothing
+# else bounds them.
+first=$(awk '/^MemTotal/ { print ($2 < 1500000 ? 20 : 50) }' /proc/meminfo)
+! is_on httpd-itk || first=$(scripts_in_memory 10 50)
 sed -i -e 's/^\(MaxRequestWorkers[[:space:]]*\)150$/\1250/' \
-  -e "s/^\(StartServers[[:space:]]*\)5$/\1$(scripts_in_memory 5 50)/" $root/mods-available/mpm_prefork.conf
+  -e "s/^\(StartServers[[:space:]]*\)\(5\|$(scripts_in_memory 5 50)\)$/\1$first/" \
+  -e "s/^\(MinSpareServers[[:space:]]*\)5$/\1$((first / 2))/" \
+  -e "s/^\(MaxSpareServers[[:space:]]*\)10$/\1$first/" $root/mods-available/mpm_prefork.conf
 
 # No user's PHP reaches another's cache of compiled scripts, whichever version is Apache's module.
 grep -q '^export PHP_INI_SCAN_DIR=' $root/envvars ||
