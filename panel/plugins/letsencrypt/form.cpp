@@ -47,7 +47,7 @@ struct Domain {
   }
 
   StringVector Names(const Session& ses) const {
-    StringVector names = OwnNames(user, kind, name);
+    StringVector names = cert->Eof() ? OwnNames(user, kind, name) : HeldNames(*cert);
     std::string held = cert->Eof() ? "" : cert->Aliases.AsString();
     // A server can be called just "mail". Its full name is then also the one by which mail programs ask for the domain.
     if (kind == Mail && !tvo_api::IsAbovePanelsName(name)) held += " mail." + name;
@@ -157,7 +157,8 @@ class OrderForm : public tvo_api::FormAction {
     cert->Post();
     // A domain that has a certificate keeps it until there is a better one.
     StringMap use = UseParams(*cert);
-    // A program that was set up without HTTPS, as some shops, leads visitors back to HTTP: HSTS would make that a circle.
+    // A program that was set up without HTTPS, as some shops, leads visitors back to HTTP: HSTS would make that a
+    // circle.
     if (domain.uses.empty() && domain.kind == Site) use["hsts"] = "off";
     if (domain.uses.empty() || (!order && domain.uses != name)) tvo_api::Submit(ses, domain.kind + ".edit", use);
     if (order) StartOrder(*cert, true);

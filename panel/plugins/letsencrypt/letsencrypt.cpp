@@ -10,6 +10,8 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
+#include <algorithm>
+
 namespace letsencrypt {
 namespace {
 
@@ -253,6 +255,20 @@ StringVector OwnNames(const std::string& user_id, const std::string& kind, const
     if (!name.empty() && name != domain && !name.starts_with('*')) names.push_back(name);
   }
   if (kind == Mail) std::erase_if(names, [&user_id](const std::string& name) { return IsStrangers(user_id, name); });
+  return names;
+}
+
+StringVector HeldNames(const CertTable& cert) {
+  StringVector names = OwnNames(cert.User, cert.Kind, cert.DomainName);
+  if (!tvo_api::HasAction(Site)) return names;
+  const auto covered = str::Split<StringSet>(cert.Aliases, " ");
+  const auto row = GetCache()->Query(
+      "SELECT a.name FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain "
+      "WHERE w.secure='on' AND w.users=? AND w.ssl_cert=?",
+      cert.User, cert.CertName);
+  for (; !row->Eof(); row->Next())
+    if (const std::string name = row->AsString(0); covered.contains(name) && !std::ranges::count(names, name))
+      names.push_back(name);
   return names;
 }
 

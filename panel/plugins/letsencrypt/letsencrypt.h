@@ -59,6 +59,10 @@ bool IsInStore(const std::string& owner, const std::string& name);
 /// first. None when the domain isn't his.
 StringVector OwnNames(const std::string& user_id, const std::string& kind, const std::string& domain);
 
+/// OwnNames of a certificate's domain, and those of its names that have got a site of their own which shows it, too,
+/// such as "www." to lead visitors to the other name.
+StringVector HeldNames(const CertTable& cert);
+
 /// Leaves only names for which the caller may order a certificate. Those of the server itself are a super
 /// administrator's to give; in a certificate that has them already, `held`, they stay.
 void DropServersNames(const tvo_api::Session& ses, const std::string& held, StringVector& names);

@@ -95,7 +95,7 @@ struct Begin : Step {
     const Cert cert = Row(ses);
     tvo_api::AssertLoaded(Named);  // else no site would seem to have its names
     // Since the last time, names may have been given up or have gone to somebody else.
-    const StringVector own = OwnNames(cert->User, cert->Kind, cert->DomainName);
+    const StringVector own = HeldNames(*cert);
     auto names = str::Split<StringVector>(cert->Aliases, " ");
     std::erase_if(names, [&own](const std::string& name) { return !std::ranges::count(own, name); });
     if (names.empty()) return Fail(*cert, "reason_gone", cert->Aliases);
@@ -232,7 +232,7 @@ struct Periodic : tvo_api::Action {
         const bool is_whole = cert->Verified && cert->Failures == 0;
         if (is_whole && !cert->Awaited && !IsEnding(*cert)) continue;
         // One whose domain has been deleted rests once its owner knows. The domain can come back.
-        if (cert->Failures > 0 && OwnNames(cert->User, cert->Kind, cert->DomainName).empty()) continue;
+        if (cert->Failures > 0 && HeldNames(*cert).empty()) continue;
         StartOrder(*cert, false);
         owners.insert(cert->OwnerName());
       } catch (const axo_err::Error& error) {
@@ -247,8 +247,8 @@ struct Periodic : tvo_api::Action {
   const std::string condition_;
 };
 
-/// While a customer was suspended his domain may have ended, too, and his certificates with it. When he is back they are
-/// tried in the next round, and not up to a week later.
+/// While a customer was suspended his domain may have ended, too, and his certificates with it. When he is back they
+/// are tried in the next round, and not up to a week later.
 struct EventResume : tvo_api::Event {
   EventResume() : Event("user.resume.one", "letsencrypt", After, "") {}
 

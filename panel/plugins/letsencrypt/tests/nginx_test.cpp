@@ -209,15 +209,21 @@ TEST_F(Orders, WhatEndsSoonIsRenewedAndItsRowGoesWithIt) {
   } certs[] = {{"young.example", "-20", "on"}, {"kept.example", "-70", "off"}, {"old.example", "-70", "on"}};
   for (const auto& [site, from, renew] : certs) {
     Must("sslcert.add sok=ok su=bob crttype=selfsigned code=XX state=X city=X org=X department=X name=" + site +
-         " domain=" + site + " start_date=$(date -I -d '" + from + " days') end_date=$(date -I -d '20 days')");
+         " 'domain=" + site + " www." + site + "' start_date=$(date -I -d '" + from +
+         " days') end_date=$(date -I -d '20 days')");
     AddSite(site, "secure=on ssl_cert=" + site);
     Point(site);
     Must("letsencrypt.backup.set sok=ok su=bob verified=on acme_key=secret cert_name=" + site + " domain_name=" + site +
-         " can_renew=" + renew);
+         " can_renew=" + renew + " 'aliases=" + site + " www." + site + "'");
   }
+  AddSite("www.old.example", "aliases= secure=on ssl_cert=old.example");  // to lead visitors to the other name
+  Point("www.old.example");
   Sh("echo LetsencryptPeriod 1 >>etc/panvera.conf");
   Must("periodic");
   EXPECT_TRUE(Trusted("old.example"));
+  EXPECT_TRUE(Trusted("www.old.example"));
+  EXPECT_THAT(Must("letsencrypt.generate su=bob elid=old.example"),
+              HasSubstr("aliases: old.example www.old.example\n"));
   EXPECT_TRUE(Marked("kept.example", "letsencrypt_norenew"));
   for (const std::string site : {"young.example", "kept.example"})
     EXPECT_THAT(Must("-o xml letsencrypt.backup.get su=bob cert_name=" + site), HasSubstr("<acme_key>secret<"));
@@ -267,7 +273,8 @@ TEST_F(Orders, AFirstCertificateComesWithoutANameThatDoesntLeadHereAndTakesItLat
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera problems su=bob", "without these names"));
 
   // While it still leads nowhere, that is all he hears.
-  const std::string its = " WHERE domain_name='blog.first.example'", due = "UPDATE letsencrypt_ssl SET next_try=1" + its;
+  const std::string its = " WHERE domain_name='blog.first.example'",
+                    due = "UPDATE letsencrypt_ssl SET next_try=1" + its;
   Sql(due);
   Must("letsencrypt.periodic");
   EXPECT_TRUE(Soon("sqlite3 etc/panvera.db \"SELECT failures FROM letsencrypt_ssl" + its + "\"", "2"));
