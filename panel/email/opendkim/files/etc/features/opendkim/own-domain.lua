@@ -21,7 +21,7 @@ end
 -- stranger's letter runs as its owner, too. 8 is "mail", who sends the mailboxes' automatic answers, and what programs in
 -- /etc/aliases send on.
 if odkim.get_mtasymbol(ctx, "{daemon_name}") == "sites" and not odkim.get_header(ctx, "X-Sieve-Redirected-From", 0) then
-  local sender = (odkim.get_header(ctx, "Received", 0) or ""):match("^ ?by %S+ %(Postfix, from userid (%d+)%)")
+  local sender = (odkim.get_header(ctx, "Received", 0) or ""):match("^ ?by %S+ %([^()]*, from userid (%d+)%)")
   local signer = found("/etc/mail/owners", from) and from or from:gsub("^[^.]*%.", "")
   own = sender and (sender == found("/etc/mail/owners", signer) or
     (sender == "8" and not odkim.get_header(ctx, "Received", 1)))
