@@ -150,8 +150,8 @@ TEST_F(Nginx, AnAdministratorsLinesSurvive) {
   // Guides have him write into nginx.conf what the panel has set for all sites, and nginx takes nothing twice.
   Must("cloudflare.periodic");
   Sh("grep -q real_ip_header /etc/nginx/conf.d/cloudflare.conf");
-  Sh("sed -i 's/^http {/&\\nclient_max_body_size 256m;\\nexpires 30d;\\nreal_ip_header X-Forwarded-For;/' "
-     "/etc/nginx/nginx.conf && systemctl restart nginx");
+  Sh("sed -i 's/^http {/&\\nclient_max_body_size 256m;\\nhttp2_max_concurrent_streams 90;\\nexpires 30d;\\n"
+     "real_ip_header X-Forwarded-For;/' /etc/nginx/nginx.conf && systemctl restart nginx");
   EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));
   Must("cloudflare.periodic");
   EXPECT_THAT(Sh("cat /etc/nginx/conf.d/cloudflare.conf"), HasSubstr("# Off"));

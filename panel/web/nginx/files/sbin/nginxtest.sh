@@ -26,7 +26,7 @@ until said=$(LD_PRELOAD=$guards nginx -t -q 2>&1); do
   esac
   place=${fault##* in } place=${place%:*}
   # Of the sizes of answers his go together.
-  line=$(echo "$fault" | sed -n 's/^"\([a-z_]*\)" directive is duplicate in .*/\1 /; T; s/_buffer.*/_buffer/; p')
+  line=$(echo "$fault" | sed -n 's/^"\([a-z0-9_]*\)" directive is duplicate in .*/\1 /; T; s/_buffer.*/_buffer/; p')
   # One that a site has twice, also by a file that it includes, is no matter of ours.
   case $place in /etc/nginx/nginx.conf | /etc/nginx/conf.d/*) ;; *) line= ;; esac
   ! grep -qs '^[[:space:]]*server[[:space:]]*{' "$place" || line=
@@ -35,6 +35,6 @@ until said=$(LD_PRELOAD=$guards nginx -t -q 2>&1); do
     exit 1
   fi
   last=$fault
-  grep -lsZ "^$line" curves.conf large.conf panvera-redirects.conf uploads.conf waiting.conf ./*-answers.conf |
+  grep -lsZ "^$line" curves.conf large.conf panvera-redirects.conf streams.conf uploads.conf waiting.conf ./*-answers.conf |
     xargs -0r sed -i "/^$line/d"
 done

@@ -74,6 +74,13 @@ grep -rqs --exclude-dir='vhosts*' '^[[:space:]]*ssl_ecdh_curve' /etc/nginx ||
 grep -qs '^[[:space:]]*limit_conn' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/large.conf /etc/nginx/conf.d/large.conf
 [ ! -e /etc/nginx/conf.d/large.conf ] || put_once $from/requests.conf /etc/nginx/conf.d/requests.conf
+# By HTTP/2 a browser asks for up to 128 files at once, and large.conf would refuse half of them to whoever opens a map or
+# a 3D model. So it lets the others wait.
+streams=http2_max_concurrent_streams
+if nginx -V 2>&1 | grep -q http_v2_module &&
+  ! grep -qs "^[[:space:]]*$streams" /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf; then
+  echo "$streams 50;" | put - /etc/nginx/conf.d/streams.conf
+fi
 
 # nginx.org's own package hasn't this file, nor the folder in which settings stand before all others.
 [ -e /etc/nginx/fastcgi.conf ] ||
