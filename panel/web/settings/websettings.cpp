@@ -65,13 +65,18 @@ TVO_MODULE(websettings, "tvodb webdomain fronttools") {
   if (!common_web::CheckNginxHttp2()) return;
   AXO_LOG(logger, INFO, "%s", "Load module websettings");
   tvo_api::AddFeature(Feature);
-  // Where no site has HTTPS yet, all begin with it. Who switches it off leaves "off" here.
-  if (tvo_db::GetProp(Property).empty() &&
-      tvo_db::GetCache()->Query("SELECT id FROM webdomain WHERE secure='on' LIMIT 1")->Eof())
-    tvo_db::SetProp(Property, "on");
   new ActionNginxHttp2;
   new ActionNginxHttp2Final;
   new ActionWebSettings;
+}
+
+/// Where no site has HTTPS yet, all begin with HTTP/2. Who switches it off leaves "off" here. Not before Apache: by it
+/// a page asks for dozens of pictures at once, and where scripts make these, as in a Nextcloud, they would take a small
+/// server's memory.
+TVO_MODULE(http2_at_first, "websettings axo:services") {
+  if (tvo_api::HasFeature(Feature) && !tvo_api::HasFeature("apache") && tvo_db::GetProp(Property).empty() &&
+      tvo_db::GetCache()->Query("SELECT id FROM webdomain WHERE secure='on' LIMIT 1")->Eof())
+    tvo_db::SetProp(Property, "on");
 }
 
 }  // namespace
