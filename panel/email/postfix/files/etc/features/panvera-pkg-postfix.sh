@@ -71,7 +71,7 @@ postconf -M 'sites/unix=sites unix n - y - 0 cleanup'
 postconf -P 'sites/unix/header_checks=$panvera_account' sites/unix/nested_header_checks= \
   sites/unix/milter_macro_daemon_name=sites 'sites/unix/non_smtpd_milters=$panvera_signers' \
   'pickup/unix/cleanup_service_name=${header_checks?{cleanup}:{${non_smtpd_milters?{cleanup}:{sites}}}}'
-for service in trace bounce; do
+for service in trace bounce defer; do
   postconf -P $service/unix/cleanup_service_name=reports $service/unix/internal_mail_filter_classes=bounce
 done
 # Once Postfix is set up these are the administrator's.
