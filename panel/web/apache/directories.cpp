@@ -8,6 +8,8 @@
 #include <web/site_values.h>
 #include <web/web_server.h>
 
+#include <algorithm>
+
 namespace tvopriv_template_apache {
 namespace {
 
@@ -28,8 +30,16 @@ std::string NameList(const std::string& name, const std::string& aliases) {
   return "{'" + str::Join(Words(name + " " + aliases), "', '") + "'}";
 }
 
-std::string Pattern(const std::string& docroot, bool beside) {
-  return beside ? ConcatPath(axo_file::SplitPath(docroot).first, "%0") : ConcatPath(docroot, "%1");
+/// Of a host above its last labels, as many as the site's name has. That itself has none there: so a folder "shop" in
+/// the root of "shop.example" is no second front page, and no link has its name when it comes from another server.
+std::string Label(const std::string& host, const std::string& site) {
+  const auto labels = str::Split<StringVector>(host, "."), own = str::Split<StringVector>(site, ".");
+  return labels.size() > own.size() ? labels[labels.size() - own.size() - 1] : "_";  // Apache's word for none
+}
+
+std::string Pattern(const std::string& site, const std::string& docroot, bool beside) {
+  return beside ? ConcatPath(axo_file::SplitPath(docroot).first, "%0")
+                : ConcatPath(docroot, "%-" + str::Str(std::ranges::count(site, '.') + 2));
 }
 
 StringSet NewRoots(const Session& ses) {
@@ -74,10 +84,11 @@ void VHost::ProcessSubdomain(bool) {
   const std::string front = axo_cf::GetPath("nginx-vhosts");
   Set("NGINX_SITES", front.empty() ? "" : ConcatPath(front, owner_->Name));
   if (on) {
-    parser_.SetValue("VIRTUAL_DOCROOT_PATH", Pattern(docroot, old != Inside), Pattern(docroot, mode == Beside));
+    parser_.SetValue("VIRTUAL_DOCROOT_PATH", Pattern(name_, docroot, old != Inside),
+                     Pattern(name_, docroot, mode == Beside));
     LinkOwnNames();
   } else if (!old.empty()) {
-    Set("VIRTUAL_DOCROOT_PATH", Pattern(docroot, old == Beside));
+    Set("VIRTUAL_DOCROOT_PATH", Pattern(name_, docroot, old == Beside));
   }
 }
 
@@ -93,7 +104,7 @@ void VHost::LinkOwnNames() {
 
   for (const auto& name : Words(name_ + " " + Trusted(ses_, "aliases"))) {
     if (name.starts_with('*')) continue;
-    const std::string link = beside ? name : str::CGetWord(name, '.');
+    const std::string link = beside ? name : Label(name, name_);
     // A link to a folder beside it is left from another root, or from the site that had this name before. Anything else
     // that stands there is the user's.
     const auto entry = folder.Info(link);
