@@ -66,11 +66,12 @@ postconf -F lmtp/unix/process_limit=400 smtp/unix/process_limit=500
 postconf -M 'reports/unix=reports unix n - y - 0 cleanup -o header_checks=$panvera_reports -o body_checks=$panvera_rounds'
 postconf -P reports/unix/non_smtpd_milters=
 # What sites and jobs send goes through another one, which has it signed; see panvera_account in main.cf. Where an
-# administrator has checks or filters of his own for it, these count, and nothing is signed here.
+# administrator has checks or filters of his own for it, or none by receive_override_options, these count, and nothing is
+# signed here: without that check anybody could name another account.
 postconf -M 'sites/unix=sites unix n - y - 0 cleanup'
 postconf -P 'sites/unix/header_checks=$panvera_account' sites/unix/nested_header_checks= \
   sites/unix/milter_macro_daemon_name=sites 'sites/unix/non_smtpd_milters=$panvera_signers' \
-  'pickup/unix/cleanup_service_name=${header_checks?{cleanup}:{${non_smtpd_milters?{cleanup}:{sites}}}}'
+  'pickup/unix/cleanup_service_name=${{$receive_override_options$header_checks$non_smtpd_milters}=={}?{sites}:{cleanup}}'
 for service in trace bounce defer; do
   postconf -P $service/unix/cleanup_service_name=reports $service/unix/internal_mail_filter_classes=bounce
 done

@@ -19,9 +19,11 @@ end
 -- What a site or a job has sent, for the domains of its account, and for those below them, as for a shop at
 -- shop.example.com. Only Postfix tells that account; see panvera_account in its main.cf. A mailbox's rule that sends on a
 -- stranger's letter runs as its owner, too. 8 is "mail", who sends the mailboxes' automatic answers, and what programs in
--- /etc/aliases send on.
+-- /etc/aliases send on. The letter's number is one that nobody can have written into it.
 if odkim.get_mtasymbol(ctx, "{daemon_name}") == "sites" and not odkim.get_header(ctx, "X-Sieve-Redirected-From", 0) then
-  local sender = (odkim.get_header(ctx, "Received", 0) or ""):match("^ ?by %S+ %([^()]*, from userid (%d+)%)")
+  local sender, id = (odkim.get_header(ctx, "Received", 0) or ""):match(
+    "^ ?by %S+ %([^()]*, from userid (%d+)%)%s+id (%w+);")
+  if id ~= odkim.get_mtasymbol(ctx, "i") then sender = nil end
   local signer = found("/etc/mail/owners", from) and from or from:gsub("^[^.]*%.", "")
   own = sender and (sender == found("/etc/mail/owners", signer) or
     (sender == "8" and not odkim.get_header(ctx, "Received", 1)))
