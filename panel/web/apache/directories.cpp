@@ -30,16 +30,24 @@ std::string NameList(const std::string& name, const std::string& aliases) {
   return "{'" + str::Join(Words(name + " " + aliases), "', '") + "'}";
 }
 
-/// Of a host above its last labels, as many as the site's name has. That itself has none there: so a folder "shop" in
-/// the root of "shop.example" is no second front page, and no link has its name when it comes from another server.
-std::string Label(const std::string& host, const std::string& site) {
-  const auto labels = str::Split<StringVector>(host, "."), own = str::Split<StringVector>(site, ".");
-  return labels.size() > own.size() ? labels[labels.size() - own.size() - 1] : "_";  // Apache's word for none
+/// Apache takes a name's first label, and a link called like the site's own leads to its root. Where its owner has a
+/// folder of that name there, such as "shop" in that of "shop.example", that would be the front page. So Apache counts
+/// from the right then, as many labels as this says, and the site itself has none there.
+size_t FromRight(const std::string& site, const std::string& docroot) {
+  const std::string path = ConcatPath(docroot, str::CGetWord(site, '.'));
+  const bool taken = axo_file::Info(path, axo_file::IgnoreMissed | axo_file::NoFollow).IsDir();
+  return taken ? std::ranges::count(site, '.') + 2 : 0;
 }
 
-std::string Pattern(const std::string& site, const std::string& docroot, bool beside) {
-  return beside ? ConcatPath(axo_file::SplitPath(docroot).first, "%0")
-                : ConcatPath(docroot, "%-" + str::Str(std::ranges::count(site, '.') + 2));
+std::string Label(const std::string& name, size_t from_right) {
+  const auto labels = str::Split<StringVector>(name, ".");
+  if (from_right > labels.size()) return "_";  // Apache's word for none
+  return from_right == 0 ? labels.front() : labels[labels.size() - from_right];
+}
+
+std::string Pattern(const std::string& docroot, bool beside, size_t from_right = 0) {
+  if (beside) return ConcatPath(axo_file::SplitPath(docroot).first, "%0");
+  return ConcatPath(docroot, from_right == 0 ? "%1" : "%-" + str::Str(from_right));
 }
 
 StringSet NewRoots(const Session& ses) {
@@ -84,11 +92,11 @@ void VHost::ProcessSubdomain(bool) {
   const std::string front = axo_cf::GetPath("nginx-vhosts");
   Set("NGINX_SITES", front.empty() ? "" : ConcatPath(front, owner_->Name));
   if (on) {
-    parser_.SetValue("VIRTUAL_DOCROOT_PATH", Pattern(name_, docroot, old != Inside),
-                     Pattern(name_, docroot, mode == Beside));
+    parser_.SetValue("VIRTUAL_DOCROOT_PATH", Pattern(docroot, old != Inside),
+                     Pattern(docroot, mode == Beside, FromRight(name_, docroot)));
     LinkOwnNames();
   } else if (!old.empty()) {
-    Set("VIRTUAL_DOCROOT_PATH", Pattern(name_, docroot, old == Beside));
+    Set("VIRTUAL_DOCROOT_PATH", Pattern(docroot, old == Beside));
   }
 }
 
@@ -99,12 +107,13 @@ void VHost::LinkOwnNames() {
   const std::string docroot = Trusted(ses_, "docroot");
   const auto [parent, leaf] = axo_file::SplitPath(docroot);
   const std::string base = beside ? parent : docroot, target = beside ? leaf : ".";
+  const size_t from_right = FromRight(name_, docroot);
   const auto folder = owner_->Home == base ? owner_->GetHome() : owner_->GetHomeSubdirAbs(base);
   if (!folder) throw axo_err::Missed("docroot", base);
 
   for (const auto& name : Words(name_ + " " + Trusted(ses_, "aliases"))) {
     if (name.starts_with('*')) continue;
-    const std::string link = beside ? name : Label(name, name_);
+    const std::string link = beside ? name : Label(name, from_right);
     // A link to a folder beside it is left from another root, or from the site that had this name before. Anything else
     // that stands there is the user's.
     const auto entry = folder.Info(link);

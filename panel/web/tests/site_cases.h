@@ -161,6 +161,7 @@ TEST_F(Sites, AutomaticSubdomainsFindTheirFolders) {
   AddSite("own.auto.example", "'aliases=www.own.auto.example *.own.auto.example'");  // a site of its own
   AddSite("de.own.auto.example");
   Put("auto.example", "shop/index.html", "Inside");
+  Sh("rm -f /var/www/bob/data/www/auto.example/auto");  // as when its files come from another server
   Put("auto.example", "auto/index.html", "Also inside");
   Put("shop.auto.example", "index.html", "Beside");
   for (const auto& [mode, text] : {std::pair{"subdir", "Inside"}, {"dir", "Beside"}}) {

@@ -26,7 +26,7 @@ TEST_F(ApacheItk, CgiRunsAsTheOwner) {
   // Its text may hold passwords.
   Edit("cgi.example", "cgi=off 'aliases=*.cgi.example' autosubdomain=autosubdomain_subdir");
   for (const std::string url : {"cgi.example/who.cgi", "cgi.example/who.pl", "cgi.example/who.py",
-                                "cgi-bin.cgi.example/who", "cgi.example/_/cgi-bin/who"})  // the link is the panel's
+                                "cgi-bin.cgi.example/who", "cgi.example/cgi/cgi-bin/who"})  // the link is the panel's
     EXPECT_THAT(Get("http://" + url), HasSubstr(" 403 ")) << url;
   Edit("cgi.example", "cgi=on");
   EXPECT_TRUE(Answers("http://cgi.example/who.py", "Run by bob"));
