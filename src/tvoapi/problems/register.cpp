@@ -6,6 +6,7 @@
 #include <tvoapi/stdconfig.h>
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -34,6 +35,23 @@ void AddRow(const table::Problems& problem) {
   row->Problem = problem.Id;
   row->Post();
 }
+
+/// Those of which nobody heard, as the mail server was down with what they tell of: their next report tries again.
+class Untold {
+ public:
+  bool Take(const std::string& key) {
+    const std::lock_guard only(lock_);
+    return keys_.erase(key);
+  }
+  void Add(const std::string& key) {
+    const std::lock_guard only(lock_);
+    keys_.insert(key);
+  }
+
+ private:
+  std::mutex lock_;
+  StringSet keys_;
+} untold;
 
 bool Has(const std::string& condition) {
   return Store().Query("SELECT count(*) FROM problems WHERE solved='off' AND " + condition)->Int();
@@ -148,9 +166,12 @@ void RegisterProblem::Post() {
   Store().Commit();
 
   RefreshNotify("");
-  if (tell_administrators && axo_cf::GetParam("ProblemsEmailEnabled") == "on")
-    SendNotification(Announcement(document, axo_cf::GetParam("ProblemsLang")), axo_cf::GetParam("ProblemsAddressFrom"),
-                     axo_cf::GetParam("ProblemsAddressTo"));
+  const bool mail = untold.Take(Key(type_, id_)) || tell_administrators;
+  if (mail && axo_cf::GetParam("ProblemsEmailEnabled") == "on" &&
+      !SendNotification(Announcement(document, axo_cf::GetParam("ProblemsLang")),
+                        axo_cf::GetParam("ProblemsAddressFrom"), axo_cf::GetParam("ProblemsAddressTo"))
+           .empty())
+    untold.Add(Key(type_, id_));
 }
 
 void PostWaitingProblems() {

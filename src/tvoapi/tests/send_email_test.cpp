@@ -119,6 +119,10 @@ TEST(ProblemMail, GoesOutForNewProblemsAndFailsWithoutHarm) {
   EXPECT_THAT(server.Told(),
               testing::AllOf(testing::HasSubstr("RCPT TO:<admin@example.com>"), testing::HasSubstr("\nDate: ")));
   report("unreachable");
+  MailServer later;
+  axo_cf::SetParam("ProblemsSmtpPort", later.port);
+  report("unreachable");
+  EXPECT_THAT(later.Told(), testing::HasSubstr("RCPT TO:<admin@example.com>"));
   axo_cf::SetParam("ProblemsAddressTo", "no address, but words");
   report("bad address");
   EXPECT_TRUE(tvo_api::HasProblem("test", "unreachable") && tvo_api::HasProblem("test", "bad address"));
