@@ -92,18 +92,32 @@ std::string Guard(const Server& server) {
   return text;
 }
 
+/// By which new tables and the texts in routines are sorted and compared, where it isn't the character set's own. Empty
+/// otherwise.
+std::string OwnCollation(const Server& server, const std::string& db) {
+  return server
+      .Query(
+          "SELECT DEFAULT_COLLATION_NAME FROM information_schema.SCHEMATA JOIN information_schema.CHARACTER_SETS ON"
+          " CHARACTER_SET_NAME = DEFAULT_CHARACTER_SET_NAME WHERE DEFAULT_COLLATION_NAME != DEFAULT_COLLATE_NAME AND"
+          " SCHEMA_NAME = " +
+          server.Quote(db))
+      ->Str();
+}
+
 /// As a dump program would write them, but for their definers: whoever loads them becomes that.
-std::string Script(const Server& server, const Objects& objects, const Objects& routines, const StringMap& lost_views) {
+std::string Script(const Server& server, const Objects& objects, const Objects& routines, const StringMap& lost_views,
+                   const std::string& collation) {
   const std::string usual = std::string(UsualSettings) + ";\n";
   std::string text = std::string(Sandbox) + "\n" + Heading + "\n";
   for (const auto& object : objects) text += Definer + str::url::Encode(object.Key()) + "@" + object.user + "\n";
-  text += Guard(server);
+  if (!objects.empty()) text += Guard(server);
   for (const auto& [view, select] : lost_views)
     text += "-- " +
             str::Replace("Left out, for it names what is gone or not the owner's: VIEW " + Name(view) + " AS " + select,
                          {{"\n", "\n-- "}, {"\r", " "}}) +
             "\n";
   text += usual;
+  if (!collation.empty()) text += "ALTER DATABASE COLLATE " + collation + ";\n";
   // That mode is no matter of routines, and MySQL 8 refuses it: customers move there, too.
   for (const auto& routine : routines)
     text += "SET " + str::Replace(routine.settings, "NO_AUTO_CREATE_USER,", "") + ";\nDROP " + routine.kind +
@@ -357,7 +371,9 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   std::ranges::copy_if(objects, std::back_inserter(routines), IsRoutine);
   ReadObjects(server_, db, routines);
   const StringMap lost = LostViews(*guest, db);
-  if (!objects.empty() && dprintf(file, "%s", Script(server_, objects, routines, lost).c_str()) < 0)
+  const std::string collation = OwnCollation(server_, db);
+  if (!(objects.empty() && collation.empty()) &&
+      dprintf(file, "%s", Script(server_, objects, routines, lost, collation).c_str()) < 0)
     throw axo_file::Fail("write", db);
 
   // One moment of all tables, without locking them: the site goes on. Nor are they locked one by one when they are

@@ -312,6 +312,9 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   Must("restore.db type=db" + whose);
   Must("restore.db.users type=db.users dbname=saved password=saved-secret" + whose);
   EXPECT_EQ(Number("saved"), "7\n");
+  if (mysql) {
+    EXPECT_EQ(As("saved", "saved", "SELECT @@collation_database").text, setting + "\n");
+  }
   Must("db.dump backuptmpdir=/tmp/files" + whose);
   Must("restore.db type=db" + whose);
   EXPECT_EQ(Number("saved"), "7\n") << "its account can be newer than the backup";
