@@ -101,6 +101,13 @@ TEST_F(MailTest, ASitesLetterCanComeBack) {
   EXPECT_THAT(answer("a@x.example"), HasSubstr("No such user"));
 }
 
+TEST_F(MailTest, ASiteWritesToADomainAsItsOwnersDo) {
+  AddDomain("xn--mller-kva.example");
+  AddBox("ann@xn--mller-kva.example");
+  Sh("printf 'Subject: umlaut\n\nText\n' | runuser -u ann -- sendmail ann@Müller.example");
+  EXPECT_TRUE(Holds("ann@xn--mller-kva.example", "Subject: umlaut"));
+}
+
 TEST_F(MailTest, WhoWritesToADomainHereThatHasNoMailHearsOfIt) {
   AddDomain("asks.example");
   AddBox("ann@asks.example");
