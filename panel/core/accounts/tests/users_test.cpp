@@ -271,7 +271,7 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
                {"passwd.dav", "reserved"},  // the WebDAV disks' passwords
                {"systemd-resolve", "reserved"},
                {"old", "/var/www/old"},
-               {"-x", "at most 32 letters"},
+               {"-x", "at most 32 English letters"},
                {"a:b", "not valid"},
                {"a/b", "not valid"},
                {"\"$(printf 'a\\nb')\"", "not valid"}};
