@@ -22,24 +22,26 @@ namespace {
 
 /// Whom this process of Apache's serves: his connection, and his place until that is closed, if places are bounded.
 struct Visitor {
-  int socket = -1, place = 0;
+  int listener = -1, socket = -1, place = 0;
   off_t first = 0, count = 0;  // the places of his address
 } visitor;
 
 constexpr char VisitorsPlaces[] = "/var/lock/apache2/visitors";
 
-/// Whether his connection is only kept for a next request, while more than a quarter of his address's places, which are
-/// taken in turn, is in use.
+/// Whether his connection is only kept for a next request, while somebody waits for a process, or more than a quarter
+/// of his address's places, which are taken in turn, is in use.
 bool IsToMakeRoom() {
-  tcp_info info{};
+  tcp_info info{}, door{};
   socklen_t size = sizeof info;
   if (getsockopt(visitor.socket, IPPROTO_TCP, TCP_INFO, &info, &size)) return false;
+  if (info.tcpi_last_data_sent > info.tcpi_last_data_recv) return false;
+  // Of a port this is how many have yet to be taken.
+  if (!getsockopt(visitor.listener, IPPROTO_TCP, TCP_INFO, &door, &size) && door.tcpi_unacked) return true;
   struct flock lock {};
   lock.l_type = F_WRLCK;
   lock.l_start = visitor.first + visitor.count / 4;
   lock.l_len = visitor.count - visitor.count / 4;
-  return info.tcpi_last_data_sent <= info.tcpi_last_data_recv && !fcntl(visitor.place, F_OFD_GETLK, &lock) &&
-         lock.l_type != F_UNLCK;
+  return !fcntl(visitor.place, F_OFD_GETLK, &lock) && lock.l_type != F_UNLCK;
 }
 
 /// Whether the request has come by HTTPS to nginx, which passes it on from this address then.
@@ -108,7 +110,7 @@ int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
     errno = ECONNABORTED;
     return -1;
   }
-  visitor = {fd, place, number * count, count};
+  visitor = {listener, fd, place, number * count, count};
   return fd;
 }
 

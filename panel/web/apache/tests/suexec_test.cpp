@@ -43,7 +43,8 @@ TEST_F(SuexecBehindNginx, AScriptRunsAsTheOwnerAndSeesTheRealClient) {
   // The server's own programs run as that user, but not with what a customer's site tells them.
   Put("cgi.example", "lead/.htaccess",
       "RewriteEngine on\nRewriteRule ^ - [H=application/x-httpd-php]\nDirectoryIndex /own/page.html\n");
-  Sh("cp -r " + Root("cgi.example") + "/moved /srv/own && rm /srv/own/.htaccess && printf 'Alias /own /srv/own\\n"
+  Sh("cp -r " + Root("cgi.example") +
+     "/moved /srv/own && rm /srv/own/.htaccess && printf 'Alias /own /srv/own\\n"
      "<Directory /srv/own>\\nRequire all granted\\n</Directory>\\n' >/etc/apache2/conf-enabled/own.conf");
   Sh("sed -i s/php_module/php7_module/ /etc/apache2/conf-available/panvera.conf && a2enmod -q php8.2 && "
      "systemctl restart apache2");
@@ -91,7 +92,11 @@ TEST_F(SuexecBehindNginx, ApacheTakesThePortsWhenNginxGoes) {
   const std::string proxy = "/etc/apache2/conf-enabled/proxy.conf";
   Sh("printf 'RemoteIPHeader X-Forwarded-For\nRemoteIPTrustedProxy 192.0.2.2\n' >" + proxy + " && apachectl graceful");
   EXPECT_TRUE(Answers("http://alone.example/who.cgi", "for 198.51.100.7, HTTPS on", proxied));
-  Sh("rm " + proxy + " && apachectl graceful");
+  // Who only keeps a connection for his next request leaves his place to whoever waits.
+  Sh("printf 'MaxRequestWorkers 3\nKeepAliveTimeout 60\n' >" + proxy + " && systemctl restart apache2");
+  Sh("for i in 1 2 3 4 5 6 7 8; do exec {fd}<>/dev/tcp/192.0.2.1/80; "
+     "printf 'GET / HTTP/1.1\\r\\nHost: alone.example\\r\\n\\r\\n' >&$fd; timeout 20 head -c 12 <&$fd; done");
+  Sh("rm " + proxy + " && systemctl restart apache2");
 }
 
 TEST_F(SuexecBehindNginx, ApacheLeavesAPortToAContainerThatHasIt) {
