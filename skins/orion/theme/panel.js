@@ -397,10 +397,11 @@ const prepare = form => {
   });
   form.addEventListener('change', event => {
     // A mail's blanks can be others that nobody sees, and an SPF record doesn't hold with them. What is pasted often ends
-    // with one, but a typed one can be meant, as the two around a word in a mail rule.
+    // with one, or from a text in Arabic or Hebrew with a mark for the direction, but a typed one can be meant, as the two
+    // around a word in a mail rule.
     if (event.target.type === 'text') {
       const text = event.target.value.replaceAll('\u00a0', ' ');
-      event.target.value = event.target.pasted ? text.trim() : text;
+      event.target.value = event.target.pasted ? text.replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, '') : text;
     }
     apply();
     if (event.target.dataset.check) check(event.target);
