@@ -166,7 +166,8 @@ CertificateFiles GetCertificateFiles(const Domain& domain) {
     const auto node = reply.GetNode("/doc/" + role);
     return node ? node.Str() : std::string();
   };
-  return {path(path("ssl_crtbundle").empty() ? "ssl_crt" : "ssl_crtbundle"), path("ssl_key")};
+  return {path(path("ssl_crtbundle").empty() ? "ssl_crt" : "ssl_crtbundle"), path("ssl_key"),
+          str::Split<StringSet>(path("subject_CN") + " " + path("subject_subjectAltName"), " ")};
 }
 
 void MakeCertificateHooks() {

@@ -208,6 +208,12 @@ Changing::~Changing() {
   changing = nullptr;
 }
 
+bool IsAliasOfAnother(const Domain& domain) {
+  return !Column("SELECT id FROM emaildomain WHERE secure='on' AND secure_alias=? AND name!=?", domain->Name,
+                 domain->Name)
+              .empty();
+}
+
 void CleenUpCerts(const Domain& domain, const std::string& action, const std::string& server) {
   std::string alias = domain->Secure ? domain->SecureAlias.AsString() : "";
   if (action == "update") {
@@ -215,6 +221,8 @@ void CleenUpCerts(const Domain& domain, const std::string& action, const std::st
     alias = changing->alias;
   }
   if (alias.empty()) return;
+  StringSet names = {alias};
+  if (!IsAliasOfAnother(domain)) names.insert(domain->Name);
   // Dovecot's file goes with its links: it doesn't start while one of them leads nowhere.
   const struct {
     const char *server, *folder, *extension;
@@ -225,8 +233,8 @@ void CleenUpCerts(const Domain& domain, const std::string& action, const std::st
                {"dovecot", "dovecot-ssl-certs", ".key"}};
   for (const auto& file : files) {
     const std::string folder = axo_cf::GetPath(file.folder);
-    if (server == file.server && !folder.empty())
-      new axo_job::RemoveFile(axo_file::ConcatPath(folder, alias + file.extension));
+    if (server != file.server || folder.empty()) continue;
+    for (const std::string& name : names) new axo_job::RemoveFile(axo_file::ConcatPath(folder, name + file.extension));
   }
   new axo_job::CallOnCommit(server + ".reload", "");
 }

@@ -88,6 +88,9 @@ void StoreBlacklist(const StringVector& entries);
 
 namespace domain {
 
+/// Whether another domain, one above, has this one's name as its name for mail programs.
+bool IsAliasOfAnother(const Domain& domain);
+
 /// Removes the certificate files that the server "exim" or "dovecot" has for the domain: on "delete", and on "update"
 /// when they are no longer those of the row.
 void CleenUpCerts(const Domain& domain, const std::string& action, const std::string& server);

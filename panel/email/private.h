@@ -104,6 +104,7 @@ void SetCertificate(const Session& ses, const Domain& domain);
 
 struct CertificateFiles {
   std::string cert, key;  // paths; the certificate with its chain
+  StringSet names;        // that it covers
 };
 /// Throws the store's error.
 CertificateFiles GetCertificateFiles(const Domain& domain);

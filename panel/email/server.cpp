@@ -12,6 +12,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/fileoperations.h>
+#include <tvocommonbase/network.h>
 #include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 
@@ -348,11 +349,18 @@ void ShowCertificate(const Domain& domain) {
   if (!domain->Secure) return;
   const CertificateFiles files = GetCertificateFiles(domain);
   Note(domain);
-  Pop3()->SetSSLCertForDomain(domain->SecureAlias, files.cert, files.key);
-  try {
-    Mta()->SetSSLCertForDomain(domain->SecureAlias, files.cert, files.key);
-  } catch (const axo_err::Error& error) {
-    if (error.type() != "not_supported") throw;  // such a server shows its own for all domains
+  StringSet names = {domain->SecureAlias};
+  // Many mail programs are set to the domain itself, above all where it comes from another panel.
+  if (files.names.contains(domain->Name) && !tvo_api::IsServersName(domain->Name) &&
+      !email::domain::IsAliasOfAnother(domain))
+    names.insert(domain->Name);
+  for (const std::string& name : names) {
+    Pop3()->SetSSLCertForDomain(name, files.cert, files.key);
+    try {
+      Mta()->SetSSLCertForDomain(name, files.cert, files.key);
+    } catch (const axo_err::Error& error) {
+      if (error.type() != "not_supported") throw;  // such a server shows its own for all domains
+    }
   }
 }
 

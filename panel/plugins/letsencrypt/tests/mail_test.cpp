@@ -28,12 +28,12 @@ TEST_F(Neighbours, MailServersShowIt) {
   Restart();
   Must(Order("@post.example"));
   ASSERT_TRUE(Marked("post.example_mail_le", "letsencrypt"));
-  for (const std::string port : {"993", "465"})
-    EXPECT_TRUE(
-        Soon("openssl s_client -CAfile /root/root.crt -verify_return_error -verify_hostname mail.post.example "
-             "-connect mail.post.example:" +
-             port + " </dev/null"))
-        << port;
+  // Some mail programs are set to the domain itself.
+  for (const std::string host : {"mail.post.example", "post.example"})
+    for (const std::string port : {"993", "465"})
+      EXPECT_TRUE(Soon("openssl s_client -CAfile /root/root.crt -verify_return_error -verify_hostname " + host +
+                       " -connect " + host + ":" + port + " </dev/null"))
+          << host << port;
 
   // Here the server itself has that name, and the domain's records are at its registrar.
   Must("emaildomain.edit sok=ok name=ours.example owner=bob");
