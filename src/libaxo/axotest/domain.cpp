@@ -99,7 +99,7 @@ bool isTopLabel(const std::string& label) {
 }
 
 bool Domain(std::string& value) {
-  std::string name = str::Lower(value);
+  std::string name = str::Replace(str::Lower(value), "。", ".");  // a dot, as Chinese and Japanese keyboards have it
   name.erase(0, name.find_first_not_of('.'));
   name.erase(name.find_last_not_of('.') + 1);
   if (name.empty() || name.size() > 254) return false;

@@ -89,6 +89,7 @@ TEST(Validators, DomainNames) {
       {test::Domain, "Bücher.zz", "xn--bcher-kva.zz"},
       {test::Domain, "XN--BCHER-KVA.zz", "xn--bcher-kva.zz"},
       {test::Domain, "straße.zz", "xn--strae-oqa.zz"},
+      {test::Domain, "中国。zz", "xn--fiqs8s.zz"},
       {test::Domain, "Пример.РФ", "xn--e1afmkfd.xn--p1ai"},
       // It decodes to "x。xn--avictim-6o3f", and that to "x.a。victim": read once more, it would be another name.
       {test::Domain, "xn--xxn--avictim-6o3f-1y2p.zz", "xn--xxn--avictim-6o3f-1y2p.zz"},
