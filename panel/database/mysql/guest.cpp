@@ -37,7 +37,13 @@ void LeaveNamed(const Server& server, const std::string& db, std::map<std::strin
   std::erase_if(rights, [&](const auto& right) {
     const std::string name = NameInPattern(right.first);
     StringSet& users = definers[Name(name)];
-    const StringSet there = users.empty() ? users : UsersOf(server, name);
+    if (users.empty()) return true;
+    StringSet there = UsersOf(server, name);
+    // On a server of one's own, guides give an account all databases, or all that begin alike.
+    there.merge(
+        tvopriv_dbms::Column(server.Query("SELECT User FROM mysql.user WHERE Select_priv = 'Y' UNION"
+                                          " SELECT User FROM mysql.db WHERE " +
+                                          server.Quote(name) + " LIKE Db")));
     return std::ranges::all_of(users, [&](const auto& user) { return here.contains(user) && !there.contains(user); });
   });
 }

@@ -60,9 +60,13 @@ TEST_F(Dumps, BringTriggersAndViewsBackWithTheRightsThatTheyHad) {
   Must(Restore("desk", InPanel("cat /tmp/desk.sql").text));
   EXPECT_EQ(As("another", "desk", "INSERT INTO t (n) VALUES (8); SELECT m FROM v").text, "14\n16\n");
   EXPECT_THAT(As("another", "desk", "CALL p()").text, HasSubstr("denied"));
-  AsRoot("CREATE DEFINER=another@localhost SQL SECURITY INVOKER VIEW desk.w AS SELECT n FROM depot.t");
-  Must("db.dump name=desk backuptmpdir=/tmp server=MySQL");
-  EXPECT_THAT(InPanel("cat /tmp/desk.sql").text, HasSubstr("VIEW `w` AS select"));
+  AsRoot("DROP VIEW desk.v; GRANT SELECT ON *.* TO another@localhost");
+  for (const std::string view : {"SELECT a.n FROM depot.t a", "SELECT n FROM depot.t"}) {
+    AsRoot("CREATE OR REPLACE DEFINER=another@localhost SQL SECURITY INVOKER VIEW desk.w AS " + view);
+    Must("db.dump name=desk backuptmpdir=/tmp server=MySQL");
+    EXPECT_THAT(InPanel("cat /tmp/desk.sql").text, HasSubstr("VIEW `w` AS select")) << view;
+    AsRoot("REVOKE SELECT ON *.* FROM another@localhost");
+  }
 }
 
 TEST_F(Dumps, AreMadeAndLoadedByMariaDb11WhichHasOtherNamesForItsPrograms) {
