@@ -171,11 +171,15 @@ Rights RightsOf(const Driver& driver, const std::string& database, const std::st
 }
 
 std::string MostPrivileged(const Driver& driver, const std::string& database, const StringSet& users) {
+  std::map<std::string, StringSet> all;
+  driver->GetAllDatabaseUsers(all);
   std::string best;
-  std::pair<bool, std::size_t> most;
+  std::tuple<bool, std::size_t, std::size_t> most;
   for (const auto& user : users) {
     const StringSet privileges = RightsOf(driver, database, user).privileges;
-    const std::pair may(privileges.contains("update"), privileges.size());
+    const std::size_t databases =
+        std::ranges::count_if(all, [&user](const auto& other) { return other.second.contains(user); });
+    const std::tuple may(privileges.contains("update"), privileges.size(), databases);
     if (best.empty() || may > most) std::tie(best, most) = std::tie(user, may);
   }
   return best;

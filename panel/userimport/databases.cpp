@@ -146,9 +146,10 @@ void Import4::ImportDatabase(Local& local, const Database& database, Logins logi
   }
   local.imported.insert(key);
 
-  // The first one gets the database's triggers and routines, and must be allowed to run them.
-  std::ranges::stable_sort(logins, std::greater(), [](const auto& login) {
-    return std::ranges::count(login.second, "on", &StringMap::value_type::second);
+  // The first one gets the database's triggers and routines, and must be allowed to run them. They can also reach into
+  // others, and mostly the database's namesake may.
+  std::ranges::stable_sort(logins, std::greater(), [&name](const auto& login) {
+    return std::pair(std::ranges::count(login.second, "on", &StringMap::value_type::second), login.first == name);
   });
   StringSet& users = local.server_users[server];
   for (auto& [user, params] : logins) {

@@ -60,6 +60,8 @@ TEST_F(Dumps, BringTriggersAndViewsBackWithTheRightsThatTheyHad) {
   Must(Restore("desk", InPanel("cat /tmp/desk.sql").text));
   EXPECT_EQ(As("another", "desk", "INSERT INTO t (n) VALUES (8); SELECT m FROM v").text, "14\n16\n");
   EXPECT_THAT(As("another", "desk", "CALL p()").text, HasSubstr("denied"));
+  Must(Restore("desk", InPanel("grep -v '^-- Definer' /tmp/desk.sql").text));
+  EXPECT_EQ(As("another", "desk", "INSERT INTO t (n) VALUES (8)").text, "") << "older dumps don't name them";
   AsRoot("DROP VIEW desk.v; GRANT SELECT ON *.* TO another@localhost");
   for (const std::string view : {"SELECT a.n FROM depot.t a", "SELECT n FROM depot.t"}) {
     AsRoot("CREATE OR REPLACE DEFINER=another@localhost SQL SECURITY INVOKER VIEW desk.w AS " + view);
