@@ -19,7 +19,7 @@ if [ "$1" != on ]; then
   reload_mta
   for unit in clamav-daemon.path clamav-milter clamav-daemon clamav-daemon.socket clamav-freshclam; do service_stop $unit; done
   rm -f /etc/systemd/system/clamav-daemon.path /etc/systemd/system/clamav-milter.service $socket_unit \
-    /etc/systemd/system/clamav-daemon.*.d/panvera-memory.conf
+    /etc/systemd/system/clamav-*.d/panvera-memory.conf
   exit
 fi
 
@@ -66,13 +66,13 @@ for daemon in clamav-daemon clamav-freshclam; do
   }
 done
 
-# The signatures alone take more than a gigabyte. With less, the kernel would end it again and again, and each letter wait
-# for it. A server that gets more memory has it start by itself.
-for unit in socket service; do
-  small=/etc/systemd/system/clamav-daemon.$unit.d/panvera-memory.conf
+# The signatures alone take more than a gigabyte, also when freshclam tries new ones. With less, the kernel would end both
+# again and again, and each letter wait for it. A server that gets more memory has them start by themselves.
+for unit in clamav-daemon.socket clamav-daemon.service clamav-freshclam.service; do
+  small=/etc/systemd/system/$unit.d/panvera-memory.conf
   if awk '/^(Mem|Swap)Total/ { all += $2 } END { exit all >= 1800000 }' /proc/meminfo; then
     printf '[Unit]\nConditionMemory=>=1700M\n' | put - $small
-    ! has_systemd || systemctl stop clamav-daemon.$unit >&2
+    ! has_systemd || systemctl stop $unit >&2
   elif [ -e $small ]; then
     rm $small
     ! has_systemd || systemctl daemon-reload
