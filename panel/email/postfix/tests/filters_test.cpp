@@ -51,6 +51,11 @@ TEST_F(FilterTest, OnlyTheirOwnersSitesSignForItsDomains) {
   Must("user.suspend elid=ann");
   EXPECT_TRUE(Soon("postqueue -p", "! "));
   Must("user.resume elid=ann");
+
+  for (int round = 0; round < 7; ++round) {
+    Sh("postsuper -r ALL && postfix reload");
+    ASSERT_TRUE(Soon("postqueue -p", "you@far.example")) << "put into the queue again";
+  }
   Sh("postsuper -d ALL");
 }
 

@@ -22,7 +22,7 @@ end
 -- /etc/aliases send on. The letter's number is one that nobody can have written into it.
 if odkim.get_mtasymbol(ctx, "{daemon_name}") == "sites" and not odkim.get_header(ctx, "X-Sieve-Redirected-From", 0) then
   local sender, id = (odkim.get_header(ctx, "Received", 0) or ""):match(
-    "^ ?by %S+ %([^()]*, from userid (%d+)%)%s+id (%w+);")
+    "^ ?by %S+ %([^()]*, from userid (%d+)%)%s+id (%w+)")
   if id ~= odkim.get_mtasymbol(ctx, "i") then sender = nil end
   local signer = found("/etc/mail/owners", from) and from or from:gsub("^[^.]*%.", "")
   own = sender and (sender == found("/etc/mail/owners", signer) or
