@@ -295,6 +295,9 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   Sh("printf 'Subject: returned\n\n' | sendmail -f you@far.example $(sed -n 's/^X-Path: //p' /tmp/far.strange | "
      "tr -d '\\r')");
   EXPECT_TRUE(Soon("cat /tmp/far.letters", "returned ann.doe@gmx.de"));
+  // A stranger guesses Exim's own proof in seconds.
+  const std::string own = "${srs_encode{${readfile{/etc/exim4/localhost.key}}copy.co.uk}{you@far.example}{copy.co.uk}}";
+  EXPECT_TRUE(Soon("exim4 -bv $(exim4 -be '" + own + "') || true", "No such user"));
   ASSERT_TRUE(Sent("only@copy.co.uk", "forged", "--from Ann.Doe@gmx.de --h-From boss@Mail.Copy.co.uk"));
   EXPECT_TRUE(Soon("grep X-Path /tmp/far.forged", "@gmx.de"));
   ASSERT_TRUE(Sent("keeps@copy.co.uk", "circles", "--add-header 'Received: by far.example for keeps@copy.co.uk; now'"));
