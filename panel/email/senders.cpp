@@ -1,9 +1,11 @@
 // Tells administrators of an account that sends very many letters: mostly that is spam, from a site that was broken
 // into or by a mailbox's stolen password, and after some hours other servers refuse all mail from here.
+#include <email/backend.h>
 #include <email/private.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_word.h>
+#include <tvoapi/execute.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/periodic.h>
@@ -36,14 +38,26 @@ std::map<std::string, Sender> LastHour() {
   return senders;
 }
 
+/// Ends what a mailbox that is suspended or deleted still sends. Its connections ended then, but for those that had
+/// only logged in: the log tells of a host when it sends.
+void EndClosed(const std::string& address) {
+  const auto box = tvo_db::GetCache()->Get<tvo_db::EmailTable>();
+  const auto domain = tvo_db::GetCache()->Get<tvo_db::EmailDomainTable>();
+  if (email::FindByEmailName(address, box, domain) && box->Active && domain->Active) return;
+  tvo_api::ExecuteLater("setsid -f timeout 60 etc/features/mail/log_out.sh " + axo_proc::Escape(address) +
+                        " >/dev/null 2>&1");
+  if (!domain->Eof()) email::Mta()->HoldSent(domain);
+}
+
 struct CheckSenders : tvo_api::Action {
   CheckSenders() : Action("email.senders", axo_access::AccessSuper) {}
 
   void Execute(tvo_api::Session&) const override {
     const long limit = str::Int(axo_cf::GetParam(Limit));
     for (const auto& [account, sender] : LastHour()) {
-      if (limit <= 0 || sender.recipients < limit) continue;
       const bool is_box = account.find('@') != std::string::npos;
+      if (is_box) EndClosed(str::Lower(account));
+      if (limit <= 0 || sender.recipients < limit) continue;
       // The server's own programs write to administrators.
       if (!is_box && Column("SELECT id FROM users WHERE name=?", account).empty()) continue;
       const auto& place =
