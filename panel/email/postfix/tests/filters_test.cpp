@@ -40,9 +40,11 @@ TEST_F(FilterTest, OnlyTheirOwnersSitesSignForItsDomains) {
     EXPECT_TRUE(Delivered("grep -c 'd=shop.example' /tmp/far." + subject + " || test $? = 1", signatures)) << subject;
   }
   EXPECT_TRUE(Delivered(Far("verify order dkim._domainkey.shop.example " + record)));
-  Sh("printf 'From: a@shop.example\nSubject: page\n\n%04000d' 0 | sed 's/0000/ <a>/g' | "
+  Sh("{ printf 'Cc:%99s\n' | sed 's/ / you@far.example,/g'; printf 'From: a@shop.example\nSubject: page\n\n'; "
+     "printf %04000d 0 | sed 's/0000/ <a>/g'; printf '\n%04000d' 0; } | "
      "runuser -u ann -- sbin/sitemail '' . you@far.example");
-  EXPECT_TRUE(Delivered(Far("verify page dkim._domainkey.shop.example " + record))) << "a whole page in one line";
+  EXPECT_TRUE(Delivered(Far("verify page dkim._domainkey.shop.example " + record)))
+      << "many recipients, a whole page and an attachment, each in one line";
 
   // What a suspended one has sent stays here, signed or not.
   Sh("printf 'From: a@shop.example\nSubject: again\n\n' | runuser -u ann -- sendmail "
