@@ -209,9 +209,8 @@ void ImportRemote::PrepareForm(Session& ses) {
   StringVector taken;
   ses.NewSelect("userlist");
   for (const auto& name : userimport::RemoteQuery(url_, auth_id_, "func=user&filter=off").GetNodes("/doc/elem/name")) {
-    const bool is_here = here.contains(name.Str()), has_come = is_here && IsHis(name.Str());
-    ses.AddChildNode("val", name.Str() + (has_come ? " ✓" : "")).SetProp("key", name.Str());
-    if (is_here && !has_come) taken.push_back(name.Str());
+    ses.AddChildNode("val", name.Str());
+    if (here.contains(name.Str()) && !IsHis(name.Str())) taken.push_back(name.Str());
   }
   if (taken.empty()) ses.xml.RemoveNodes("/doc/metadata/form/field[@name='same_users']");
   ses.NewSelect("same_users");
