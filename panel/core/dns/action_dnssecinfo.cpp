@@ -130,7 +130,7 @@ class DnsseInfoAction : public tvo_api::FormAction {
                        {"key_tag", str::Str(ds.key_tag)},
                        {"algorithm", str::Str(ds.algorithm)},
                        {"digest_type", str::Str(ds.digest_type)},
-                       {"digest", ds.digest}});
+                       {"digest", Unbroken(ds.digest)}});
     const axo_xml::XmlNode keys = ses.NewNode("list").SetProp("name", "dnskey_records");
     for (const auto& key : info.dnskey_records)
       if (key.type != "zsk")
@@ -138,7 +138,7 @@ class DnsseInfoAction : public tvo_api::FormAction {
                       {"flags", str::Str(key.flags)},
                       {"protocol", str::Str(key.protocol)},
                       {"algorithm", str::Str(key.algorithm)},
-                      {"public_key", key.public_key},
+                      {"public_key", Unbroken(key.public_key)},
                       {"key_tag", str::Str(key.key_tag)}});
   }
 

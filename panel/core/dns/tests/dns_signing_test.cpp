@@ -18,8 +18,9 @@ TYPED_TEST_SUITE(Signing, dnskit::Both);
 
 TYPED_TEST(Signing, AZoneValidatesFromItsParentAlsoAfterChanges) {
   EXPECT_TRUE(this->Validates("top.test", "www.sub.top.test"));
-  EXPECT_THAT(this->Call("-o xml domain.dnssecinfo elid=sub.top.test").text, HasSubstr("<status>protected"))
-      << this->InPanel("tail -n 40 var/panvera.log").text;
+  const std::string info = this->Call("-o xml domain.dnssecinfo elid=sub.top.test").text;
+  EXPECT_THAT(info, HasSubstr("<status>protected")) << this->InPanel("tail -n 40 var/panvera.log").text;
+  EXPECT_THAT(info, testing::ContainsRegex("<digest>[0-9A-Fa-f]{64}</digest>"));  // registrars take it as it is copied
 
   this->Must(this->Record("sub.top.test", "rtype=a name=new ip=192.0.2.9 su=ann"));
   EXPECT_TRUE(this->Answers("new.sub.top.test A", "192.0.2.9"));
