@@ -123,7 +123,8 @@ TEST_F(SiteLists, WhatWasWrittenByHandIsReadBackOnce) {
   AddAll(site);
   As("bob", "cd " + root + " && echo old:hash >passwords && ln -s /etc/shadow link");
   Sh("sed -i 's|^</VirtualHost>|ServerAlias more.example\\nErrorDocument 500 \"/500.html\"\\nErrorDocument 403 \"No "
-     "way\"\\nRedirect 302 \"/h\" \"http://h.example/\"\\n&|' " +
+     "way\"\\nRedirect 302 \"/h\" \"http://h.example/\"\\nRedirect 301 \"/index.html\" "
+     "\"http://hand.example/\"\\n&|' " +
      file);
   for (const std::string name : {"passwords", "link"})
     Sh("printf '<Directory \"%s\">\\nAuthUserFile \"%s\"\\n</Directory>\\n' " + root + "/by-" + name + " " + root +
@@ -143,7 +144,7 @@ TEST_F(SiteLists, WhatWasWrittenByHandIsReadBackOnce) {
   for (const char* text : {"403", "root", "127.0.0.1"}) EXPECT_THAT(first, Not(HasSubstr(text)));
   Must("recache.webdomain");
   EXPECT_EQ(rows(), first);
-  Edit(site, "secure=on");
+  Edit(site, "secure=on");  // also with a redirect that leads round in circles, as it was stored before
 }
 
 TEST_F(SiteLists, AnImportedHtaccessBecomesAProtectedFolder) {
