@@ -115,7 +115,10 @@ struct EventRenewed : tvo_api::Event {
     if (!Changes(ses)) return;
     for (const std::string& id : UsersOf(ses.Param("user"), ses.Param("ssl_cert"))) {
       BeginChange();
-      ShowCertificate(email::GetDomain(static_cast<int>(str::Int(id))));
+      const auto domain = email::GetDomain(static_cast<int>(str::Int(id)));
+      // It may no longer cover the domain's own name, whose links would lead nowhere: Dovecot wouldn't start.
+      email::domain::CleenUpCerts(domain, "delete", "dovecot");
+      ShowCertificate(domain);
     }
   }
 };

@@ -61,9 +61,13 @@ TEST_F(Neighbours, ADomainFollowsItsCertificate) {
   EXPECT_EQ(browser.Text("h1"), "Mail domains");
   Must("sslcert.delete su=cat elid=one");
   ExpectShown("imap.cert.example", "Second");
-  Sh("openssl req -x509 -newkey rsa:2048 -nodes -subj /O=Third/CN=two.example -keyout /tmp/key -out /tmp/crt");
-  Must("sslcert.hardreplace elid=cat%#%two \"crt=$(cat /tmp/crt)\" \"key=$(cat /tmp/key)\"");
-  ExpectShown("imap.cert.example", "Third");
+  // The first of these has a chain and covers the domain itself, the next one neither.
+  for (const std::string name : {"Chained/CN=cert.example", "Third/CN=two.example"}) {
+    Sh("openssl req -x509 -newkey rsa:2048 -nodes -subj /O=" + name + " -keyout /tmp/key -out /tmp/crt");
+    Must("sslcert.hardreplace elid=cat%#%two \"crt=$(cat /tmp/crt)\" \"key=$(cat /tmp/key)\"" +
+         std::string(name[0] == 'C' ? " \"cacrt=$(cat /tmp/crt)\"" : ""));
+    ExpectShown("imap.cert.example", name.substr(0, name.find('/')));
+  }
 
   AddDomain("plain.example", "", "cat");
   browser.Open(PanelUrl + "?func=emaildomain.edit&elid=plain.example");
