@@ -112,7 +112,7 @@ int apr_proc_fork(void* process, void* pool) {
   return place;
 }
 
-/// By this clock the manager ends scripts: those that have waited for visitors for five minutes, and those that have
+/// By this clock the manager ends scripts: those that have waited for visitors for a minute, and those that have
 /// worked for an hour. After a reload its own goes ahead. So those that wait end at once: whoever of its few visitors
 /// needs one gets a new one. And those that hang, which would add up with each reload, end from the third one on, once
 /// they have worked for three minutes.

@@ -56,6 +56,8 @@ elif is_on httpd; then
   grep -q FcgidSpawnScoreUpLimit $fcgid ||
     sed -i -e 's/^\tFcgidMaxProcessesPerClass .*/&\n\tFcgidSpawnScoreUpLimit 1000000/' \
       -e 's/^\tFcgidMaxProcessesPerClass 20\n/\t# One for each 200 MB of memory beyond 400. Updates count anew; without this line your own number stays.\n&/' $fcgid
+  grep -RqsE '^[^#]*FcgidIdle' $fcgid $apache/apache2.conf $apache/*-enabled ||
+    sed -i 's/^\tFcgidMinProcessesPerClass 0$/&\n\tFcgidIdleTimeout 60\n\tFcgidIdleScanInterval 20/' $fcgid
   # With twenty on a server with 1 GB, the visitors of two shops would take all memory, and the kernel end many of their pages.
   sed -i "/^\t# One for each 200 MB/{ n; s/[0-9]*$/$(scripts_in_memory 3 20)/ }" $fcgid
   a2enconf -q panvera-fcgid >&2
