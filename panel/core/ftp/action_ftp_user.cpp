@@ -61,7 +61,7 @@ bool BreaksLine(unsigned char c) {
 /// The folder as it is stored. It may be given with the owner's home before it, or with "~" for that.
 std::string NormalHome(const std::string& given, const UserCursor& owner) {
   std::string home = axo_file::GoodPath(given);
-  if (home.starts_with("~/")) home.erase(0, 1);
+  if ((home + "/").starts_with("~/")) home.erase(0, 1);
   const std::string top = axo_file::GoodPath(owner->Home);
   if ((home + "/").starts_with(top + "/")) home.erase(0, top.size());
   if (!home.starts_with('/')) home.insert(0, "/");

@@ -103,7 +103,7 @@ std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, cons
   if (!IsQuotablePath(home)) throw axo_err::Value("home", home, "site_path", "");
   // It may be given with the owner's home before it, as other programs show it, or with "~" for that, as in a shell.
   const std::string top = axo_file::GoodPath(owner->Home) + "/", whole = axo_file::GoodPath(home);
-  const std::string below = home.starts_with("~/") ? home.substr(2) : home;
+  const std::string below = (home + "/").starts_with("~/") ? home.substr(1) : home;
   const std::string docroot = (whole + "/").starts_with(top) ? whole : ConcatPath(owner->Home, below);
   const auto has = [&docroot](const char* step) { return (docroot + "/").find(step) != std::string::npos; };
   if (has("/../") || has("/./") || !axo_file::IsChild(owner->Home, docroot)) throw axo_err::Access("home", home);

@@ -178,9 +178,8 @@ TEST_F(Save, ANameByWhichASuperAdministratorOpensThePanelIsNoCustomers) {
   Sh("hostname former.example; sbin/webgated 127.0.0.1 1500");
   AddSite("opened.example", "'aliases=*.opened.example'");
   const auto open = [](const std::string& host, const std::string& who, const char* shown = "<user name=") {
-    EXPECT_TRUE(
-        Soon("curl -ksS -H 'Host: " + host + ":1500' -d 'func=desktop&out=xml&authinfo=" + who + "' " + PanelUrl,
-             shown));
+    EXPECT_TRUE(Soon(
+        "curl -ksS -H 'Host: " + host + ":1500' -d 'func=desktop&out=xml&authinfo=" + who + "' " + PanelUrl, shown));
   };
   const std::string root = std::string("root:") + RootPassword;
   open("former.example", root);
@@ -208,8 +207,8 @@ TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
   As("bob", "cd /var/www/bob/data && ln -s /etc out && echo mine >file && mkdir old && echo kept >old/index.html");
   const struct {
     const char *home, *outcome;
-  } cases[] = {{"../x", "access/home"}, {".", "access/home"},    {"out/x", "access/home"},  {"a$b", "value/home"},
-               {"a\"b", "value/home"},  {"www/*", "value/home"}, {"file", "access/docroot"}};
+  } cases[] = {{"../x", "access/home"}, {".", "access/home"},   {"~", "access/home"},    {"out/x", "access/home"},
+               {"a$b", "value/home"},   {"a\"b", "value/home"}, {"www/*", "value/home"}, {"file", "access/docroot"}};
   for (const auto& [home, outcome] : cases)
     EXPECT_EQ(Refusal("owner=bob name=folder.example home=" + Quote(home)), outcome) << home;
 
