@@ -64,13 +64,16 @@ postconf -F lmtp/unix/process_limit=400 smtp/unix/process_limit=500
 # Reports on deliveries go through a service of their own, for panvera_reports and panvera_rounds in main.cf.
 # An administrator's filter for sites' letters would refuse to return what it dislikes.
 postconf -M 'reports/unix=reports unix n - y - 0 cleanup -o header_checks=$panvera_reports -o body_checks=$panvera_rounds'
-postconf -P reports/unix/non_smtpd_milters=
+# And neither these nor sites' letters, whose size has been looked at before, are too large here: what can't be returned is
+# tried again each minute, for ever.
+postconf -P reports/unix/non_smtpd_milters= reports/unix/message_size_limit=0
 # What sites and jobs send goes through another one, which has it signed; see panvera_account in main.cf. Where an
 # administrator has checks or filters of his own for it, or none by receive_override_options, these count, and nothing is
 # signed here: without that check anybody could name another account.
 postconf -M 'sites/unix=sites unix n - y - 0 cleanup'
 postconf -P 'sites/unix/header_checks=$panvera_account' sites/unix/nested_header_checks= \
   sites/unix/milter_macro_daemon_name=sites 'sites/unix/non_smtpd_milters=$panvera_signers' \
+  sites/unix/message_size_limit=0 \
   'pickup/unix/cleanup_service_name=${{$receive_override_options$header_checks$non_smtpd_milters}=={}?{sites}:{cleanup}}'
 for service in trace bounce defer; do
   postconf -P $service/unix/cleanup_service_name=reports $service/unix/internal_mail_filter_classes=bounce
