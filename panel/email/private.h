@@ -104,7 +104,7 @@ void SetCertificate(const Session& ses, const Domain& domain);
 
 struct CertificateFiles {
   std::string cert, key;  // paths; the certificate with its chain
-  StringSet names;        // that it covers
+  StringSet names;        // that it covers, as people read them
 };
 /// Throws the store's error.
 CertificateFiles GetCertificateFiles(const Domain& domain);

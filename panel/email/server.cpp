@@ -6,6 +6,7 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/execute.h>
 #include <tvoapi/problems.h>
@@ -351,7 +352,7 @@ void ShowCertificate(const Domain& domain) {
   Note(domain);
   StringSet names = {domain->SecureAlias};
   // Many mail programs are set to the domain itself, above all where it comes from another panel.
-  if (files.names.contains(domain->Name) && !tvo_api::IsServersName(domain->Name) &&
+  if (files.names.contains(str::puny::Decode(domain->Name)) && !tvo_api::IsServersName(domain->Name) &&
       !email::domain::IsAliasOfAnother(domain))
     names.insert(domain->Name);
   for (const std::string& name : names) {
