@@ -221,7 +221,9 @@ void ActionPHPConf::Set(Session& ses, const std::string& name) const {
       if (ses.Has(field)) other = field;
   php::ParamValues changed;
   for (const auto& [mode, prefix] : prefixes) {
-    const std::string field = other.empty() ? prefix + "value" : other, text = ses.Param(field);
+    const std::string field = other.empty() ? prefix + "value" : other;
+    std::string text = ses.Param(field);
+    if (name == "max_execution_time" && text.ends_with('s')) text.pop_back();  // as who moves in may have it
     const auto old = param.values.find(mode);
     if (old == param.values.end() || IsFixed(old->second) || !ses.Has(field)) continue;
     // Without a form there is no old value: a script may pin the one that holds, and may empty it. What the panel sets

@@ -142,7 +142,7 @@ TEST_F(Settings, AUserChangesOnlyWhatIsOpenToHim) {
   const std::string before = OwnValues("eve");
   EXPECT_EQ(Directive("open_basedir", "su=eve"), "");
   EXPECT_THAT(Directive("open_basedir", "su=eve show=all"), HasSubstr("<available>no<"));
-  EXPECT_NE(Call("phpconf.edit elid=max_execution_time fpm_value=300s sok=ok su=eve").code, 0);
+  EXPECT_NE(Call("phpconf.edit elid=max_execution_time fpm_value=5m sok=ok su=eve").code, 0);
   Must("phpconf.suspend elid=max_execution_time");
   for (const std::string attempt :
        {"edit elid=open_basedir fpm_value=/", "edit elid=max_input_vars 'fpm_value=1;2'",
