@@ -53,8 +53,8 @@ struct Rights {
 };
 
 Rights RightsOf(const Driver& driver, const std::string& database, const std::string& user);
-/// Who of these may do most on the database, and write before all; of equals, who has most databases: triggers and views
-/// can reach into them. Empty when there is nobody.
+/// Who of these may do most on the database, and write before all; of equals, who has most databases: triggers and
+/// views can reach into them. Empty when there is nobody.
 std::string MostPrivileged(const Driver& driver, const std::string& database, const StringSet& users);
 
 /// Whether the owner isn't suspended. It asks anew: that may have happened since the request began.

@@ -78,8 +78,8 @@ class SiteTest : public testkit::PanelTest {
   /// The line with which another host asks that address of the server for a URL, whatever its name. It prints the
   /// headers and the body, and takes any certificate. By HTTP/2 the headers' names would be small.
   static std::string Curl(const std::string& url, const std::string& options = "", const std::string& address = Ip4) {
-    return "ip netns exec outside curl -sSik --http1.1 -m 20 --connect-to " + testkit::Quote("::" + address + ":") + " " +
-           options + " " + testkit::Quote(url);
+    return "ip netns exec outside curl -sSik --http1.1 -m 20 --connect-to " + testkit::Quote("::" + address + ":") +
+           " " + options + " " + testkit::Quote(url);
   }
 
   /// Waits until the servers answer by all changes made so far: the panel owes them no reload (it keeps a note of each

@@ -364,7 +364,8 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   InPanel("crontab -r -u alice");
   EXPECT_EQ(Call("restore.scheduler " + fields).code, 0);
   EXPECT_EQ(count(), "1");
-  EXPECT_THAT(InPanel("crontab -l -u alice").text, testing::AllOf(HasSubstr(variables), HasSubstr("PATH=\"/var/www/alice/data/bin:/usr/bin:/bin\"")));
+  EXPECT_THAT(InPanel("crontab -l -u alice").text,
+              testing::AllOf(HasSubstr(variables), HasSubstr("PATH=\"/var/www/alice/data/bin:/usr/bin:/bin\"")));
   EXPECT_NE(Call("restore.scheduler " + fields + " owner=").code, 0) << "it would be root's";
 }
 

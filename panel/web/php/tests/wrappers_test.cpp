@@ -77,7 +77,8 @@ TEST_F(Wrappers, EachSiteMailsAsItselfThoughTheyShareOnePhp) {
   EXPECT_EQ(Sh(job), "[-f webmaster@eve.cgi -t -i]");
   EXPECT_TRUE(MailsAsItself("eve.fcgi"));
   EXPECT_EQ(Sh(job), "[-t -i]") << "a user with several domains";
-  EXPECT_EQ(Sh("cd " + Root("eve.fcgi", "eve") + " && " + job), "[-f webmaster@eve.fcgi -t -i]") << "from the site's folder";
+  EXPECT_EQ(Sh("cd " + Root("eve.fcgi", "eve") + " && " + job), "[-f webmaster@eve.fcgi -t -i]")
+      << "from the site's folder";
   const std::string file = "/etc/apache2/vhosts/eve/eve.fcgi";
   Sh("sed -i '/<IfModule fcgid/,+2d' " + file);  // an earlier version's
   Sh("PACKAGES_ON='httpd nginx logrotate php phpfpm' etc/features/panvera-pkg-httpd.sh on");
