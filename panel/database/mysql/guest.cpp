@@ -27,7 +27,7 @@ void LeaveNamed(const Server& server, const std::string& db, std::map<std::strin
   if (texts.empty()) return rights.clear();
   StringSet names;
   for (const auto& [pattern, unused] : rights) names.insert(Name(NameInPattern(pattern)));
-  std::map<std::string, StringSet> definers;  // by the databases that their views name
+  std::map<std::string, StringSet> definers;  // by the databases that their views name, or "" if one surely reads it
   for (const auto& object : ListObjects(server, db))
     if (object.kind == "VIEW")
       for (const auto& name : NamesIn(texts[object.name], "", names))
