@@ -9,7 +9,6 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostream_misc.h>
 #include <libaxo/axouser.h>
 
 #include <algorithm>
@@ -241,15 +240,16 @@ void SyncUserFiles::MakeWay(axo_rpc::SSH& ssh) const {
   // A folder also takes the place of a link by which Apache finds a site here.
   axo_proc::Execute find({"find", "-H", home, "-type", "l", "!", "-lname", "*/*", "-printf", "%l/%P\\n"},
                          axo_proc::Execute::OutPipe);
-  const auto links = axo_stream::ReadAtMost(find.SetUser(user_).Out(), 1 << 16);  // for one command there
-  find.Terminate();
+  auto& links = find.SetUser(user_).Out();
   StringSet own;
-  for (std::string link : str::Split<StringSet>(links.value_or(""), "\n"))
-    if (const std::string target = str::GetWord(link, '/'); backup2::IsNameOfSite(link, target))
-      own.insert("./" + link);
-  if (own.empty()) return;
   std::string question = "find";
-  for (const std::string& link : own) question += " " + axo_proc::Escape(link);
+  for (std::string link; question.size() < 1 << 16 && std::getline(links, link);) {  // for one command there
+    const std::string target = str::GetWord(link, '/');
+    if (!backup2::IsNameOfSite(link, target)) continue;
+    question += " " + axo_proc::Escape(*own.insert("./" + link).first);
+  }
+  find.Terminate();
+  if (own.empty()) return;
   const std::string answer = Run(ssh, AsUser(question + " -maxdepth 0 -type d 2>/dev/null")).Str(LongestText);
   StringSet given_way;
   std::ranges::set_intersection(own, str::Split<StringSet>(answer, "\n"), std::inserter(given_way, given_way.end()));
