@@ -295,9 +295,11 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   Sh("printf 'Subject: returned\n\n' | sendmail -f you@far.example $(sed -n 's/^X-Path: //p' /tmp/far.strange | "
      "tr -d '\\r')");
   EXPECT_TRUE(Soon("cat /tmp/far.letters", "returned ann.doe@gmx.de"));
-  // A stranger guesses Exim's own proof in seconds.
-  const std::string own = "${srs_encode{${readfile{/etc/exim4/localhost.key}}copy.co.uk}{you@far.example}{copy.co.uk}}";
-  EXPECT_TRUE(Soon("exim4 -bv $(exim4 -be '" + own + "') || true", "No such user"));
+  EXPECT_TRUE(Soon("grep X-Path /tmp/far.returned", "you@far.example")) << "or he is sent such addresses for anybody";
+  const std::string verify = "exim4 -bv $(sed -n 's/^X-Path: //p' /tmp/far.strange | tr -d '\\r'";
+  EXPECT_TRUE(Soon(verify + " | tr a-z A-Z)", "verified")) << "some servers write it so";
+  EXPECT_TRUE(Soon(verify + " | sed -E 's/=2(....=)/=3\\1/') || true", "No such user"))
+      << "or it would be good for ever";
   ASSERT_TRUE(Sent("only@copy.co.uk", "forged", "--from Ann.Doe@gmx.de --h-From boss@Mail.Copy.co.uk"));
   EXPECT_TRUE(Soon("grep X-Path /tmp/far.forged", "@gmx.de"));
   ASSERT_TRUE(Sent("keeps@copy.co.uk", "circles", "--add-header 'Received: by far.example for keeps@copy.co.uk; now'"));
@@ -309,7 +311,6 @@ TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
   EXPECT_TRUE(Soon("exim4 -qff; cat /tmp/far.letters", "waits"));
   Must("emaildomain.suspend elid=copy.co.uk");
   AddDomain("copy.example");
-  const std::string verify = "exim4 -bv $(sed -n 's/^X-Path: //p' /tmp/far.strange | tr -d '\\r'";
   EXPECT_TRUE(Soon(verify + ") || true", "Account disabled"));
   EXPECT_TRUE(Soon(verify + " | sed s/@.*/@copy.example/) || true", "No such user"));
   Sh("systemctl stop far far-dns");
