@@ -163,7 +163,10 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
     StringMap params;
     userimport::FillParamsMap(job, params, "removed_experience_tags,userexperience,elid", false);
     params["sok"] = "ok";
-    if (!known.empty()) params["elid"] = known;  // that one is changed: else it would run twice
+    if (!known.empty()) {
+      params["elid"] = known;  // that one is changed: else it would run twice
+      if (params["active"] == "on") params.erase("active");  // it may rest here until his domains come
+    }
     Call(ses, "stat_80cron", "scheduler.edit", params, "cron_create", str::url::Decode(params["key"]));
   }
 }
