@@ -435,9 +435,9 @@ TEST_F(MailTest, ASitesPageInOneLineArrivesWhole) {
   ASSERT_TRUE(Soon(LogsIn("ann@page.example")));
   // PHP ends its lines with CRLF, and the script its own with LF, or the wrong way round.
   Sh("printf 'To: ann@page.example\r\nSubject: page\r\nReply-To: x@shop.example\nX-Shop: 1\r\n\r\n"
-     "%09000d\r\n\rText\r\n' 7 | runuser -u ann -- sbin/sitemail me@new.page.example email/new.page.example -t -i");
+     "-%08999d\r\n\rText\r\n' 7 | runuser -u ann -- sbin/sitemail me@new.page.example email/new.page.example -t -i");
   const std::string lines =
-      " | tr -d '\r' | grep -cxE '0{8999}7|Reply-To: x@shop.example|X-Shop: 1|Return-Path: <me@page.example>'";
+      " | tr -d '\r' | grep -cxE -- '-0{8998}7|Reply-To: x@shop.example|X-Shop: 1|Return-Path: <me@page.example>'";
   EXPECT_TRUE(Delivered(Inbox("ann@page.example") + lines, "4")) << "sent by the domain above, which has the mailboxes";
 }
 
