@@ -147,7 +147,8 @@ void SshStorage::List(StringList& list, const std::string& dir) {
   }
   // A missing folder is an empty one: ls ends with 1 or 2. A server that is away isn't, nor a closed account.
   if (const int code = listing.Result(); !lines || code < 0 || code > 2)
-    throw std::runtime_error("Can't list '" + dir + "' on " + host_);
+    throw std::runtime_error(code == 255 ? host_ + " can't be reached, or no longer lets the panel's key in"
+                                         : "Can't list '" + dir + "' on " + host_);
   while (std::getline(lines, line)) {
     if (list.size() > axo_rpc::MostNames) throw std::runtime_error("Too many names in '" + dir + "' on " + host_);
     if (const std::string name = axo_file::Name(line); IsSafeName(name)) list.push_back(name);

@@ -190,7 +190,7 @@ TEST_F(Servers, TellWhatFails) {
   EXPECT_EQ(Caught([&] { storage->Get(piece, "back"); }), "scp failed ");
   EXPECT_THAT(Caught([&] { storage->Delete(encrypted_piece); }), HasSubstr("255"));
   EXPECT_THAT(Caught([&] { storage->RmDir(day); }), HasSubstr("255"));
-  EXPECT_THAT(Caught([&] { List(storage, day); }), HasSubstr("Can't list"));
+  EXPECT_THAT(Caught([&] { List(storage, day); }), HasSubstr("can't be reached"));
   server = testkit::StartSshd(28, "-h $PWD/host_ed25519 -o ForceCommand='echo This account has expired; exit 1'");
   EXPECT_THAT(Caught([&] { List(Open(SftpToken("root@127.0.0.1", "28", "/")), ""); }), HasSubstr("Can't list"));
   EXPECT_EQ(Caught([&] { Open("type=ftp;url=localhost:24;path=x")->Delete("x"); }), "rpc query");
@@ -203,7 +203,7 @@ TEST_F(Servers, NoCustomersStorageIsOpenedWithRootsOwnKeys) {
   testkit::Must("mkdir -p /root/.ssh && echo 'IdentityFile " + here + "/user_ed25519' >/root/.ssh/config");
   const std::string key = EscapeKey(ReadFile("host_ed25519"));  // lets nobody in
   const StoragePtr storage = Open("type=sftp;url=root@127.0.0.1;port=22;key=" + key + ";path=" + here + "/ssh/his");
-  EXPECT_THAT(Caught([&] { List(storage, ""); }), HasSubstr("Can't list"));
+  EXPECT_THAT(Caught([&] { List(storage, ""); }), HasSubstr("key"));
   testkit::Must("rm /root/.ssh/config");
 }
 
