@@ -639,25 +639,44 @@ TEST_F(MailTest, OfTwoQuickChangesTheLaterOneCounts) {
 // Spam is sent by connections that stay open for hours.
 TEST_F(MailTest, WhoHadAPasswordSendsNoMoreWhenItIsChanged) {
   AddDomain("thief.example");
-  AddBox("ann@thief.example");
-  ASSERT_TRUE(Settled());
-  ASSERT_TRUE(Soon(LogsIn("ann@thief.example")));
+  for (const std::string box : {"ann@thief.example", "eve@thief.example"}) {
+    AddBox(box);
+    ASSERT_TRUE(Settled());
+    ASSERT_TRUE(Soon(LogsIn(box)));
+  }
   Sh(R"(cat >/tmp/thief.py <<'END'
-import smtplib, ssl, sys, time
+import os, smtplib, ssl, sys, time
+box = sys.argv[1]
 server = smtplib.SMTP("198.51.100.1", 587)
 server.starttls(context=ssl._create_unverified_context())
-server.login("ann@thief.example", sys.argv[1])
+server.login(box, sys.argv[2])
+print("in", flush=True)
+while not os.path.exists("/tmp/send-" + box):
+    time.sleep(0.1)
 while True:
-    server.sendmail("ann@thief.example", "ann@thief.example", "Subject: spam\n\nText")
+    server.sendmail(box, "ann@thief.example", "Subject: spam\n\nText")
     print("sent", flush=True)
     time.sleep(0.5)
-END
-systemd-run -q --unit=thief ip netns exec outside sh -c 'python3 /tmp/thief.py )" +
-     std::string(Password) + " >/tmp/thief 2>&1'");
-  ASSERT_TRUE(Soon("grep -c sent /tmp/thief", "3"));
+END)");
+  const auto log_in = [](const std::string& name) {
+    Sh("systemd-run -q --unit=thief-" + name + " ip netns exec outside sh -c 'python3 /tmp/thief.py " + name +
+       "@thief.example " + Password + " >/tmp/thief-" + name + " 2>&1'");
+    return Soon("cat /tmp/thief-" + name, "in");
+  };
+  ASSERT_TRUE(log_in("ann"));
+  Sh("touch /tmp/send-ann@thief.example");
+  ASSERT_TRUE(Soon("grep -c sent /tmp/thief-ann", "3"));
   Must("email.edit sok=ok elid=ann@thief.example passwd=new-secret");
-  EXPECT_TRUE(Soon("cat /tmp/thief", "Traceback"));
-  Sh("systemctl stop thief || true");
+  EXPECT_TRUE(Soon("cat /tmp/thief-ann", "Traceback"));
+
+  // One that has only logged in shows when it sends.
+  ASSERT_TRUE(log_in("eve"));
+  Must("email.suspend elid=eve@thief.example");
+  Sh("touch /tmp/send-eve@thief.example");
+  EXPECT_TRUE(Soon("cat /tmp/thief-eve", "sent"));
+  Must("email.senders");
+  EXPECT_TRUE(Soon("cat /tmp/thief-eve", "Traceback"));
+  Sh("systemctl stop thief-ann thief-eve || true");
 }
 
 TEST_F(MailTest, NothingIsLeftOfWhatIsDeletedOrHasFailed) {
