@@ -48,8 +48,13 @@ void ActionUserAddInfo::WizDone(Session& ses) const {
 }
 
 void ActionUserAddInfo::SetValues(Session& ses, const std::string& field, const std::string& value) const {
-  if (field == "webdomain_name" && ses.Param("emaildomain_name").empty())
-    ses.NewNode("emaildomain_name", value.starts_with("www.") ? value.substr(4) : value);
+  if (field != "webdomain_name") return;
+  // What was filled in here follows when the site's name is corrected.
+  const std::string present = ses.Param("emaildomain_name");
+  if (!present.empty() && present != ses.Param("filled_in")) return;
+  const std::string domain = value.starts_with("www.") ? value.substr(4) : value;
+  ses.NewNode("emaildomain_name", domain);
+  ses.NewNode("filled_in", domain);
 }
 
 }  // namespace tvo_api

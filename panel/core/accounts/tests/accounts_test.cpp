@@ -252,6 +252,12 @@ TEST_F(AccountTest, IsMadeStepByStep) {
   EXPECT_THAT(
       Call("-o xml user.add step=user.add.user snext=ok" + user).text,
       testing::AllOf(HasSubstr("func=\"user.add.addinfo\""), HasSubstr(steps + "<step name=\"user.add.addinfo\">")));
+  // A mistyped name that is corrected takes the proposed mail domain along, but not another one.
+  const std::string corrected =
+      "-o xml user.add step=user.add.addinfo sv_field=webdomain_name webdomain_name=b.example "
+      "filled_in=a.example emaildomain_name=";
+  EXPECT_THAT(Call(corrected + "a.example").text, HasSubstr("<emaildomain_name>b.example<"));
+  EXPECT_THAT(Call(corrected + "c.example").text, Not(HasSubstr("<emaildomain_name>b.example<")));
   EXPECT_NE(InPanel("getent passwd dan || grep ftp var/calls").code, 0);
   EXPECT_THAT(Call("user.add step=user.add.finish" + user).text, HasSubstr("dan"));
   EXPECT_EQ(InPanel("getent passwd dan | cut -d: -f1; grep ftp var/calls").text, "dan\nftp dan\n");
