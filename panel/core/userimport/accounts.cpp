@@ -164,8 +164,9 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
     userimport::FillParamsMap(job, params, "removed_experience_tags,userexperience,elid", false);
     params["sok"] = "ok";
     if (!known.empty()) {
-      params["elid"] = known;  // that one is changed: else it would run twice
-      if (params["active"] == "on") params.erase("active");  // it may rest here until his domains come
+      // That one is changed: else it would run twice. It may rest here until his domains come.
+      params["elid"] = known;
+      if (params["active"] == "on") params.erase("active");
     }
     Call(ses, "stat_80cron", "scheduler.edit", params, "cron_create", str::url::Decode(params["key"]));
   }
@@ -192,6 +193,12 @@ void ImportAxo5Remote::PrepareDB5(Session& ses) {
   const auto databases = List("db", "rmissed_db");
   for (const auto& database : databases.GetNodes("/doc/elem")) {
     const std::string server = database.Text("server"), name = database.Text("name");
+    // Only who was here before he first came can have another one of that name.
+    if (!replace_ && same_users_.contains(user_)) {
+      const StringMap& here = GetLocalList("db", "name", "owner");
+      if (const auto same = here.find(name); same != here.end() && same->second == user_)
+        PushError(axo_err::Error("userimport", "db_here", name));
+    }
     const auto users =
         TryRemoteQuery(user_auth_id_, "func=db.users&elid=" + Encode(name + "->" + server), "rmissed_db");
     const auto known = longest.find(server);

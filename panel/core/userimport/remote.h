@@ -63,6 +63,7 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
   std::string user_auth_id_;  // the current user's
   std::string old_home_;      // his home there; empty when no files are to come
   StringSet name_servers_;
+  StringSet same_users_;  // whose accounts here are to be taken for theirs
 
  private:
   struct Account {
@@ -100,7 +101,6 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
   const Version version_;
   std::string home_dir_;  // where homes lie there
   StringList addresses_;
-  StringSet same_users_;                 // whose accounts here are to be taken for theirs
   std::unique_ptr<axo_rpc::SSH> shell_;  // none when no files are to come
   Undo* undo_ = nullptr;                 // belongs to the request's jobs
 };
