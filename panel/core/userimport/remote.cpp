@@ -332,6 +332,9 @@ bool ImportRemote::Import(Session& ses, const StringMap& local_users) {
   account.rests = account.is_new || (replace_ && known->second == "on");
   try {
     if (TakeUser(ses, account)) {
+      // He may have paid since he came.
+      if (!account.is_new && known->second != "on" && !account.source_disabled)
+        PushError(axo_err::Error("userimport", "user_rests", user_));
       ImportObjects(ses, account);
       HandOver(ses, account);
     } else {
