@@ -143,9 +143,12 @@ class Saver {
   }
 
   void SaveTime() const {
-    const std::string seconds = ses_.Param(Time);
+    std::string seconds = ses_.Param(Time);
     if (seconds.empty()) return;
-    if (seconds != MainValue(params_, Time) && !IsInteger(seconds)) throw axo_err::Value(Time, seconds);
+    if (seconds != MainValue(params_, Time)) {
+      if (seconds.ends_with('s')) seconds.pop_back();  // as in older backups
+      if (!IsInteger(seconds)) throw axo_err::Value(Time, seconds, "int", "");
+    }
     SaveToConf(Time, seconds);
   }
 

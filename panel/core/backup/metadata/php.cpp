@@ -1,5 +1,4 @@
 #include <core/backup/metadata/kinds.h>
-#include <libaxo/axostr.h>
 
 #include <algorithm>
 
@@ -108,18 +107,6 @@ class PhpSettingsRestorer : public BaseRestorer {
   }
 };
 
-/// The form takes no "300s", as stands in older backups, and would bring none of the settings back then.
-class PhpFormRestorer : public BaseRestorer {
- public:
-  using BaseRestorer::BaseRestorer;
-  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
-                   backup2::BackupReport& report) override {
-    if (const auto run = GetElemParam(elem, "max_execution_time"); run && !run.Str().empty())
-      run.SetContent(str::Str(str::Int(run.Str())));
-    return BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
-  }
-};
-
 }  // namespace
 
 void AddPhp(Kinds& kinds) {
@@ -128,7 +115,6 @@ void AddPhp(Kinds& kinds) {
   kinds.savers["phpconf.settings"] = [](Query&, const std::string&) { return std::make_shared<DummySaver>(); };
   kinds.restorers["phpversions"] = Make<PhpVersionsRestorer, DummyRestorer>;
   kinds.restorers["phpextensions"] = Make<PhpExtensionsRestorer, DummyRestorer>;
-  kinds.restorers["phpconf.settings"] = Make<PhpFormRestorer, DummyRestorer>;
   kinds.restorers["phpconf.edit"] = Make<PhpSettingsRestorer, DummyRestorer>;
 }
 

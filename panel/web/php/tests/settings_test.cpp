@@ -29,7 +29,7 @@ class Settings : public web::tests::PhpTest {
 };
 
 TEST_F(Settings, EachValueReachesJustThoseWhomItConcerns) {
-  Must("phpconf.settings sok=ok su=bob memory_limit=77 max_execution_time=31 post_max_size=99 upload_max_filesize=99");
+  Must("phpconf.settings sok=ok su=bob memory_limit=77 max_execution_time=31s post_max_size=99 upload_max_filesize=99");
   EXPECT_THAT(OwnValues("bob"), Not(HasSubstr("log_errors"))) << "boxes that weren't sent stay";
   Must("phpconf.edit sok=ok elid=memory_limit apache_value=201M cgi_value=202M fpm_value=203M");
   Must("phpconf.set_param elid=memory_limit cgi_value=204M");                            // the other modes keep theirs
