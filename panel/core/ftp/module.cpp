@@ -57,7 +57,11 @@ struct ActionUserAdd : tvo_api::UserAddEvent {
 
   void WizGet(Session& ses, const std::string&) const override {
     ses.NewNode("ftp_user", "on");
-    if (!ses.Has("ftp_user_name")) ses.NewNode("ftp_user_name", ses.Param("name"));
+    const std::string name = ses.Param("name");
+    // What was proposed follows when he has gone back and corrected the user's name.
+    if (!ses.Has("ftp_user_name") || ses.Param("ftp_user_name") == ses.Param("ftp_proposed"))
+      ses.NewNode("ftp_user_name", name);
+    ses.NewNode("ftp_proposed", name);
   }
 
   void WizDone(Session& ses) const override {
