@@ -3,7 +3,7 @@
   dns                  says on 127.0.0.1 where far.example and gmx.de take their mail, that 198.51.100.1 and
                        192.0.2.1 are here.example, and that nothing else exists
   smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer, and
-                       the name by which he greets behind it, and where failures are to go as X-Path;
+                       the name by which he greets behind it;
                        /tmp/far.letters gets a line with the subject for each recipient; "refused" it doesn't take
                        "again" is to come again later by IPv4, and is refused by IPv6
                        the answer to "endless" never ends
@@ -74,13 +74,13 @@ class Smtp(socketserver.StreamRequestHandler):
                     self.connection.recv(1)
                 return
             if line.startswith(b"MAIL"):
-                recipients, path = [], re.search(rb"<(.*?)>", line)[1]
+                recipients = []
             if line.startswith(b"RCPT"):
                 recipients.append(re.search(rb"<(.*?)>", line)[1])
             if line.startswith(b"DATA"):
                 self.wfile.write(b"354 go on\r\n")
                 sender = b"X-Peer: %s %s\r\n" % (self.client_address[0].encode(), name)
-                message = sender + b"X-Path: %s\r\n" % path + b"".join(iter(self.rfile.readline, b".\r\n"))
+                message = sender + b"".join(iter(self.rfile.readline, b".\r\n"))
                 subject = re.search(rb"\nSubject: (\w*)", message)[1]
                 if subject == b"refused":
                     self.wfile.write(b"550 spam\r\n")

@@ -270,49 +270,27 @@ TEST_F(MailTest, EachOfItsDaemonsComesBackAfterACrash) {
 
 // Spam would go back to whomever it names as its sender, and he would take his own letter for lost.
 TEST_F(MailTest, ACopyThatAnotherServerRefusesIsNoFailure) {
-  AddDomain("copy.co.uk");
-  AddBox("sender@copy.co.uk");
-  AddBox("keeps@copy.co.uk", "'forward=you@far.example has-left@copy.co.uk'");
-  AddBox("info@copy.co.uk", "'forward=keeps@copy.co.uk gone@copy.co.uk' dontsave=on");
-  AddBox("only@copy.co.uk", "forward=you@far.example dontsave=on");
+  AddDomain("copy.example");
+  AddBox("sender@copy.example");
+  AddBox("keeps@copy.example", "'forward=you@far.example has-left@copy.example'");
+  AddBox("info@copy.example", "'forward=keeps@copy.example gone@copy.example' dontsave=on");
+  AddBox("only@copy.example", "forward=you@far.example dontsave=on");
   const std::string far = "/usr/bin/python3 " + testkit::SourceDir() + "/panel/email/tests/far_host.py ";
   Sh("systemd-run -q --unit=far-dns " + far + "dns; systemd-run -q --unit=far ip netns exec outside " + far + "smtp");
   ASSERT_TRUE(Soon("ip netns exec outside ss -Hltn", ":25"));
   ASSERT_TRUE(Settled());
-  ASSERT_TRUE(Soon(LogsIn("keeps@copy.co.uk")));
-  ASSERT_TRUE(Sent("keeps@copy.co.uk", "refused", "--from sender@copy.co.uk"));
-  EXPECT_TRUE(Holds("keeps@copy.co.uk", "Subject: refused"));
-  ASSERT_TRUE(Sent("info@copy.co.uk", "asked", "--from sender@copy.co.uk"));
-  EXPECT_TRUE(Holds("keeps@copy.co.uk", "Subject: asked"));
-  EXPECT_TRUE(Delivered("! mailq | grep copy.co.uk"));
-  EXPECT_EQ(Sh(Inbox("sender@copy.co.uk")), "");
-  ASSERT_TRUE(Sent("only@copy.co.uk", "refused", "--from sender@copy.co.uk"));
-  EXPECT_TRUE(Holds("sender@copy.co.uk", "generated from only@copy.co.uk"));
-  // Large providers refuse a stranger's letter that isn't signed and comes from no server of his domain.
+  ASSERT_TRUE(Soon(LogsIn("keeps@copy.example")));
+  ASSERT_TRUE(Sent("keeps@copy.example", "refused", "--from sender@copy.example"));
+  EXPECT_TRUE(Holds("keeps@copy.example", "Subject: refused"));
+  ASSERT_TRUE(Sent("info@copy.example", "asked", "--from sender@copy.example"));
+  EXPECT_TRUE(Holds("keeps@copy.example", "Subject: asked"));
+  EXPECT_TRUE(Delivered("! mailq | grep copy.example"));
+  EXPECT_EQ(Sh(Inbox("sender@copy.example")), "");
+  ASSERT_TRUE(Sent("only@copy.example", "refused", "--from sender@copy.example"));
+  EXPECT_TRUE(Holds("sender@copy.example", "generated from only@copy.example"));
   ASSERT_TRUE(
-      Sent("only@copy.co.uk", "strange", "--from Ann.Doe@gmx.de --h-From '\"Doe, Ann (Sales)\" <a@other.co.uk>'"));
-  ASSERT_TRUE(Soon("grep X-Path /tmp/far.strange", "@copy.co.uk"));
-  Sh("printf 'Subject: returned\n\n' | sendmail -f you@far.example $(sed -n 's/^X-Path: //p' /tmp/far.strange | "
-     "tr -d '\\r')");
-  EXPECT_TRUE(Soon("cat /tmp/far.letters", "returned ann.doe@gmx.de"));
-  EXPECT_TRUE(Soon("grep X-Path /tmp/far.returned", "you@far.example")) << "or he is sent such addresses for anybody";
-  const std::string verify = "exim4 -bv $(sed -n 's/^X-Path: //p' /tmp/far.strange | tr -d '\\r'";
-  EXPECT_TRUE(Soon(verify + " | tr a-z A-Z)", "verified")) << "some servers write it so";
-  EXPECT_TRUE(Soon(verify + " | sed -E 's/=2(....=)/=3\\1/') || true", "No such user"))
-      << "or it would be good for ever";
-  ASSERT_TRUE(Sent("only@copy.co.uk", "forged", "--from Ann.Doe@gmx.de --h-From boss@Mail.Copy.co.uk"));
-  EXPECT_TRUE(Soon("grep X-Path /tmp/far.forged", "@gmx.de"));
-  ASSERT_TRUE(Sent("keeps@copy.co.uk", "circles", "--add-header 'Received: by far.example for keeps@copy.co.uk; now'"));
+      Sent("keeps@copy.example", "circles", "--add-header 'Received: by far.example for keeps@copy.example; now'"));
   EXPECT_TRUE(Soon("grep R=round_trip /var/log/exim4/mainlog", "<you@far.example>"));
-  Sh("mv /etc/exim4/localhost.key /tmp");
-  ASSERT_TRUE(Sent("only@copy.co.uk", "waits", "--from Ann.Doe@gmx.de"));
-  EXPECT_TRUE(Soon("mailq", "only@copy.co.uk"));
-  Sh("mv /tmp/localhost.key /etc/exim4");
-  EXPECT_TRUE(Soon("exim4 -qff; cat /tmp/far.letters", "waits"));
-  Must("emaildomain.suspend elid=copy.co.uk");
-  AddDomain("copy.example");
-  EXPECT_TRUE(Soon(verify + ") || true", "Account disabled"));
-  EXPECT_TRUE(Soon(verify + " | sed s/@.*/@copy.example/) || true", "No such user"));
   Sh("systemctl stop far far-dns");
 }
 

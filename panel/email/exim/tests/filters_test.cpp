@@ -123,17 +123,16 @@ TEST_F(FilterTest, WhatASiteSendsIsSignedForItsOwnersDomainsAlone) {
   AddDomain("shop.example", "dkim=on");
   ASSERT_TRUE(Settled());
   const struct {
-    std::string user, domain, subject, header, signatures, sender = "a@shop.example";
+    std::string user, domain, subject, header, signatures;
   } letters[] = {
       {"ann", "shop.example", "order", "X-Mailer: shop", "1"},
       {"ann", "tea.shop.example", "below", "X-Mailer: shop", "1"},
       {"bob", "shop.example", "forged", "X-Mailer: shop", "0"},
       {"ann", "shop.example", "passed", "X-Sieve-Redirected-From: info@shop.example", "0"},
-      {"ann", "far.example", "failure", "X-Sieve-Redirected-From: info@shop.example", "1", "'<>'"},
   };
-  for (const auto& [user, domain, subject, header, signatures, sender] : letters) {
+  for (const auto& [user, domain, subject, header, signatures] : letters) {
     Sh("printf 'From: a@" + domain + "\nSubject: " + subject + "\n" + header + "\n\n' | runuser -u " + user +
-       " -- sendmail -f " + sender + " you@far.example");
+       " -- sendmail -f a@shop.example you@far.example");
     EXPECT_TRUE(Delivered("grep -c 'd=shop.example' /tmp/far." + subject + " || test $? = 1", signatures)) << subject;
   }
 }

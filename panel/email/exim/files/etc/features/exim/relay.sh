@@ -29,7 +29,7 @@ put etc/features/exim/relay.conf /etc/exim4/authenticators.conf 640 root:Debian-
 sed -n '/^remote_smtp:/,/^$/p' etc/features/exim/exim4.conf |
   sed "1s/.*/relay:/; 2a\\  hosts_${log_in}_auth = *\\n  protocol = $protocol" | put - /etc/exim4/transports.conf
 printf '%s\n' relay: '  driver = manualroute' '  domains = ! +local_domains' "  route_list = * $server byname" \
-  '  host_find_failed = defer' '  transport = relay' '  address_data = RETURN_PATH' | put - /etc/exim4/routers.conf
+  '  host_find_failed = defer' '  transport = relay' | put - /etc/exim4/routers.conf
 # Otherwise Exim is just being set up.
 if [ -e /etc/exim4/exim4.conf ]; then
   service_reload exim4 2>/dev/null
