@@ -60,8 +60,7 @@ TEST_F(Lists, APageCanLeadToOneBelowIt) {
     EXPECT_TRUE(Answers(site + path, "Location: " + target + "\r"));
     EXPECT_THAT(Get(target), Not(HasSubstr("Location:")));
     Must("webdomain.redirect.edit sok=ok url=http://new.example/" + key);
-    // Apache would have two slashes before what lies below a page.
-    EXPECT_TRUE(Answers(site + path, std::string("Location: http://new.example") + (path == "/" ? "/\r" : "\r")));
+    EXPECT_TRUE(Answers(site + path, "Location: http://new.example/\r"));
     Must("webdomain.redirect.delete" + key);
   }
   EXPECT_EQ(Configuration(), before);

@@ -315,13 +315,9 @@ void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) con
   Fill(ses, redirect->Url, *stored, IsRedirectUrl, "site_url");
   Fill(ses, redirect->Status, *stored, IsRedirectStatus, "site_redirect_status");
   const bool changed = stored->Eof() || stored->Url != redirect->Url || stored->Path != redirect->Path;
-  // What follows the path in a request is added to the URL. Without a slash it would change the host, and Apache adds
-  // one to a path that has none at its end.
+  // What follows a folder's path in a request is added to the URL. Without a slash it would change the host.
   const std::string url = redirect->Url;
-  const bool is_folder = redirect->Path.AsString().ends_with('/');
-  if (is_folder && std::ranges::count(url, '/') == 2) redirect->Url = url + "/";
-  if (!is_folder && std::ranges::count(url, '/') == 3 && url.ends_with('/'))
-    redirect->Url = url.substr(0, url.size() - 1);
+  if (redirect->Path.AsString().ends_with('/') && std::ranges::count(url, '/') == 2) redirect->Url = url + "/";
   const auto site = GetDomain(ses, ses.Param("plid"));
   const std::string path = redirect->Path, target = PathHere(site, *redirect);
   // As from the front page to a shop in a folder: what lies below isn't led away too, or that would never end. Apache

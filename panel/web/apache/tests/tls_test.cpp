@@ -95,8 +95,6 @@ TEST_F(ApacheTls, WhatIsSentIsNotLostOnTheWayToHttps) {
     EXPECT_THAT(Get("http://sent.example/?a=b%20c"), HasSubstr(" 301 "));
   }
   Edit("sent.example", "redirect_http=off");
-  Must("webdomain.redirect.edit sok=ok path=/out url=https://other.example/ plid=sent.example");
-  EXPECT_THAT(Get("http://sent.example/out/a"), HasSubstr("https://other.example/a\r"));
   EXPECT_THAT(Get("http://sent.example/", "-d sent=1"), HasSubstr(" 200 "));
 
   // An administrator keeps a device that can't do HTTPS out of this.

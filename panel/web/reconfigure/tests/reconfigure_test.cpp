@@ -33,7 +33,7 @@ class Reconfigure : public web::tests::SiteTest {
     EXPECT_TRUE(Answers("http://asleep.example/", "suspended"));
     const std::string tls = "https://tls.example:8443";
     EXPECT_TRUE(Answers(tls + "/none", "Our own notice"));
-    EXPECT_THAT(Get(tls + "/old"), HasSubstr("Location: http://new.example"));
+    EXPECT_THAT(Get(tls + "/old"), HasSubstr("Location: http://new.example/"));
     EXPECT_THAT(Get(tls + "/closed/", "-u out:out-secret"), HasSubstr(" 401 "));
     EXPECT_THAT(Get(tls + "/closed/", "-u ann:ann-secret"), HasSubstr("For members"));
     EXPECT_THAT(Get("http://xn--bcher-kva.example/"), HasSubstr("cher.example"));
