@@ -43,6 +43,8 @@ class MtaInterface {
   virtual void SuspendDomain(const Domain& domain) = 0;
   virtual void ResumeDomain(const Domain& domain) = 0;
   virtual void UpdateDomain(const Domain& domain) = 0;
+  /// Writes the owners of all domains anew. Where their table is missing, the server's set-up has all written.
+  virtual void SetOwners() = 0;
   /// The domain or one of its boxes was suspended or resumed, or a box has come or gone. What one that is suspended or
   /// deleted has sent and still waits stays here, unless the server looks that up by itself.
   virtual void HoldSent(const Domain& /*domain*/) {}

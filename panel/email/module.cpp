@@ -4,6 +4,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/notloaded.h>
 
@@ -44,6 +45,20 @@ TVO_MODULE(email, "email_interface srvparam") {
   MakeAccountHooks();
   MakeBackup();
   MakeZoneHooks();
+}
+
+// An earlier version had other numbers there. The server's set-up would have all tables written anew for that, and
+// meanwhile Exim would refuse letters to the box whose line is missing just then.
+TVO_MODULE(mail_owners, "email axo:services") {
+  if (!email::Mta()) return;
+  tvo_api::Fix fix("mail_owners", true);
+  if (!fix) return;
+  try {
+    email::Mta()->SetOwners();
+  } catch (const axo_err::Error& error) {
+    fix.Fail();
+    AXO_LOG(logger, ERROR, "The owners of the mail domains were not written: %s", error.what());
+  }
 }
 
 // ClamAV's set-up writes that file where there is too little memory. Here its problem also ends when it is switched

@@ -53,7 +53,7 @@ void EximInterface::SetOwner(const Domain& domain) {
 }
 
 void EximInterface::SetOwners() {
-  if (!axo_file::Exists(owners_)) return;  // its set-up then has all tables written
+  if (!axo_file::Exists(owners_)) return;
   for (const std::string& id : tvo_db::GetCache()->Column("SELECT id FROM emaildomain"))
     SetOwner(email::GetDomain(static_cast<int>(str::Int(id))));
 }

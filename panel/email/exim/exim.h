@@ -23,7 +23,7 @@ class EximInterface : public email::MtaInterface {
   void SuspendDomain(const Domain& domain) override { MarkDomain(domain, false); }
   void ResumeDomain(const Domain& domain) override { MarkDomain(domain, true); }
   void UpdateDomain(const Domain& domain) override;
-  void SetOwners();
+  void SetOwners() override;
 
   // boxes.cpp
   void CacheEmails() override;

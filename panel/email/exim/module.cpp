@@ -1,7 +1,6 @@
 #include <email/exim/exim.h>
 #include <libaxo/axoproc.h>
 #include <tvoapi/stdconfig.h>
-#include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
 
@@ -43,19 +42,6 @@ TVO_MODULE(email_mta, "email_interface") {
   const std::string test = GetPath("exim-test");
   new email::EmailReload("email.reload", "exim.reload", "EmailReloadDelay", test + " && kill -HUP " + pid,
                          reloader::UnlessOff("exim4", GetPath("exim-restart")), test);
-}
-
-// An earlier version had other numbers there. Exim's set-up would have all tables written anew for that, and meanwhile
-// refuse letters to the box whose line is missing just then.
-TVO_MODULE(exim_owners, "email axo:services") {
-  if (axo_cf::GetParam("MTA") != "exim") return;
-  const tvo_api::Fix fix("exim_owners", true);
-  if (!fix) return;
-  try {
-    EximInterface().SetOwners();
-  } catch (const axo_err::Error& error) {
-    AXO_LOG(logger, ERROR, "The owners of the mail domains were not written: %s", error.what());
-  }
 }
 
 }  // namespace

@@ -1,9 +1,7 @@
 #include <email/email.h>
 #include <email/sendmaillike/sendmaillike.h>
 #include <libaxo/axofile.h>
-#include <libaxo/axolog.h>
 #include <libaxo/axotest.h>
-#include <tvoapi/update.h>
 #include <tvodb/tvodb.h>
 
 namespace email {
@@ -43,7 +41,7 @@ void SendmailLikeInterface::SetOwner(const Domain& domain) const {
 }
 
 void SendmailLikeInterface::SetOwners() {
-  if (!axo_file::Exists(owners_)) return;  // the server's set-up then has all tables written
+  if (!axo_file::Exists(owners_)) return;
   for (const std::string& id : tvo_db::GetCache()->Column("SELECT id FROM emaildomain"))
     SetOwner(email::GetDomain(static_cast<int>(str::Int(id))));
   Flush();
@@ -117,22 +115,6 @@ void SendmailLikeInterface::CacheDomains() {
     domain->Post();
   }
   DeleteUnseen(*domain, tag, virtusertable_);
-}
-
-static axo_log::Module logger("email", "panvera");
-
-// An earlier version had the numbers of its own records there.
-TVO_MODULE(mail_owners, "email axo:services") {
-  const auto server = dynamic_cast<SendmailLikeInterface*>(Mta());
-  if (!server) return;
-  tvo_api::Fix fix("mail_owners", true);
-  if (!fix) return;
-  try {
-    server->SetOwners();
-  } catch (const axo_err::Error& error) {
-    fix.Fail();
-    AXO_LOG(logger, ERROR, "The owners of the mail domains were not written: %s", error.what());
-  }
 }
 
 }  // namespace email

@@ -41,7 +41,7 @@ class SendmailLikeInterface : public MtaInterface {
   void SuspendDomain(const Domain& domain) override;
   void ResumeDomain(const Domain& domain) override;
   void UpdateDomain(const Domain& domain) override;
-  void SetOwners();
+  void SetOwners() override;
 
   // access.cpp
   void AddToWhitelist(const std::string& entry) override;
