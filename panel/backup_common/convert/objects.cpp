@@ -228,7 +228,7 @@ XmlNode AddSite(const XmlNode& list, const Site& site) {
                    {"show_cache", ""},
                    {"show_params", "yes"},
                    {"srv_cache", "off"},
-                   {"srv_gzip", "on"},
+                   {"srv_gzip", "off"},
                    {"ssi", "on"},
                    {"ssl_cert", site.certificate.empty() ? "selfsigned" : CertificateName(site.certificate)},
                    {"ssl_port", site.ssl_port},

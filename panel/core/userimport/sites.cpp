@@ -363,7 +363,6 @@ void ImportAxo4Tools::PrepareWWW(Session& ses, axo_xml::XPath& sites, const Stri
         {"secure", str::OnOff(secure)},
         {"hsts", "off"},  // which it didn't have there: some shops lead visitors back to HTTP
         {"cgi", str::OnOff(bool(site.FindNode("cgi")))},
-        {"srv_gzip", "on"},
         {"skip_wwwskel", "on"},
     };
     if (const auto root = site.FindNode("docroot")) params["home"] = root.Str();
