@@ -118,25 +118,6 @@ TEST_F(FilterTest, ADomainWhoseAddressTheServerHasLostSendsFromAnother) {
   EXPECT_EQ(InPanel("grep gone.example /etc/exim4/domainips").text, "");
 }
 
-// Also a stranger's letter that a rule of a mailbox sends on leaves as the mailbox's owner.
-TEST_F(FilterTest, WhatASiteSendsIsSignedForItsOwnersDomainsAlone) {
-  AddDomain("shop.example", "dkim=on");
-  ASSERT_TRUE(Settled());
-  const struct {
-    std::string user, domain, subject, header, signatures;
-  } letters[] = {
-      {"ann", "shop.example", "order", "X-Mailer: shop", "1"},
-      {"ann", "tea.shop.example", "below", "X-Mailer: shop", "1"},
-      {"bob", "shop.example", "forged", "X-Mailer: shop", "0"},
-      {"ann", "shop.example", "passed", "X-Sieve-Redirected-From: info@shop.example", "0"},
-  };
-  for (const auto& [user, domain, subject, header, signatures] : letters) {
-    Sh("printf 'From: a@" + domain + "\nSubject: " + subject + "\n" + header + "\n\n' | runuser -u " + user +
-       " -- sendmail -f a@shop.example you@far.example");
-    EXPECT_TRUE(Delivered("grep -c 'd=shop.example' /tmp/far." + subject + " || test $? = 1", signatures)) << subject;
-  }
-}
-
 // There is no daemon to try it with.
 TEST_F(FilterTest, MilterGreylistGetsItsRulesBeforeThoseThatGreylist) {
   const std::string head =

@@ -262,8 +262,9 @@ TEST_F(Save, APortOfAnotherProgramIsRefused) {
   Edit("port.example", "secure=on ipaddrs=2001:db8::1");
   EXPECT_EQ(Refusal("su=bob elid=port.example nginx_proxy_local=on"), "saved");
   EXPECT_THAT(File("port.example"), Not(HasSubstr("127.0.0.1")));
-  Must("webdomain.suspend su=bob elid=port.example nginx_proxy_local=on");
-  EXPECT_THAT(File("port.example"), Not(HasSubstr("127.0.0.1")));
+  Must("nginx.http2.final http2=off");
+  Must("webdomain.suspend su=bob elid=port.example nginx_proxy_local=on http2_on=on");
+  EXPECT_THAT(File("port.example"), Not(testing::ContainsRegex("127.0.0.1|http2")));
 }
 
 TEST_F(Save, OnlyAnAdministratorGivesASiteHundredsOfNames) {
